@@ -1,23 +1,25 @@
-import { handleBeforeInput } from "./keys/browserInput.ts"
-import { handleEditorKeyDown } from "./keys/editorKeymap.ts"
-import { setKeyHooks } from "./keys/keyHooks.ts"
-import { loadPasteForEditing, paste } from "./keys/paste.ts"
-import { datePickKey } from "./menus/DatePickPopup.tsx"
-import { suggestMenuKey, updateSuggestions } from "./menus/suggestions.ts"
-import { closeSuggestions } from "./menus/suggestState.ts"
-import { setEditorHooks } from "./surface/editorHooks.ts"
-import { syncEditorKind } from "./surface/sharedEditor.ts"
+import { browserInput } from "./keys/browserInput.ts"
+import { blockKeys } from "./keys/editorKeymap.ts"
+import { loadPasteForEditing } from "./keys/paste.ts"
+import { datePickKeys } from "./menus/DatePickPopup.tsx"
+import { suggestionKeys, updateSuggestions } from "./menus/suggestions.ts"
+import { triggerTracker } from "./menus/triggers.ts"
+import { changeEditorPlugins, followEditor, syncEditorKind } from "./surface/sharedEditor.ts"
+import { closeToolbarOnEditingChange } from "./toolbar/formatToolbarStore.ts"
 
 /** Puts the editor together from its parts. Called once, before any block is edited. */
 export const installEditor = (): void => {
-  setEditorHooks({
-    keyDown: handleEditorKeyDown,
-    paste,
-    beforeInput: handleBeforeInput,
-    updateSuggestions,
-    closeMenus: closeSuggestions,
-  })
-  setKeyHooks({ menuKeys: [datePickKey, suggestMenuKey] })
+  // Of two that would take a key, the first one has it.
+  changeEditorPlugins(plugins => [
+    datePickKeys,
+    suggestionKeys,
+    blockKeys,
+    browserInput,
+    triggerTracker,
+    ...plugins,
+  ])
+  followEditor(updateSuggestions)
+  closeToolbarOnEditingChange()
   syncEditorKind()
   loadPasteForEditing()
 }

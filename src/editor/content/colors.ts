@@ -1,3 +1,5 @@
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { setPref, textCodec } from "#data/prefs/preference.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { tablePalette } from "#model/kinds/table.ts"
 
@@ -17,7 +19,7 @@ export const highlightPalette: readonly HighlightColor[] = highlightNames.map((n
   variable: `--note-hl-${name}`,
 }))
 
-export const defaultHighlight = highlightPalette[0]!
+const defaultHighlight = highlightPalette[0]!
 
 export const isPaletteHighlight = (value: unknown): value is string =>
   highlightPalette.some(color => color.value === value)
@@ -129,4 +131,22 @@ export const textColorFromCss = (css: string): TextColor | null => {
     return Math.min(apart, 360 - apart)
   }
   return hueAnchors.reduce((best, next) => (distance(next[1]) < distance(best[1]) ? next : best))[0]
+}
+
+// The colour of new highlights: the one that was picked last
+
+const highlightColorPref = accountPref<string>(
+  "highlightColor",
+  textCodec({
+    parse: raw => (isPaletteHighlight(raw) ? raw : defaultHighlight.value),
+    serialize: value => value,
+  }),
+)
+
+export const currentHighlightColor = (): string => highlightColorPref.read()
+
+export const rememberHighlightColor = (value: string): void => {
+  if (isPaletteHighlight(value) && value !== currentHighlightColor()) {
+    setPref(highlightColorPref, value)
+  }
 }

@@ -1,15 +1,17 @@
 /**
  * What the browser is about to do to the text without a key that says so, for keyboards on a screen,
- * menus and dictation. It knows one paragraph and no history, so the rules of the keys do it instead.
+ * menus, dictation and the clipboard. It knows one paragraph and no history, so the rules of the keys
+ * and of pastes do it instead.
  */
+import { Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
-import { readDomSelection } from "../surface/caret.ts"
-import type { EditorHooks } from "../surface/editorHooks.ts"
+import { placeCaret, readDomSelection } from "../surface/caret.ts"
 import { holdsCode, textEnd } from "../surface/editorText.ts"
+import { activeEditor } from "../surface/sharedEditor.ts"
 import { pressKey } from "../surface/typeAhead.ts"
 import { flushPendingInput, forgetKey } from "../surface/viewInternals.ts"
-import { handleMultilineInput } from "./paste.ts"
+import { handleMultilineInput, paste } from "./paste.ts"
 import { historySteps } from "./undoRedoKey.ts"
 
 const steps: Readonly<Record<string, () => void>> = {
@@ -39,7 +41,8 @@ const typeOverCode = (view: EditorView, text: string): boolean => {
   return true
 }
 
-export const handleBeforeInput: EditorHooks["beforeInput"] = (id, view, event) => {
+/** Answers whether it is done. */
+const handleBeforeInput = (id: string, view: EditorView, event: InputEvent): boolean => {
   // What an input method writes can't be stopped.
   if (event.isComposing || view.composing || !event.cancelable) return false
   if (handleMultilineInput(id, view, event)) return true
@@ -63,3 +66,31 @@ export const handleBeforeInput: EditorHooks["beforeInput"] = (id, view, event) =
   forgetKey(view)
   return true
 }
+
+/** What is done here must not reach the browser either. */
+const takeIf = (isTaken: boolean, event: Event): boolean => {
+  if (isTaken) event.preventDefault()
+  return isTaken
+}
+
+export const browserInput = new Plugin({
+  props: {
+    // Of a clipboard without text the framework would make one itself, for which it takes the focus.
+    handlePaste: (_view, _event, slice) => slice.size === 0,
+    handleDOMEvents: {
+      beforeinput: (view, event) =>
+        activeEditor !== null && takeIf(handleBeforeInput(activeEditor.id, view, event), event),
+      // Earlier than `handlePaste`, which gets what the framework has made of the clipboard.
+      paste: (view, event) =>
+        activeEditor !== null && takeIf(paste(activeEditor.id, view, event.clipboardData), event),
+      // What comes from elsewhere goes in as a paste does; the framework moves the editor's own text.
+      drop: (view, event) => {
+        const { clientX: x, clientY: y, dataTransfer } = event
+        if (!activeEditor || view.dragging || !dataTransfer) return false
+        placeCaret(view, { x, y })
+        view.focus()
+        return takeIf(paste(activeEditor.id, view, dataTransfer), event)
+      },
+    },
+  },
+})

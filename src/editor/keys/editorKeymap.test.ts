@@ -7,15 +7,13 @@ import { dispatch, outlineStore, setEditing, setPane } from "#model/store/outlin
 import { tabPaneKey } from "#outline/state/activeTabs.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { FakeEditor } from "../../../harness/fakeEditor.ts"
+import { linkKeyAction } from "../links/linkKeys.ts"
+import { formatToolbarStore } from "../toolbar/formatToolbarStore.ts"
 import { blockKeyAction, handleEditorKeyDown } from "./editorKeymap.ts"
-import { keyHooks, setKeyHooks } from "./keyHooks.ts"
-
-const initialHooks = keyHooks
 
 afterEach(() => {
   noteLayoutDefaults.store.setState({ value: {} })
   setOutlineCommands(() => false)
-  setKeyHooks(initialHooks)
 })
 
 const codes: Readonly<Record<string, string>> = {
@@ -275,20 +273,10 @@ test("a character that takes AltGr to type is no shortcut", () => {
   const editor = new FakeEditor("h2: a|")
   expect(handleEditorKeyDown(editor.id, editor.view, event("}"))).toBe(false)
   expect(editor.draw()).toBe("h2: a|")
-  const openSuperLink = vi.fn()
-  setKeyHooks({ openSuperLink })
-  expect(handleEditorKeyDown(editor.id, editor.view, event("@"))).toBe(true)
+  expect(handleEditorKeyDown(editor.id, editor.view, event("@"))).toBe(false)
+  linkKeyAction(editor.id, editor.view, event("@"))!()
   expect(editor.draw()).toBe("h2: a@|")
-  expect(openSuperLink).toHaveBeenCalledWith(editor.view, editor.view.state, "b0", true)
-})
-
-test("an open menu gets the key before the block", () => {
-  const editor = new FakeEditor("a|b")
-  const choose = vi.fn()
-  setKeyHooks({ menuKeys: [() => null, (_, { key }) => (key === "Enter" ? choose : null)] })
-  press(editor, "Enter", "Escape")
-  expect(choose).toHaveBeenCalledOnce()
-  expect(editor.draw()).toBe("■ab")
+  expect(formatToolbarStore.getState()).toMatchObject({ mode: "mention", from: 2, to: 3 })
 })
 
 test("commands of the outline get the block with its caret", () => {

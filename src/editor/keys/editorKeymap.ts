@@ -2,10 +2,8 @@
  * What every key does in the block that is being edited. The first rule that matches decides and
  * takes the key, even if the outline then refuses the edit.
  */
-
-import type { EditorState } from "prosemirror-state"
+import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
-import { flushSync } from "react-dom"
 import { followLinkTarget, plainClick } from "#core/navigation/links/textLinks.ts"
 import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
@@ -26,36 +24,28 @@ import {
 import { tabsOfPane } from "#outline/state/activeTabs.ts"
 import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { reporter } from "#shared/lib/reporter.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { isCaretOnEdgeLine, shownCaret } from "../surface/caret.ts"
-import { editorHooks } from "../surface/editorHooks.ts"
 import { contentBetween, textBefore, textEnd } from "../surface/editorText.ts"
-import { linkAddressAtCaret } from "../surface/inputRules.ts"
+import { breakLine, linkAddressAtCaret } from "../surface/inputRules.ts"
 import { isInCode, showInlineCodeHint, toggleInlineCode } from "../surface/markCommands.ts"
-import { flushPendingInput } from "../surface/viewInternals.ts"
+import { activeEditor } from "../surface/sharedEditor.ts"
 import { codeKeyRules } from "./codeKeys.ts"
-import { keyHooks } from "./keyHooks.ts"
 import {
+  actionOfRules,
   commandOf,
   headingShortcutKind,
   isHeadingShortcut,
-  isModHeld,
+  type KeyAction,
   type KeyPress,
   type KeyRule,
+  nothing,
   readKeyPress,
-  ruleApplies,
   rulesWhen,
+  runKeyAction,
   selectBlock,
 } from "./keyPress.ts"
-import { tableCellRules } from "./tableCellKeys.ts"
 import { undoRedoKey } from "./undoRedoKey.ts"
-
-const followLinkAtCaret = (view: EditorView, state: EditorState, right: boolean): void => {
-  const content = contentBetween(state, 1, textEnd(state.doc))
-  const target = linkTargetAt(content, state.selection.from - 1)
-  void followLinkTarget(target, view.dom, { ...plainClick, shiftKey: right })
-}
 
 // Conditions
 
@@ -138,13 +128,6 @@ const caretOf = ({ id, state, cell }: KeyPress) => ({
   ...(cell && { cell }),
 })
 
-const openAtSign = (press: KeyPress): void => {
-  const { id, view, state, isCaret } = press
-  editorHooks.closeMenus()
-  if (isCaret) view.dispatch(state.tr.insertText("@").scrollIntoView())
-  keyHooks.openSuperLink?.(view, isCaret ? view.state : state, id, isCaret)
-}
-
 const runCommand = (press: KeyPress): void => {
   runOutlineCommand(commandOf(press) as OutlineCommand, press.pane.pane, caretOf(press))
 }
@@ -211,6 +194,35 @@ const leaveCell = (press: KeyPress): void => {
   else if (!goesUp(press)) dispatchAndFocus({ type: "leaveMedia", id })
 }
 
+/** To the next or previous cell; past the last one the table gets another row. */
+const moveToNextCell = ({ id, pane, cell, shift, view, state }: KeyPress): void => {
+  const linked = linkAddressAtCaret(state.tr)
+  if (linked.docChanged) view.dispatch(linked)
+  const cells = tableCellsOf(pane.tree.blocks.get(id)) ?? []
+  const columns = cells[0]?.length || 1
+  const [row, column] = cell!
+  const index = row * columns + column + (shift ? -1 : 1)
+  if (index < 0) return
+  if (index >= cells.length * columns) {
+    const newRow = {
+      type: "tableAxis",
+      id,
+      axis: "row",
+      index: cells.length,
+      remove: false,
+    } as const
+    // What is typed into a cell that doesn't exist would be lost.
+    if (!dispatch(newRow).changed) return
+  }
+  setEditing({ id, cell: [Math.floor(index / columns), index % columns], caret: "start" })
+}
+
+const followLinkAtCaret = (view: EditorView, state: EditorState, right: boolean): void => {
+  const content = contentBetween(state, 1, textEnd(state.doc))
+  const target = linkTargetAt(content, state.selection.from - 1)
+  void followLinkTarget(target, view.dom, { ...plainClick, shiftKey: right })
+}
+
 const leaveInlineCode = ({ view, state }: KeyPress): void =>
   view.dispatch(state.tr.removeStoredMark(state.schema.marks.code!))
 
@@ -243,11 +255,6 @@ const sharedRules: readonly KeyRule[] = [
       if (!event.repeat) toggleInlineCode(view, state)
     },
   },
-  {
-    key: "@",
-    when: ({ mod, state }) => !mod && keyHooks.openSuperLink !== null && !isInCode(state),
-    do: openAtSign,
-  },
 ]
 
 const captionRules: readonly KeyRule[] = [
@@ -270,15 +277,6 @@ const shortcutRules: readonly KeyRule[] = [
     do: ({ id }) => dispatchAndFocus({ type: "exitCode", id }),
   },
   { shortcut: "todo", do: ({ id }) => dispatch({ type: "toggleTodo", ids: [id] }) },
-]
-
-const linkRules: readonly KeyRule[] = [
-  { shortcut: "link", when: ({ isCaret }) => !isCaret, do: () => keyHooks.editSelectionLink() },
-  {
-    shortcut: "link",
-    when: press => !isCode(press) && keyHooks.linkEditorAtCaret(press.view, press.state) !== null,
-    do: ({ view, state }) => keyHooks.linkEditorAtCaret(view, state)!(),
-  },
 ]
 
 const markdownRules: readonly KeyRule[] = [
@@ -367,9 +365,21 @@ const caretRules: readonly KeyRule[] = [
   { key: "Escape", do: selectBlock },
 ]
 
+/** Everything that a key can do while the caret is in a table: cells have no blocks. */
 const cellRules: readonly KeyRule[] = [
   { key: ["ArrowUp", "ArrowDown"], held: "none", when: isOnEdgeLine, do: leaveCell },
-  ...tableCellRules,
+  { key: "Escape", do: selectBlock },
+  {
+    key: "Enter",
+    when: ({ mod }) => mod,
+    do: ({ id }) => dispatchAndFocus({ type: "leaveMedia", id }),
+  },
+  { key: "Enter", do: ({ view, state }) => view.dispatch(breakLine(state.tr)) },
+  { key: "Tab", do: moveToNextCell },
+  { key: "Backspace", when: ({ atStart }) => atStart, do: nothing },
+  { key: "Delete", when: ({ atEnd }) => atEnd, do: nothing },
+  { when: isHeadingShortcut, do: nothing },
+  { do: null },
 ]
 
 const blockRules: readonly KeyRule[] = [
@@ -378,46 +388,25 @@ const blockRules: readonly KeyRule[] = [
   ...rulesWhen(isCaptioned, captionRules),
   ...shortcutRules,
   ...rulesWhen(isCode, codeKeyRules),
-  ...linkRules,
   // The outline refuses to turn a caption into a list or a line: there these are characters.
   ...rulesWhen(press => !isCode(press) && !isCaptioned(press), markdownRules),
   ...outlineRules,
   ...caretRules,
 ]
 
-/** Null leaves the key to the editor and the browser. */
-export const blockKeyAction = (
-  id: string,
-  view: EditorView,
-  event: KeyboardEvent,
-): (() => void) | null => {
+export const blockKeyAction = (id: string, view: EditorView, event: KeyboardEvent): KeyAction => {
   if (isComposingKey(event) || view.composing) return null
-  // Characters typed right before a shortcut belong to the text that it acts on.
-  if (isModHeld(event)) flushPendingInput(view)
   const press = readKeyPress(id, view, event)
-  if (!press) return null
-  for (const menuKey of keyHooks.menuKeys) {
-    const action = menuKey(view, event)
-    if (action) return action
-  }
-  const effect = blockRules.find(rule => ruleApplies(rule, press))?.do
-  return effect ? () => effect(press) : null
+  return press && actionOfRules(blockRules, press)
 }
 
 /** True when the key is done with. */
-export const handleEditorKeyDown = (
-  id: string,
-  view: EditorView,
-  event: KeyboardEvent,
-): boolean => {
-  const action = blockKeyAction(id, view, event)
-  if (!action) return false
-  try {
-    // The next key must find the editor in the block where this one has put it.
-    flushSync(action)
-  } catch (error) {
-    console.error(error)
-    reporter.reportError(error, { stage: "keydown", key: event.key })
-  }
-  return true
-}
+export const handleEditorKeyDown = (id: string, view: EditorView, event: KeyboardEvent): boolean =>
+  runKeyAction(blockKeyAction(id, view, event), event)
+
+export const blockKeys = new Plugin({
+  props: {
+    handleKeyDown: (view, event) =>
+      activeEditor !== null && handleEditorKeyDown(activeEditor.id, view, event),
+  },
+})

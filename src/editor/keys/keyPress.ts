@@ -1,5 +1,6 @@
-import type { EditorState } from "prosemirror-state"
+import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { flushSync } from "react-dom"
 import { handledShortcutId, matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import type { Block } from "#model/blocks/block.ts"
@@ -10,6 +11,8 @@ import {
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { reporter } from "#shared/lib/reporter.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { textEnd } from "../surface/editorText.ts"
 
@@ -130,3 +133,38 @@ export const isHeadingShortcut = ({ event }: KeyPress): boolean =>
 export const selectBlock = ({ id }: KeyPress): void => setSelection({ anchor: id, head: id })
 
 export const nothing = (): void => {}
+
+// How keys are handled
+
+/** What a key does. Null leaves it to the next plugin, and at last to the browser. */
+export type KeyAction = (() => void) | null
+
+/** The first rule that matches decides. */
+export const actionOfRules = (rules: readonly KeyRule[], press: KeyPress): KeyAction => {
+  const effect = rules.find(rule => ruleApplies(rule, press))?.do
+  return effect ? () => effect(press) : null
+}
+
+/** True when the key is done with. */
+export const runKeyAction = (action: KeyAction, event: KeyboardEvent): boolean => {
+  if (!action) return false
+  try {
+    // The next key must find the editor in the block where this one has put it.
+    flushSync(action)
+  } catch (error) {
+    console.error(error)
+    reporter.reportError(error, { stage: "keydown", key: event.key })
+  }
+  return true
+}
+
+/** The keys of a menu or a tool, which has them before the block as long as it is open. */
+export const keyPlugin = (
+  actionOf: (view: EditorView, event: KeyboardEvent) => KeyAction,
+): Plugin =>
+  new Plugin({
+    props: {
+      handleKeyDown: (view, event) =>
+        !isComposingKey(event) && !view.composing && runKeyAction(actionOf(view, event), event),
+    },
+  })

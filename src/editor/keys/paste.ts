@@ -13,10 +13,9 @@ import { historyGroup, outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { normalizeLineEnds } from "#shared/lib/normalizeLineEnds.ts"
+import { pastedMeta } from "../menus/triggers.ts"
 import { readDomSelection } from "../surface/caret.ts"
-import type { EditorHooks } from "../surface/editorHooks.ts"
 import { contentFragment, holdsCode, marksAtCaret } from "../surface/editorText.ts"
-import { pastedMeta } from "../surface/triggerTracker.ts"
 
 // How a paste changes the text
 
@@ -55,7 +54,10 @@ export const replaceByText = (state: EditorState, text: string): Transaction => 
 
 // The paste
 
-let pasteIntoBlock: EditorHooks["paste"] | null = null
+/** False leaves it to the editor. */
+type Paste = (id: string, view: EditorView, clipboard: DataTransfer | null) => boolean
+
+let pasteIntoBlock: Paste | null = null
 
 export const loadPaste = async (): Promise<void> => {
   const [module] = await Promise.all([import("./pasteIntoBlock.ts"), loadBareAddresses()])
@@ -81,8 +83,7 @@ const pasteOnceLoaded = async (view: EditorView, clipboard: DataTransfer): Promi
   dispatchPaste(view, replaceByText(readDomSelection(view), plainTextOf(clipboard)))
 }
 
-/** False leaves the paste to the editor. */
-export const paste: EditorHooks["paste"] = (id, view, clipboard) => {
+export const paste: Paste = (id, view, clipboard) => {
   if (pasteIntoBlock) return pasteIntoBlock(id, view, clipboard)
   if (clipboard) void pasteOnceLoaded(view, copyOfClipboard(clipboard))
   return true

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest"
+import { afterEach, beforeAll, beforeEach, expect, test } from "vitest"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { newTableCells, tableCellsOf } from "#model/kinds/table.ts"
@@ -10,14 +10,13 @@ import { outlineStore, setPane, setTree, undo, upsertObject } from "#model/store
 import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
 import { FakeEditor } from "../../../harness/fakeEditor.ts"
 import { blocksFlavor, issueCutToken } from "../content/blockClipboard.ts"
-import { keyHooks, setKeyHooks } from "./keyHooks.ts"
+import { closeSuggestions, linkPasteMenuState } from "../menus/suggestState.ts"
 import { handleMultilineInput, loadPaste } from "./paste.ts"
 import { pasteCells, pasteIntoBlock } from "./pasteIntoBlock.ts"
 
 beforeAll(loadPaste)
 
-const initialHooks = keyHooks
-afterEach(() => setKeyHooks(initialHooks))
+afterEach(closeSuggestions)
 
 const paste = (editor: FakeEditor, text: string, html = "", more = {}): string => {
   const clipboard = fakeClipboard({ "text/plain": text, "text/html": html, ...more })
@@ -158,11 +157,14 @@ test.for(cases)("%s", ([, before, text, after, html]) => {
 })
 
 test("an address in an empty block asks how to be shown", () => {
-  const openLinkMenu = vi.fn()
-  setKeyHooks({ openLinkMenu })
+  const menu = () => {
+    const { open, id, src } = linkPasteMenuState.getState()
+    closeSuggestions()
+    return open && [id, src]
+  }
   const address = "https://e.com/a"
   expect(paste(new FakeEditor("|"), ` ${address}`)).toMatch(`[${address}](${address})|`)
-  expect(openLinkMenu).toHaveBeenCalledExactlyOnceWith(expect.anything(), "b0", address)
+  expect(menu()).toEqual(["b0", address])
   paste(new FakeEditor("a|"), address)
   paste(new FakeEditor("todo: |"), address)
   const copied = JSON.stringify({
@@ -170,7 +172,7 @@ test("an address in an empty block asks how to be shown", () => {
     blocks: [{ content: [{ type: "text", text: "b" }] }],
   })
   expect(paste(new FakeEditor("|"), address, "", { [blocksFlavor]: copied })).toBe("b|")
-  expect(openLinkMenu).toHaveBeenCalledOnce()
+  expect(menu()).toBe(false)
 })
 
 test.each([

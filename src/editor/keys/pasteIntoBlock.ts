@@ -39,10 +39,10 @@ import {
 } from "../foreign/foreignTables.ts"
 import { parseClipboardHtml } from "../foreign/htmlReader.ts"
 import { hasWebFormulas } from "../foreign/webFormulas.ts"
+import { openLinkMenu } from "../menus/suggestState.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { contentBetween, holdsCode, textEnd } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
-import { keyHooks } from "./keyHooks.ts"
 import {
   dispatchPaste,
   pastedFragment,
@@ -182,7 +182,7 @@ export const pasteIntoBlock = (
   }
   if (isBlank && textEnd(state.doc) === 1 && isHttpUrl(text) && !clipboard.getData(blocksFlavor)) {
     if (!pasteInline(view, state, clipboard)) return false
-    keyHooks.openLinkMenu(view, id, text)
+    openLinkMenu(view, id, text)
     return true
   }
 

@@ -8,17 +8,15 @@ import {
   SquarePlay,
   Star,
 } from "lucide-react"
-import type { EditorView } from "prosemirror-view"
 import { useEffect, useRef } from "react"
 import { fetchLinkMetadata, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
 import { selectUnlessWriting, targetAfterWait } from "#data/assets/selectUnlessWriting.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { type LinkDisplay, linkDisplayOptions } from "#model/links/linkBlocks.ts"
+import type { LinkDisplay } from "#model/links/linkBlocks.ts"
 import { currentPane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
-import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { useChosenRow } from "#shared/controls/useChosenRow.ts"
 import { clamp } from "#shared/lib/clamp.ts"
@@ -26,57 +24,13 @@ import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
-import type { MenuKey } from "../keys/keyHooks.ts"
+import { keyPlugin } from "../keys/keyPress.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
-
-interface LinkPasteMenu {
-  readonly open: boolean
-  /** The block with the address. */
-  readonly id: string | null
-  readonly src: string
-  readonly options: readonly LinkDisplay[]
-  readonly index: number
-  /** The left and the bottom of the caret. */
-  readonly x: number
-  readonly y: number
-}
-
-const linkPasteMenuState = createStateStore<LinkPasteMenu>({
-  open: false,
-  id: null,
-  src: "",
-  options: [],
-  index: 0,
-  x: 0,
-  y: 0,
-})
+import { type LinkPasteMenu, linkPasteMenuState } from "../menus/suggestState.ts"
 
 const { getState, setState } = linkPasteMenuState
 
-export const closeLinkMenu = (): void => setState({ open: false })
-
-export const openLinkMenu = (view: EditorView, id: string, address: string): void => {
-  const src = address.trim()
-  const options = linkDisplayOptions(src)
-  if (options.length < 2) return
-  const { left: x, bottom: y } = view.coordsAtPos(view.state.selection.from)
-  setState({ open: true, id, src, options, index: 0, x, y })
-}
-
-type LinkMenuStep =
-  | { readonly type: "move"; readonly index: number }
-  | { readonly type: "choose"; readonly option: LinkDisplay }
-  | { readonly type: "close" }
-  /** The key is for the text. */
-  | { readonly type: "pass" }
-
-const linkMenuKey = ({ open, options, index }: LinkPasteMenu, key: string): LinkMenuStep => {
-  if (!open) return { type: "pass" }
-  const direction = arrowDirection(key)
-  if (direction) return { type: "move", index: wrapIndex(index, direction, options.length) }
-  if (key === "Enter") return { type: "choose", option: options[index] ?? "link" }
-  return { type: key === "Escape" ? "close" : "pass" }
-}
+const closeLinkMenu = (): void => setState({ open: false })
 
 /** What other sites say of the address may take seconds. Whoever writes elsewhere by then goes on. */
 const chooseLinkDisplay = async (option: LinkDisplay): Promise<void> => {
@@ -93,22 +47,17 @@ const chooseLinkDisplay = async (option: LinkDisplay): Promise<void> => {
   dispatch(op, selectUnlessWriting(id), targetAfterWait(id, pane))
 }
 
-export const linkPasteMenuKey: MenuKey = (_view, { key }) => {
-  const menu = getState()
-  if (!menu.open) return null
-  const step = linkMenuKey(menu, key)
-  switch (step.type) {
-    case "move":
-      return () => setState({ index: step.index })
-    case "choose":
-      return () => void chooseLinkDisplay(step.option)
-    case "close":
-      return closeLinkMenu
-    case "pass":
-      closeLinkMenu()
-      return null
-  }
-}
+export const linkMenuKeys = keyPlugin((_view, { key }) => {
+  const { open, options, index } = getState()
+  if (!open) return null
+  const direction = arrowDirection(key)
+  if (direction) return () => setState({ index: wrapIndex(index, direction, options.length) })
+  if (key === "Enter") return () => void chooseLinkDisplay(options[index] ?? "link")
+  if (key === "Escape") return closeLinkMenu
+  // It is for the text.
+  closeLinkMenu()
+  return null
+})
 
 // The menu
 

@@ -9,7 +9,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
-import type { MenuKey } from "../keys/keyHooks.ts"
+import { keyPlugin } from "../keys/keyPress.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { belowCaret, EditorPopup } from "./EditorPopup.tsx"
 import { caretAnchorAt, insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
@@ -48,7 +48,7 @@ const dayMoves: Readonly<Record<string, (day: string) => string>> = {
 }
 
 /** A key that means nothing to the calendar closes it and goes on to the text. */
-export const datePickKey: MenuKey = (view, event) => {
+export const datePickKeys = keyPlugin((view, event) => {
   const { date } = suggestMenuState.getState()
   if (!date || modifierKeys.has(event.key)) return null
   if (!event.metaKey && !event.ctrlKey && !event.altKey && !event.shiftKey) {
@@ -59,7 +59,7 @@ export const datePickKey: MenuKey = (view, event) => {
   }
   closeSuggestions()
   return null
-}
+})
 
 // The popup
 

@@ -1,4 +1,7 @@
+/** What is open at the caret, which keys reach before it can be seen. */
+import type { EditorView } from "prosemirror-view"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { type LinkDisplay, linkDisplayOptions } from "#model/links/linkBlocks.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import type { SlashItem } from "./slashItems.ts"
 
@@ -90,6 +93,40 @@ export const suggestMenuState = createStateStore<SuggestMenu>({
   y: 0,
 })
 
+// How to show an address that was just pasted into an empty block
+
+export interface LinkPasteMenu {
+  readonly open: boolean
+  /** The block with the address. */
+  readonly id: string | null
+  readonly src: string
+  readonly options: readonly LinkDisplay[]
+  readonly index: number
+  /** The left and the bottom of the caret. */
+  readonly x: number
+  readonly y: number
+}
+
+export const linkPasteMenuState = createStateStore<LinkPasteMenu>({
+  open: false,
+  id: null,
+  src: "",
+  options: [],
+  index: 0,
+  x: 0,
+  y: 0,
+})
+
+export const openLinkMenu = (view: EditorView, id: string, address: string): void => {
+  const src = address.trim()
+  const options = linkDisplayOptions(src)
+  if (options.length < 2) return
+  const { left: x, bottom: y } = view.coordsAtPos(view.state.selection.from)
+  linkPasteMenuState.setState({ open: true, id, src, options, index: 0, x, y })
+}
+
+// Closing
+
 const onClose: (() => void)[] = []
 
 /** For what a list has under way when it closes. */
@@ -100,4 +137,5 @@ export const whenSuggestionsClose = (callback: () => void): void => {
 export const closeSuggestions = (): void => {
   for (const callback of onClose) callback()
   suggestMenuState.setState(closed)
+  linkPasteMenuState.setState({ open: false })
 }

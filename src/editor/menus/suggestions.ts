@@ -20,15 +20,9 @@ import {
   loadEmojiData,
   searchEmoji,
 } from "../emoji/emojiLookup.ts"
-import type { MenuKey } from "../keys/keyHooks.ts"
+import { keyPlugin } from "../keys/keyPress.ts"
 import { holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
 import { isInOpenCode, writtenText } from "../surface/inputRules.ts"
-import {
-  blockRefTrigger,
-  slashTrigger,
-  tagTrigger,
-  wikiLinkTrigger,
-} from "../surface/triggerTracker.ts"
 import { startBlockSearch } from "./blockSearch.ts"
 import { caretAnchorAt, insertEmoji, insertSuggestion } from "./linkInsertion.ts"
 import { hideMoreTypes, showMoreTypes, suggestObjects } from "./objectSuggestions.ts"
@@ -44,12 +38,18 @@ import {
 import { beginsTag, insertTag, suggestTags } from "./tagSuggestions.ts"
 import {
   blockQuery,
+  blockRefTrigger,
+  dismissTrigger,
   isInFormula,
   isLongForTag,
+  opensList,
   slashQuery,
+  slashTrigger,
   type TypedQuery,
   tagQuery,
+  tagTrigger,
   typedWikiLink,
+  wikiLinkTrigger,
   wikiQuery,
 } from "./triggers.ts"
 
@@ -94,7 +94,7 @@ const keptIndex = (kind: SuggestKind, typed: TypedQuery, count: number, first = 
 /** True when the text was a link and has become one. */
 const completeWikiLink = ({ view, text }: Typed): boolean => {
   const link = view.composing ? null : typedWikiLink(text)
-  if (!link || !wikiLinkTrigger.allows(positionOf(link.at))) return false
+  if (!link || !opensList(view.state, wikiLinkTrigger, positionOf(link.at))) return false
   // In code, brackets are brackets.
   if (isInOpenCode(text.slice(0, link.at))) return false
   const { title } = link
@@ -118,7 +118,7 @@ type OpenList = (typed: Typed) => boolean
 const openObjectMenu: OpenList = typed => {
   const found = wikiQuery(typed.text)
   if (!found) return false
-  if (!wikiLinkTrigger.allows(positionOf(found.at))) {
+  if (!opensList(typed.view.state, wikiLinkTrigger, positionOf(found.at))) {
     closeSuggestions()
     return true
   }
@@ -134,7 +134,7 @@ const openObjectMenu: OpenList = typed => {
 
 const openBlockMenu: OpenList = typed => {
   const found = blockQuery(typed.text)
-  if (!found || !blockRefTrigger.allows(positionOf(found.at))) return false
+  if (!found || !opensList(typed.view.state, blockRefTrigger, positionOf(found.at))) return false
   const isOpen = isOpenAt("block", found)
   const isChanged = !isOpen || getState().query !== found.query
   openMenu(typed, "block", found, { moreFor: null, ...(!isOpen && { items: [], index: 0 }) })
@@ -148,7 +148,8 @@ let leftAsText: TypedQuery | null = null
 const openTagMenu: OpenList = typed => {
   const { view, text } = typed
   const found = tagQuery(text)
-  if (!found || !tagTrigger.allows(positionOf(found.at)) || isInFormula(text)) return false
+  if (!found || !opensList(view.state, tagTrigger, positionOf(found.at)) || isInFormula(text))
+    return false
   if (marksAtCaret(view.state).some(({ type }) => ["code", "link"].includes(type.name)))
     return false
   if (leftAsText?.at === found.at && found.query.startsWith(leftAsText.query)) return false
@@ -218,7 +219,7 @@ const openEmojiMenu: OpenList = typed => {
 
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)
-  if (!found || !slashTrigger.allows(positionOf(found.at))) return false
+  if (!found || !opensList(typed.view.state, slashTrigger, positionOf(found.at))) return false
   // These letters are still to become a Chinese word, as in any enumeration.
   if (typed.view.composing && typed.text[found.at] === "、") return false
   const { doc, selection } = typed.view.state
@@ -257,8 +258,6 @@ export const updateSuggestions = (view: EditorView, blockId: string): void => {
     return
   }
   const { from: caret } = state.selection
-  wikiLinkTrigger.cancelLeadingSpaces(state.doc, caret)
-  tagTrigger.cancelLeadingSpaces(state.doc, caret)
   const typed = { view, blockId, text: writtenText(state.doc, caret) }
   if (!lists.some(open => open(typed))) closeSuggestions()
 }
@@ -290,9 +289,8 @@ const suggestKeyHandled = (key: string): boolean => {
 }
 
 /** What was typed is text from now on, as long as its trigger stands. */
-const dismiss = ({ kind, from }: SuggestMenu): void => {
-  if (kind === "object") wikiLinkTrigger.cancel(from)
-  if (kind === "tag") tagTrigger.cancel(from)
+const dismiss = (view: EditorView, { kind, from }: SuggestMenu): void => {
+  if (kind === "object" || kind === "tag") dismissTrigger(view, from)
   if (kind === "emoji") colonAsText = from - 1
   closeSuggestions()
 }
@@ -307,7 +305,7 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
     const start = direction < 0 ? Math.max(index, 0) : index
     setState({ index: wrapIndex(start, direction, items.length) })
   } else if (key === "ArrowLeft" || (key === "Escape" && moreFor !== null)) hideMoreTypes()
-  else if (key === "Escape") dismiss(menu)
+  else if (key === "Escape") dismiss(view, menu)
   else if (item) chooseSuggestion(view, from, item)
   else {
     // The next letter would open the list again, and it would take the next Enter too.
@@ -325,7 +323,8 @@ const isUnseenTagList = ({ timeStamp }: Event): boolean => {
   return kind === "tag" && /\p{Script=Hangul}$/u.test(query) && timeStamp < openedAt + 100
 }
 
-export const suggestMenuKey: MenuKey = (view, event) =>
+export const suggestionKeys = keyPlugin((view, event) =>
   suggestKeyHandled(event.key) && !isUnseenTagList(event)
     ? () => handleSuggestKey(view, event)
-    : null
+    : null,
+)

@@ -1,11 +1,21 @@
-import { expect, test } from "vitest"
+import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
+import { beforeEach, expect, test } from "vitest"
+import { contentToEditorDoc, editorSchema } from "../content/schema.ts"
 import {
   blockQuery,
+  dismissTrigger,
+  dismissTriggers,
   isInFormula,
   isLongForTag,
+  opensList,
+  pastedMeta,
   slashQuery,
   tagQuery,
+  tagTrigger,
+  triggerTracker,
   typedWikiLink,
+  wikiLinkTrigger,
   wikiQuery,
 } from "./triggers.ts"
 
@@ -81,4 +91,53 @@ test("a long line of brackets is read in no time", () => {
     expect(wikiQuery(`${text}\n`)).toBeNull()
   }
   expect(performance.now() - start).toBeLessThan(1000)
+})
+
+// Which of them were typed just now
+
+let state: EditorState
+
+const change = (edit: (transaction: Transaction) => Transaction): void => {
+  state = state.apply(edit(state.tr))
+}
+const dismiss = (position: number): void => {
+  const dispatch = (transaction: Transaction) => change(() => transaction)
+  dismissTrigger({ state, dispatch } as EditorView, position)
+}
+const links = (position: number) => opensList(state, wikiLinkTrigger, position)
+const tags = (position: number) => opensList(state, tagTrigger, position)
+
+beforeEach(() => {
+  const content = [{ type: "text", text: "old [[a #b" }] as const
+  const doc = editorSchema.nodeFromJSON(contentToEditorDoc(content))
+  state = EditorState.create({ doc, plugins: [triggerTracker] })
+})
+
+test("only what was typed since the editor came opens a menu", () => {
+  expect([links(5), tags(9)]).toEqual([false, false])
+  change(tr => tr.insertText("#[[", 1))
+  expect([tags(1), links(2), links(8)]).toEqual([true, true, false])
+  // It moves along with the text, and typing inside of it ends it.
+  change(tr => tr.insertText("xy", 1))
+  expect([tags(3), links(4)]).toEqual([true, true])
+  change(tr => tr.insertText("-", 5))
+  expect(links(4)).toBe(false)
+  change(tr => dismissTriggers(tr))
+  expect(tags(3)).toBe(false)
+})
+
+test("a pasted tag is text, a pasted link may open its menu", () => {
+  change(tr => tr.insertText("#[[", 1).setMeta(pastedMeta, true))
+  expect([tags(1), links(2)]).toEqual([false, true])
+})
+
+test("a trigger that was dismissed stays so, and so does one before a blank", () => {
+  const caretAt = (tr: Transaction, position: number) =>
+    tr.setSelection(TextSelection.create(tr.doc, position))
+  change(tr => caretAt(tr.insertText("#a# b", 1), 4))
+  dismiss(1)
+  expect(tags(3)).toBe(true)
+  change(tr => caretAt(tr, 5))
+  change(tr => tr.insertText("c", 2))
+  expect([tags(1), tags(4)]).toEqual([false, false])
 })

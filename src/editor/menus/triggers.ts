@@ -1,8 +1,151 @@
 /**
- * The characters that open a list at the caret, read from the text before it. In that text every
- * link and line break counts as one character, so that its indexes are those of the document.
+ * The characters that open a list at the caret: which of them were typed just now, and what follows
+ * them. Every link and line break counts as one character, as it does in the document.
  */
+import type { Node } from "prosemirror-model"
+import { type EditorState, Plugin, PluginKey, type Transaction } from "prosemirror-state"
+import type { EditorView } from "prosemirror-view"
 import { addressStops, parseWikiLinkSyntax } from "#exchange/markdown/textScanners.ts"
+import { objectCharacter } from "#model/content/contentText.ts"
+import { textEnd, textStart } from "../surface/editorText.ts"
+
+// Which were typed just now
+
+interface Trigger {
+  readonly pattern: RegExp
+  readonly length: number
+  /** Pasted or dropped, it opens nothing. */
+  readonly typedOnly: boolean
+  /** "[[ " and "# " are text, and stay so. */
+  readonly endsAtBlank: boolean
+}
+
+/** Of any number of brackets the last two open the list. */
+export const wikiLinkTrigger: Trigger = {
+  pattern: /\[\[(?!\[)|【【(?!【)/g,
+  length: 2,
+  typedOnly: false,
+  endsAtBlank: true,
+}
+
+export const tagTrigger: Trigger = {
+  pattern: /[#＃]/g,
+  length: 1,
+  typedOnly: true,
+  endsAtBlank: true,
+}
+
+/** Of any number of parentheses the last two open the list. */
+export const blockRefTrigger: Trigger = {
+  pattern: /\((?=\()/g,
+  length: 1,
+  typedOnly: true,
+  endsAtBlank: false,
+}
+
+/** A path that was pasted ends with a slash and a word too. */
+export const slashTrigger: Trigger = {
+  pattern: /[/、]/g,
+  length: 1,
+  typedOnly: true,
+  endsAtBlank: false,
+}
+
+const triggers = [wikiLinkTrigger, tagTrigger, blockRefTrigger, slashTrigger]
+
+interface TriggerMatch {
+  readonly trigger: Trigger
+  readonly from: number
+  readonly text: string
+  /** The user brought it here, so that it may open its list. */
+  readonly active: boolean
+}
+
+const triggerMatches = (doc: Node): TriggerMatch[] => {
+  const text = doc.textBetween(textStart, textEnd(doc), null, objectCharacter)
+  return triggers.flatMap(trigger =>
+    Array.from(text.matchAll(trigger.pattern), ({ 0: found, index }) => ({
+      trigger,
+      from: index + textStart,
+      text: found,
+      active: false,
+    })),
+  )
+}
+
+/** Set on the transactions of our own pastes. */
+export const pastedMeta = "plenk-os:pasted"
+
+const isPastedTransaction = (change: Transaction): boolean =>
+  Boolean(change.getMeta(pastedMeta)) || ["paste", "drop"].includes(change.getMeta("uiEvent"))
+
+/** What was there before stays as it is, as long as nothing has come between its characters. */
+const followChange = (
+  change: Transaction,
+  before: readonly TriggerMatch[],
+): readonly TriggerMatch[] => {
+  const isPasted = isPastedTransaction(change)
+  const kept = new Map<number, TriggerMatch>()
+  for (const match of before) {
+    const { length } = match.trigger
+    const start = change.mapping.mapResult(match.from, 1)
+    const end = change.mapping.mapResult(match.from + length, -1)
+    const isWhole = !start.deleted && !end.deleted && end.pos - start.pos === length
+    if (isWhole) kept.set(start.pos, match)
+  }
+  return triggerMatches(change.doc).map(match => {
+    const known = kept.get(match.from)
+    const isNewActive = !(match.trigger.typedOnly && isPasted)
+    return { ...match, active: known?.text === match.text ? known.active : isNewActive }
+  })
+}
+
+const blank = /[ \u3000\u00a0]/
+
+/** A blank behind the caret belongs to the sentence that one writes into. */
+const isBeforeBlank = ({ doc, selection }: Transaction, { trigger, from }: TriggerMatch) => {
+  const behind = from + trigger.length
+  return (
+    trigger.endsAtBlank &&
+    behind < selection.from &&
+    blank.test(doc.textBetween(behind, behind + 1, null, objectCharacter))
+  )
+}
+
+/** As the meta of a transaction it is the position of the trigger that opens nothing any more, or "all". */
+const matchesKey = new PluginKey<readonly TriggerMatch[]>("triggers")
+
+export const triggerTracker = new Plugin<readonly TriggerMatch[]>({
+  key: matchesKey,
+  state: {
+    init: (_config, { doc }) => triggerMatches(doc),
+    apply: (change, before) => {
+      const dismissed: number | "all" | undefined = change.getMeta(matchesKey)
+      if (dismissed === "all") return triggerMatches(change.doc)
+      const matches = change.docChanged ? followChange(change, before) : before
+      const isText = (match: TriggerMatch) =>
+        match.active && (match.from === dismissed || isBeforeBlank(change, match))
+      return matches.some(isText)
+        ? matches.map(match => (isText(match) ? { ...match, active: false } : match))
+        : matches
+    },
+  },
+})
+
+export const opensList = (state: EditorState, trigger: Trigger, position: number): boolean =>
+  matchesKey
+    .getState(state)
+    ?.some(match => match.active && match.trigger === trigger && match.from === position) ?? false
+
+/** What was typed is text from now on, as long as its trigger stands. */
+export const dismissTrigger = ({ state, dispatch }: EditorView, position: number): void =>
+  dispatch(state.tr.setMeta(matchesKey, position))
+
+/** For a text that the editor comes to: what stands there already is text. */
+export const dismissTriggers = (change: Transaction): Transaction =>
+  change.setMeta(matchesKey, "all")
+
+// What follows them
 
 export interface TypedQuery {
   /** The index of the trigger's first character. */

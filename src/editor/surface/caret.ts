@@ -128,19 +128,6 @@ export const renewCaret = ({ dom, composing }: EditorView): void => {
   if (dom.contains(shown.anchorNode)) shown.collapse(shown.anchorNode, 0)
 }
 
-/**
- * Where nothing is left of what an input method wrote behind a link to an object, Chromium puts the
- * caret into the link, which takes no text.
- */
-export const leaveLink = ({ dom }: EditorView): void => {
-  const shown = dom.ownerDocument.getSelection()
-  const link = shown?.anchorNode?.parentElement?.closest('[contenteditable="false"]')
-  if (!shown?.isCollapsed || !link || !dom.contains(link)) return
-  const behind = dom.ownerDocument.createRange()
-  behind.setStartAfter(link)
-  shown.collapse(behind.startContainer, behind.startOffset)
-}
-
 /** The view's state with the selection that the page shows, which the view may not know of yet. */
 export const readDomSelection = (view: EditorView): EditorState => {
   const { state, dom } = view

@@ -5,10 +5,11 @@ import type { NodeViewConstructor } from "prosemirror-view"
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { hasLongWord, longWordClass } from "#exchange/markdown/drawingLimits.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
-import { currentHighlightColor } from "../content/highlightPreference.ts"
+import { currentHighlightColor } from "../content/colors.ts"
 import { editorSchema } from "../content/schema.ts"
 import { inlineAtomView } from "./chipViews.ts"
 import { codeColouring } from "./codeColouring.ts"
+import { composedWords } from "./composition.ts"
 import { textEnd, textStart } from "./editorText.ts"
 import { breakLine, inputRules } from "./inputRules.ts"
 import { plainChips, toggleMark } from "./markCommands.ts"
@@ -100,7 +101,7 @@ const atomView =
 
 /** All that the editor adds to the schema. It has no history: that is the store's. */
 export const editorExtensions = {
-  plugins: [inputRules, editingKeys, codeColouring, plainChips, longWords],
+  plugins: [composedWords, inputRules, editingKeys, codeColouring, plainChips, longWords],
   nodeViews: { wikiLink: atomView("wikiLink"), blockRef: atomView("blockRef") },
   clipboardSerializer: new CopiedTextSerializer(nodes, marks),
 } as const

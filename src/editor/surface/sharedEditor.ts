@@ -4,7 +4,7 @@
  * once, so that nothing is left behind when the editor moves on.
  */
 import type { Node } from "prosemirror-model"
-import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
+import { EditorState, type Plugin, TextSelection, type Transaction } from "prosemirror-state"
 import { EditorView } from "prosemirror-view"
 import { textLinkAt } from "#core/navigation/links/textLinks.ts"
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
@@ -35,22 +35,16 @@ import { isInside } from "#shared/lib/overlays.ts"
 import { composesEveryWord } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
+import { closeSuggestions } from "../menus/suggestState.ts"
+import { dismissTriggers } from "../menus/triggers.ts"
+import { closeFormatToolbar, showFormatToolbar } from "../toolbar/formatToolbarStore.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
-import { afterComposition } from "./afterComposition.ts"
-import {
-  followText,
-  keepToLine,
-  leaveLink,
-  placeCaret,
-  readDomSelection,
-  renewCaret,
-} from "./caret.ts"
+import { followText, keepToLine, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
+import { afterComposition } from "./composition.ts"
 import { editorExtensions } from "./editorExtensions.ts"
-import { editorHooks } from "./editorHooks.ts"
 import { holdsCode } from "./editorText.ts"
 import { composedText } from "./inputRules.ts"
 import { linkView, textReader } from "./textReader.ts"
-import { allTriggers } from "./triggerTracker.ts"
 import { focusWithKeys, leaveExpectedCaret } from "./typeAhead.ts"
 import { forgetFocusTime, markFocused, takeFastKeys } from "./viewInternals.ts"
 import "./editor.css"
@@ -76,6 +70,26 @@ let mount: Mount = { pane: "main", cell: undefined }
 
 /** Whose caret has been placed. The block may be drawn anew while one writes on. */
 let placed: EditingState | null = null
+
+/** Those that come first are asked first. */
+let plugins: readonly Plugin[] = editorExtensions.plugins
+
+/** What comes later than the editor finds it as it is, also in the middle of a word. */
+export const changeEditorPlugins = (
+  change: (plugins: readonly Plugin[]) => readonly Plugin[],
+): void => {
+  plugins = change(plugins)
+  theView?.updateState(theView.state.reconfigure({ plugins }))
+}
+
+type Follower = (view: EditorView, id: string) => void
+
+let follower: Follower = () => {}
+
+/** Called after every change of the text or the selection, when the store has the text. */
+export const followEditor = (follow: Follower): void => {
+  follower = follow
+}
 
 // Blocks and documents
 
@@ -129,16 +143,12 @@ const documentOf = ({ content, kind, props }: Shown): Node | null => {
   }
 }
 
-const resetTriggers = (doc: Node): void => {
-  for (const trigger of allTriggers) trigger.reset(doc)
-}
-
 /** While it runs no block is active, or the new text would be written into the old one. */
 const showDocument = (view: EditorView, doc: Node): void => {
   activeEditor = null
   const change = view.state.tr.replaceWith(0, view.state.doc.content.size, doc.content)
-  view.updateState(view.state.apply(change.setSelection(TextSelection.atStart(change.doc))))
-  resetTriggers(doc)
+  change.setSelection(TextSelection.atStart(change.doc))
+  view.updateState(view.state.apply(dismissTriggers(change)))
 }
 
 const activate = (id: string, view: EditorView): void => {
@@ -152,8 +162,8 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
   composedText.cancel()
   const view = sharedView()
   const outline = outlineStore.getState()
-  editorHooks.closeMenus()
-  editorHooks.closeToolbar()
+  closeSuggestions()
+  closeFormatToolbar()
   const pane = currentPane(outline)
   const cell = outline.editing?.cell
   const next = shownOf(findBlock(outline.trees, id)?.block, cell)
@@ -168,7 +178,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
   const offset = view.state.selection.from - 1
   const isSamePlace = mount.pane === pane && String(mount.cell) === String(cell)
   if (!isSameText) showDocument(view, doc)
-  else if (!isSamePlace) resetTriggers(doc)
+  else if (!isSamePlace) view.dispatch(dismissTriggers(view.state.tr))
   mount = { pane, cell }
   shown = next
   activate(id, view)
@@ -213,9 +223,9 @@ const writeToStore = ({ id, view }: ActiveEditor): void => {
 /** A typed link whose name belongs to several objects fails; it stays as the text that it is. */
 const updateSuggestions = ({ id, view }: ActiveEditor): void => {
   try {
-    editorHooks.updateSuggestions(view, id)
+    follower(view, id)
   } catch (error) {
-    editorHooks.closeMenus()
+    closeSuggestions()
     toastFailure(error)
   }
 }
@@ -226,9 +236,6 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
   view.updateState(state)
   const active = activeEditor
   if (!active) return
-  for (const applied of transactions) {
-    for (const trigger of allTriggers) trigger.apply(applied)
-  }
   const isChanged = transactions.some(({ docChanged }) => docChanged)
   if (isChanged) {
     renewCaret(view)
@@ -236,7 +243,7 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
   }
   if (!isChanged && state.selection.eq(selection)) return
   updateSuggestions(active)
-  editorHooks.showToolbar(view, active.id)
+  showFormatToolbar(view, active.id)
 }
 
 // From the store to the editor
@@ -283,27 +290,10 @@ const recheckTriggers = afterComposition(view => {
   if (activeEditor && view.hasFocus() && !view.composing) updateSuggestions(activeEditor)
 })
 
-const prepareComposition = (view: EditorView): void => {
-  const { selection, tr } = readDomSelection(view)
-  const { $from, $to, from, to } = selection
-  // Beyond a single text the browser may leave some of what is selected, or lose what comes. Code is
-  // parted by its colours.
-  if (to - from > ($to.parent.type.spec.code ? 0 : $to.textOffset)) {
-    tr.deleteSelection().ensureMarks($from.marksAcross($to) ?? [])
-  }
-  // Where texts of a link meet, this one would be a link of its own, which the browser leaves at the
-  // next key.
-  const { link } = editorSchema.marks
-  const { $from: caret } = tr.selection
-  const marks = tr.storedMarks ?? (caret.textOffset ? [] : caret.marks())
-  if (link.isInSet(marks)) tr.setStoredMarks(link.removeFromSet(marks))
-  if (tr.docChanged || tr.storedMarksSet) view.dispatch(tr)
-}
-
 const closeMenus = (): void => {
   composition = "none"
   recheckTriggers.cancel()
-  editorHooks.closeMenus()
+  closeSuggestions()
 }
 
 /** The toolbar, the popups and other windows may take the focus without ending the edit. */
@@ -316,19 +306,13 @@ const endEditingWithoutFocus = (view: EditorView): void => {
     view.hasFocus() ||
     isInside(document.activeElement, ["formatToolbar", "editorPopup"])
   if (isHeld || !editing) return
-  editorHooks.closeToolbar()
+  closeFormatToolbar()
   setEditing(null)
 }
 
 /** On a link to an object or a block, which is one piece of the text. */
 const isOnChip = ({ target }: Event): boolean =>
   (textLinkAt(target)?.target.type ?? "url") !== "url"
-
-/** An event that a hook took must not reach the browser either. */
-const taken = (event: Event, isTaken: boolean): boolean => {
-  if (isTaken) event.preventDefault()
-  return isTaken
-}
 
 /** How near the caret may come to the edges of the page. Tools float over the lower one. */
 const roomAtEdges = {
@@ -358,7 +342,7 @@ const createView = (): EditorView =>
   new EditorView(document.createElement("div"), {
     state: EditorState.create({
       doc: editorSchema.nodeFromJSON(contentToEditorDoc([])),
-      plugins: [...editorExtensions.plugins],
+      plugins,
     }),
     nodeViews: editorExtensions.nodeViews,
     markViews: { link: linkView },
@@ -376,20 +360,14 @@ const createView = (): EditorView =>
     scrollThreshold: roomAtEdges,
     scrollMargin: roomAtEdges,
     dispatchTransaction: transaction => dispatchTransaction(sharedView(), transaction),
-    handleKeyDown: (view, event) =>
-      activeEditor !== null && editorHooks.keyDown(activeEditor.id, view, event),
-    // Of a clipboard without text the framework would make one itself, for which it takes the focus.
-    handlePaste: (_view, _event, slice) => slice.size === 0,
     handleDOMEvents: {
-      compositionstart: view => {
+      compositionstart: () => {
         if (composesEveryWord()) recheckTriggers.cancel()
         else closeMenus()
         composition = "begun"
-        prepareComposition(view)
         return false
       },
       compositionend: view => {
-        leaveLink(view)
         recheckTriggers.start(view)
         return false
       },
@@ -401,22 +379,9 @@ const createView = (): EditorView =>
       mousedown: (_view, event) => {
         const hasModifier = event.shiftKey || event.metaKey || event.ctrlKey
         const opensElsewhere = event.button === 1 || (event.button === 0 && hasModifier)
-        return taken(event, opensElsewhere && isOnChip(event))
-      },
-      beforeinput: (view, event) =>
-        activeEditor !== null &&
-        taken(event, editorHooks.beforeInput(activeEditor.id, view, event)),
-      // Earlier than `handlePaste`, which gets what the framework has made of the clipboard.
-      paste: (view, event) =>
-        activeEditor !== null &&
-        taken(event, editorHooks.paste(activeEditor.id, view, event.clipboardData)),
-      // What comes from elsewhere goes in as a paste does; the framework moves the editor's own text.
-      drop: (view, event) => {
-        const { clientX: x, clientY: y, dataTransfer } = event
-        if (!activeEditor || view.dragging || !dataTransfer) return false
-        placeCaret(view, { x, y })
-        view.focus()
-        return taken(event, editorHooks.paste(activeEditor.id, view, dataTransfer))
+        if (!opensElsewhere || !isOnChip(event)) return false
+        event.preventDefault()
+        return true
       },
       focus: view => {
         markFocused(view)

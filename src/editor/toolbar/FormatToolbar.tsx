@@ -28,6 +28,7 @@ import { hasCoarsePointerOnly, inAppShell } from "#shared/lib/platform.ts"
 import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
+import { keyPlugin } from "../keys/keyPress.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import { SlashIcon } from "../menus/SlashIcon.tsx"
 import { textEnd } from "../surface/editorText.ts"
@@ -259,8 +260,16 @@ const moveFocus = (event: KeyboardEvent<HTMLDivElement>, view: EditorView): void
   buttons.at((at + (isBack ? -1 : 1)) % buttons.length)?.focus()
 }
 
-export const focusToolbar = (): void =>
+const focusToolbar = (): void =>
   document.querySelector<HTMLElement>("[data-format-toolbar] button")?.focus()
+
+/** `Alt+F10` leads to the toolbar, as in other editors; `Escape` back from its colours and styles. */
+export const toolbarKeys = keyPlugin((view, { key, altKey }) => {
+  const { open, mode } = formatToolbarStore.getState()
+  const isInPanel = open && (mode === "color" || mode === "kind")
+  if (isInPanel && key === "Escape") return () => setToolbarMode("main")
+  return altKey && key === "F10" && !view.state.selection.empty ? focusToolbar : null
+})
 
 // The toolbar
 

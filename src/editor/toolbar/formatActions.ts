@@ -8,7 +8,7 @@ import {
   historyGroup,
   outlineStore,
 } from "#model/store/outlineStore.ts"
-import { rememberHighlightColor } from "../content/highlightPreference.ts"
+import { rememberHighlightColor } from "../content/colors.ts"
 import { editorSchema } from "../content/schema.ts"
 import { readTypedAddress } from "../links/editLinks.ts"
 import { readDomSelection } from "../surface/caret.ts"

@@ -9,7 +9,7 @@ import {
 import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import { copyBlockReference } from "#core/navigation/links/linkSharing.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
-import { currentHighlightColor } from "#editor/content/highlightPreference.ts"
+import { currentHighlightColor } from "#editor/content/colors.ts"
 import { headingShortcutKind, isModHeld } from "#editor/keys/keyPress.ts"
 import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
