@@ -28,8 +28,8 @@ import { onceState } from "#model/store/stateStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
+import { showAroundCaret } from "#outline/commands/leaveZoom.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
-import { showAroundCaret } from "#outline/state/paneAroundCaret.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
 /** The object that holds the block now; a link may name the one that it was moved away from. */

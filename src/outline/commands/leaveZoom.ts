@@ -7,11 +7,13 @@ import {
   basePaneKey,
   type CaretSnapshot,
   currentPane,
+  findBlock,
+  type PaneState,
   partOfBlock,
   partPaneKey,
   resolvePane,
 } from "#model/store/outlineState.ts"
-import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
+import { outlineStore, setEditing, setPane, setSelection } from "#model/store/outlineStore.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { isSelectionInSight, scrollToRow } from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
@@ -88,3 +90,11 @@ export const zoomWhileWriting = (pane: string, blockId: string | null): void => 
 /** Shows the whole note again, with the caret where it would have been out of sight. */
 export const leaveZoomForCaret = (pane: string, caret: CaretSnapshot): void =>
   zoomWithCaret(pane, null, caret)
+
+/** For a pane whose zoomed block is gone: whoever writes below it goes on writing. */
+export const showAroundCaret = (pane: string, shown: PaneState): void => {
+  const caret = captureCaret(outlineStore.getState())?.editing
+  setPane(pane, shown)
+  const { editing, trees } = outlineStore.getState()
+  if (caret?.pane === pane && !editing && findBlock(trees, caret.id)) setEditing(caret)
+}

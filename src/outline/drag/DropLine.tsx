@@ -1,5 +1,5 @@
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { dragStore } from "../state/dragState.ts"
+import { dragStore } from "./dropTarget.ts"
 
 /** Where the dragged blocks would land. Drawn once, above their copy, which would hide it. */
 export const DropLine = () => {

@@ -1,8 +1,7 @@
 /** What all ways to drag blocks have in common, from the first movement to the drop. */
 import { dispatchAndSelect } from "#model/store/outlineStore.ts"
-import { type DropTarget, dragStore, noDrag } from "../state/dragState.ts"
 import { createDragGhost, removeDragGhost } from "./dragGhost.ts"
-import { dropTargetAt } from "./dropTarget.ts"
+import { type DropTarget, dragStore, dropTargetAt, noDrag } from "./dropTarget.ts"
 
 let under: Element | null = null
 

@@ -1,10 +1,34 @@
+/** The blocks that are being dragged, and where they would land. */
 import { isContainerKind } from "#model/blocks/blockKinds.ts"
 import { ancestorsOf, hasChildren } from "#model/blocks/treeReading.ts"
+import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
 import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
-import type { DropPlace, DropTarget } from "../state/dragState.ts"
+
+type DropPlace = TreeOpOf<"moveBlocks">["place"]
+
+export interface DropTarget {
+  readonly target: { readonly id: string; readonly place: DropPlace }
+  /** Drawn where the blocks would land, in pixels of the window. */
+  readonly line: { readonly top: number; readonly left: number; readonly width: number }
+}
+
+interface DragState {
+  readonly pane: string
+  /** From top to bottom; empty while nothing is dragged. */
+  readonly ids: readonly string[]
+  readonly target: DropTarget["target"] | null
+  readonly line: DropTarget["line"] | null
+}
+
+export const noDrag: Omit<DragState, "pane"> = { ids: [], target: null, line: null }
+
+export const dragStore = createStateStore<DragState>({ pane: "main", ...noDrag })
+
+// Finding the place
 
 /** From the left edge of a row to its text: the fold mark and the bullet. */
 const textOffset = 40

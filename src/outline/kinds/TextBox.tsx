@@ -11,9 +11,9 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
+import { requestSeek } from "../media/videoPlayer.tsx"
 import { startEditingAt } from "../pane/startEditing.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
-import { requestSeek } from "../state/seekRequests.ts"
 import type { RowContext } from "./rowKind.ts"
 
 interface TextBoxProps extends Omit<HTMLAttributes<HTMLDivElement>, "lang"> {

@@ -1,8 +1,8 @@
 import { Play } from "lucide-react"
 import { type RefObject, useEffect, useRef } from "react"
+import { createStateStore } from "#model/store/stateStore.ts"
 import { blockIdOf, paneOfElement } from "#shared/lib/domAttributes.ts"
 import { prefersReducedMotion } from "#shared/lib/platform.ts"
-import { type SeekRequest, seekStore } from "../state/seekRequests.ts"
 
 /** In the middle of a video that doesn't play yet. */
 export const PlayMark = () => (
@@ -10,6 +10,26 @@ export const PlayMark = () => (
     <Play aria-hidden fill="currentColor" />
   </span>
 )
+
+// Time stamps in the text ask the player above them to jump
+
+interface SeekRequest {
+  /** The block of the video. */
+  readonly blockId: string
+  readonly pane: string
+  readonly seconds: number
+  /** Tells two jumps to the same time apart. */
+  readonly nonce: number
+}
+
+const seekStore = createStateStore<{ readonly request: SeekRequest | null }>({
+  request: null,
+})
+
+export const requestSeek = (blockId: string, pane: string, seconds: number): void =>
+  seekStore.setState(({ request }) => ({
+    request: { blockId, pane, seconds, nonce: (request?.nonce ?? 0) + 1 },
+  }))
 
 /**
  * For a player: called when a time stamp asks for its block in its pane. The same block may be drawn

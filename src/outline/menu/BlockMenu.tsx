@@ -7,8 +7,7 @@ import { MenuCheckboxItem, MenuItem, MenuSeparator } from "#shared/controls/Menu
 import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
 import { PointMenu } from "#shared/controls/PointMenu.tsx"
 import { actingBlocks } from "../selection/selectedBlocks.ts"
-import { blockMenuStore } from "../state/blockMenuAnchor.ts"
-import { type BlockMenuContext, buildBlockMenuContext } from "./menuContext.ts"
+import { type BlockMenuContext, blockMenuStore, buildBlockMenuContext } from "./menuContext.ts"
 import {
   type BlockMenuChoice,
   type BlockMenuEntry,

@@ -1,8 +1,11 @@
-/** What the menu of a block is opened on. */
+/** Where the menu of a block is open, and on what. */
+import type { MouseEvent } from "react"
 import type { Block } from "#model/blocks/block.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { paneOfElement } from "#shared/lib/domAttributes.ts"
 
 export interface BlockMenuContext {
   /** The shells for phones draw the menu themselves. */
@@ -41,4 +44,26 @@ export const buildBlockMenuContext = (
     blocks: ids.flatMap(each => view.tree.blocks.get(each) ?? []),
     object: object && isLive(object) ? object : undefined,
   }
+}
+
+interface BlockMenuAnchor {
+  /** Null while the menu is closed. */
+  readonly id: string | null
+  readonly pane: string
+  /** The place of the pointer in the window. */
+  readonly x: number
+  readonly y: number
+}
+
+export const blockMenuStore = createStateStore<BlockMenuAnchor>({
+  id: null,
+  pane: "main",
+  x: 0,
+  y: 0,
+})
+
+export const openBlockMenu = (event: MouseEvent, id: string): void => {
+  event.preventDefault()
+  const { clientX: x, clientY: y } = event
+  blockMenuStore.setState({ id, pane: paneOfElement(event.currentTarget) ?? "main", x, y })
 }

@@ -15,10 +15,10 @@ import { postToShell } from "#shared/lib/shellMessages.ts"
 import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "../drag/blockDrag.ts"
 import { moveDragGhost } from "../drag/dragGhost.ts"
 import { rowKind } from "../kinds/rowKinds.ts"
+import { blockMenuStore } from "../menu/menuContext.ts"
 import { nativeBlockMenuGroups } from "../menu/nativeMenu.ts"
 import { createEdgeScroller, type EdgeScroller } from "../selection/edgeScroll.ts"
 import { leaveField } from "../selection/rowElements.ts"
-import { blockMenuStore } from "../state/blockMenuAnchor.ts"
 
 const longPressTime = 450
 /** A finger that moves farther before that is scrolling. */

@@ -13,8 +13,8 @@ import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
+import { showAroundCaret } from "#outline/commands/leaveZoom.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
-import { showAroundCaret } from "#outline/state/paneAroundCaret.ts"
 import { blockOwner } from "../ObjectScreen.tsx"
 
 const partOf = (part: ObjectPart) => (part === "notes" ? {} : { part })
