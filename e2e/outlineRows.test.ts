@@ -386,7 +386,7 @@ test("a long note stays where it is while rows far above are indented", async ()
 test("in reading mode a press on the text only reads it", async () => {
   await show([line("a", "a", { children: [line("b")] })])
   await inPage(`
-    const { readingModePref } = await import("${sources}/data/prefs/readingMode.ts")
+    const { readingModePref } = await import("${sources}/data/prefs/editorPrefs.ts")
     const { setPref } = await import("${sources}/data/prefs/preference.ts")
     setPref(readingModePref, true)`)
   await text("b").click()

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest"
-import { putWithProgress } from "#data/assets/putWithProgress.ts"
+import { putWithProgress } from "../data/api/apiClient.ts"
 import { importJobsStore } from "./importJobs.ts"
 import { importsRequest } from "./importRequests.ts"
 import { hasImportResumeRecord, resumeImportUpload, startImportUpload } from "./importUpload.ts"
 
-vi.mock("#data/assets/putWithProgress.ts", () => ({ putWithProgress: vi.fn() }))
+vi.mock("../data/api/apiClient.ts", () => ({ putWithProgress: vi.fn() }))
 vi.mock("./importRequests.ts", () => ({ importsRequest: vi.fn(), confirmedHere: new Set() }))
 
 afterEach(() => vi.clearAllMocks())

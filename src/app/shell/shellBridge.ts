@@ -4,8 +4,8 @@
  */
 import { recentVisitsStore } from "#core/navigation/notes/recentVisits.ts"
 import { subscribeBodiesLater } from "#data/bodies/laterBodies.ts"
+import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { livePref } from "#data/prefs/preference.ts"
-import { readingModePref } from "#data/prefs/readingMode.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
 import { onTimeZoneChange, todayString, userTimeZone } from "#model/dates/timeZone.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"

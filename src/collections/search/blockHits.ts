@@ -1,8 +1,12 @@
 /** Blocks that hold a query: those of the open note from memory, all others from the server. */
 import { useEffect, useMemo, useState } from "react"
-import { createDebouncedSearch, normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
+import {
+  createDebouncedSearch,
+  normalizeSearchQuery,
+  type SearchFailure,
+  toastSearchFailure,
+} from "#data/api/debouncedSearch.ts"
 import type { ServerHit } from "#data/api/readEndpoints.ts"
-import { type SearchFailure, toastSearchFailure } from "#data/api/searchFailures.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
 import { contentSearchText } from "#model/content/contentText.ts"

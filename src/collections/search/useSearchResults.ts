@@ -1,7 +1,7 @@
 /** The answers of the server to a full-text search, and what becomes of those that are overtaken. */
 import { useEffect, useRef, useState } from "react"
+import { type SearchFailure, searchFailureCode } from "#data/api/debouncedSearch.ts"
 import type { ServerHit } from "#data/api/readEndpoints.ts"
-import { type SearchFailure, searchFailureCode } from "#data/api/searchFailures.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/groupHits.ts"

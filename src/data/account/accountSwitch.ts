@@ -4,8 +4,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { pendingAssetCount } from "../assets/uploadState.ts"
-import { writeCookie } from "../prefs/cookies.ts"
-import { storedJson } from "../prefs/localValues.ts"
+import { storedJson, writeCookie } from "../prefs/localValues.ts"
 import { type AccountUser, accountLabel, currentAccount } from "./account.ts"
 
 /** The account whose notes the device database holds. */

@@ -2,11 +2,10 @@ import { AppError } from "#model/errors/appError.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isSessionExpired, markSessionExpired } from "../account/session.ts"
-import { apiFetch, ServerBusyError } from "../api/apiClient.ts"
+import { apiFetch, putWithProgress, ServerBusyError } from "../api/apiClient.ts"
 import { onStoredElsewhere } from "../prefs/localValues.ts"
 import { isBrowserOnline, onBrowserNetwork } from "../sync/browserOnline.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
-import { putWithProgress } from "./putWithProgress.ts"
 import {
   assetUploadStore,
   type PendingAsset,

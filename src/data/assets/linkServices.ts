@@ -3,11 +3,16 @@ import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { parseArticleUrl } from "#model/links/articles.ts"
 import { type LinkMetadata, oembedUrl, parseOembed } from "#model/links/webEmbeds.ts"
-import { dispatch } from "#model/store/outlineStore.ts"
+import { findBlock, resolvePane, selectionState } from "#model/store/outlineState.ts"
+import {
+  type AfterEdit,
+  type DispatchTarget,
+  dispatch,
+  outlineStore,
+} from "#model/store/outlineStore.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { plainFetch } from "../api/apiClient.ts"
 import { requestArticlePreview } from "../api/readEndpoints.ts"
-import { selectUnlessWriting, targetAfterWait } from "./selectUnlessWriting.ts"
 
 /** One request for each name and page; one that found nothing is made anew when asked again. */
 const keepFound = <Found>() => {
@@ -69,3 +74,26 @@ export const linkToZevrinEmbed = async (
   const { changed } = dispatch(op, selectUnlessWriting(blockId), targetAfterWait(blockId, pane))
   return changed
 }
+
+// Edits of a block that come after a wait, when the page may show something else
+
+/** The pane as long as it shows the block, else the note that holds it. */
+export const targetAfterWait = (id: string, pane: string): DispatchTarget => {
+  const state = outlineStore.getState()
+  const found = findBlock(state.trees, id)
+  const isShown = resolvePane(state, pane)?.tree.blocks.has(id)
+  return isShown || !found ? pane : { objectId: found.objectId, part: found.part }
+}
+
+/**
+ * Selects a block that was changed after a wait. Someone who writes in another one by then keeps the
+ * caret: the next letters would be commands for the selected block.
+ */
+export const selectUnlessWriting =
+  (id: string): AfterEdit =>
+  (_result, pane, next) => {
+    const { editing } = outlineStore.getState()
+    const isShown = resolvePane(next, pane)?.tree.blocks.has(id)
+    if (!isShown || (editing && editing.id !== id)) return null
+    return { editing: null, ...selectionState(next, { pane, anchor: id, head: id }) }
+  }

@@ -1,10 +1,78 @@
-import { useState } from "react"
+import { useEffect, useState } from "react"
 import { imageMimeOf } from "#exchange/imageType.ts"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { textOf } from "#shared/lib/textOf.ts"
+import { keepTrying } from "../sync/browserOnline.ts"
 import { readAsset, readLocalAsset } from "./assetFiles.ts"
-import { openableType, withCharset } from "./openableType.ts"
-import { useObjectUrl } from "./useObjectUrl.ts"
+
+/** Types that a browser shows without running anything in them; XML may hold scripts, so no "+xml". */
+const harmless = /^(?:application\/pdf|text\/plain|(?:image|audio|video)\/[a-z\d.-]+)$/
+
+/**
+ * The type under which a file may open in this origin. A row can claim any type, and a page would
+ * run with all rights of the user.
+ */
+export const openableType = (mime: string): string => {
+  const type = mime.split(";", 1)[0]!.trim().toLowerCase()
+  return harmless.test(type) ? type : "application/octet-stream"
+}
+
+const sampleBytes = 65_536
+
+/** Without being told, browsers take a text for Western European, and show Chinese as rubbish. */
+export const withCharset = async (type: string, content: Blob): Promise<string> => {
+  if (type !== "text/plain") return type
+  try {
+    const start = await content.slice(0, sampleBytes).arrayBuffer()
+    // The sample may end within a character.
+    new TextDecoder("utf-8", { fatal: true }).decode(start, { stream: true })
+    return `${type};charset=utf-8`
+  } catch {
+    return type
+  }
+}
+
+interface ObjectUrl {
+  readonly src: string
+  readonly failed: boolean
+}
+
+/**
+ * An address under which this page reaches a content, as long as the view is shown. The key says what
+ * `read` reads; an empty one stands for nothing.
+ */
+export const useObjectUrl = (
+  key: string,
+  read: () => Promise<Blob>,
+  triesAgain = true,
+): ObjectUrl => {
+  const [result, setResult] = useState({ key: "", src: "", failed: false })
+  useEffect(() => {
+    if (!key) return
+    let src = ""
+    let isWanted = true
+    const show = async () => {
+      try {
+        const content = await read()
+        if (!isWanted) return
+        src = URL.createObjectURL(content)
+        setResult({ key, src, failed: false })
+      } catch (error) {
+        if (isWanted) setResult({ key, src: "", failed: true })
+        // The device that has it may still be sending it.
+        if (triesAgain) throw error
+      }
+    }
+    const giveUp = keepTrying(show)
+    return () => {
+      isWanted = false
+      giveUp()
+      if (src) URL.revokeObjectURL(src)
+    }
+  }, [key])
+  // What was read for an earlier key is never shown for this one.
+  return result.key === key ? result : { src: "", failed: false }
+}
 
 /** The browser shows a file by its type, and files on this device have none. */
 const blobWithType = async (content: Blob, mime: string, fallbackMime: string): Promise<Blob> => {

@@ -4,8 +4,7 @@ import { hashText } from "#shared/lib/hashText.ts"
 import { inAnyShell } from "#shared/lib/platform.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { writeCookie } from "../prefs/cookies.ts"
-import { storedText } from "../prefs/localValues.ts"
+import { storedText, writeCookie } from "../prefs/localValues.ts"
 import { firstSyncStore } from "../sync/firstSync.ts"
 
 /**

@@ -4,7 +4,7 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { accountPref } from "./accountPrefs.ts"
-import { onPrefsFollowRemote, setPref, textCodec } from "./preference.ts"
+import { devicePref, onPrefsFollowRemote, setPref, textCodec } from "./preference.ts"
 
 export type LinkStyle = "chip" | "link"
 
@@ -102,3 +102,9 @@ export const followLinkStyle = (): void => {
     if (linkStyle !== previous.linkStyle) applyLinkStyle(linkStyle)
   })
 }
+
+/** While it is on, a press on a text only reads it. The native shells switch it. */
+export const readingModePref = devicePref<boolean>(
+  "plenk-os:reading-mode",
+  textCodec({ parse: raw => raw === "on", serialize: isOn => (isOn ? "on" : null) }),
+)

@@ -1,3 +1,5 @@
+/** What the browser knows of the network, and work that waits for it. */
+
 /** False only when the browser knows that it has no network. */
 export const isBrowserOnline = (): boolean =>
   typeof navigator === "undefined" || navigator.onLine !== false
@@ -7,4 +9,37 @@ export const onBrowserNetwork = (event: "online" | "offline", listener: () => vo
   if (typeof addEventListener !== "function") return () => {}
   addEventListener(event, listener)
   return () => removeEventListener(event, listener)
+}
+
+const firstPauseMs = 3000
+const longestPauseMs = 300_000
+
+/**
+ * Repeats the work until it succeeds, after longer and longer pauses, and at once when the network
+ * returns. Answers how to give it up.
+ */
+export const keepTrying = (work: () => Promise<void>): (() => void) => {
+  let isWanted = true
+  let pauseMs = firstPauseMs
+  let stopWaiting = () => {}
+  const attempt = async (): Promise<void> => {
+    stopWaiting()
+    try {
+      await work()
+    } catch {
+      if (!isWanted) return
+      const timer = setTimeout(attempt, pauseMs)
+      const leaveNetwork = onBrowserNetwork("online", () => void attempt())
+      stopWaiting = () => {
+        clearTimeout(timer)
+        leaveNetwork()
+      }
+      pauseMs = Math.min(2 * pauseMs, longestPauseMs)
+    }
+  }
+  void attempt()
+  return () => {
+    isWanted = false
+    stopWaiting()
+  }
 }

@@ -9,10 +9,15 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { handleUploadStatus, isSessionExpired, markSessionExpired } from "../account/session.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
-import { returnLostFiles } from "../assets/returnFiles.ts"
 import { leaveTakenLines } from "../store/ownLines.ts"
 import { queueUploadResults, type UploadResult } from "./notices.ts"
-import { keepUploaded, lastOpToTell, sendLostRows, writerOf } from "./restoredServer.ts"
+import {
+  keepUploaded,
+  lastOpToTell,
+  returnLostFiles,
+  sendLostRows,
+  writerOf,
+} from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 

@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { beforeEach, expect, test, vi } from "vitest"
 import { openLocalDatabase } from "../../../harness/nodeDatabase.ts"
 import { MemoryStorage } from "../../../harness/pageGlobals.ts"
-import type { AccountPrefRows } from "../prefs/unsyncedPrefs.ts"
+import type { AccountPrefRows } from "../prefs/preference.ts"
 import { metaStatements, schemaStatements } from "../schema/schemaStatements.ts"
 
 beforeEach(() => {

@@ -1,6 +1,5 @@
 import { accountPrefTexts } from "../prefs/accountPrefs.ts"
 import { storedText } from "../prefs/localValues.ts"
-import { tellFollowers } from "../prefs/preference.ts"
 import {
   type AccountPrefRows,
   isUnsynced,
@@ -8,7 +7,8 @@ import {
   saveAccountPref,
   setAccountPrefRows,
   takeUnsyncedKeys,
-} from "../prefs/unsyncedPrefs.ts"
+  tellFollowers,
+} from "../prefs/preference.ts"
 import { syncDatabase, watchTable } from "./syncDatabase.ts"
 
 /** The user whose values the local storage holds. */

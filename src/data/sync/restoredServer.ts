@@ -2,7 +2,6 @@
  * A server that was restored from a backup has lost what people wrote since. Devices that have it send
  * it again, before anything else and before they take over what the server has.
  */
-
 import {
   type SyncedTable,
   type SyncedTableSpec,
@@ -11,7 +10,11 @@ import {
 } from "#exchange/syncedTables.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { apiFetch } from "../api/apiClient.ts"
+import { localAssetIds } from "../assets/assetFiles.ts"
+import { queueAssetUploads } from "../assets/assetUploads.ts"
+import { storedText } from "../prefs/localValues.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
+import { keepTrying } from "./browserOnline.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
 
 /**
@@ -177,4 +180,45 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
   })
   settledOp = await lastOp(database)
   return true
+}
+
+// Files
+
+/**
+ * A server can lose files: its disk was damaged, or it was restored from an older copy. After each of its
+ * starts the devices ask which of theirs it lacks, also of those that they have only looked at.
+ */
+
+/** The start of the server that knows all files of this device. */
+const settledStart = storedText("plenk-os:files-known-to")
+
+const idsAtOnce = 1000
+
+const missingOf = async (ids: readonly string[]): Promise<string[]> => {
+  const answer = await apiFetch("/api/assets/missing", {
+    method: "POST",
+    credentials: "same-origin",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ ids }),
+  })
+  const body: unknown = answer.ok ? await answer.json() : null
+  if (!isRecord(body) || !Array.isArray(body.missing)) throw new Error(`missing ${answer.status}`)
+  return body.missing.filter(id => ids.includes(id))
+}
+
+let stop = () => {}
+let askedStart: string | null = null
+
+/** `start` names the start of the server. */
+export const returnLostFiles = (start: unknown): void => {
+  if (typeof start !== "string" || start === askedStart || start === settledStart.read()) return
+  askedStart = start
+  stop()
+  stop = keepTrying(async () => {
+    const ids = await localAssetIds()
+    for (let at = 0; at < ids.length; at += idsAtOnce) {
+      queueAssetUploads(await missingOf(ids.slice(at, at + idsAtOnce)))
+    }
+    settledStart.write(start)
+  })
 }

@@ -5,7 +5,7 @@ import {
   EmojiPicker as Grid,
 } from "frimousse"
 import { useState } from "react"
-import { pushRecentEmoji, readRecentEmoji } from "#data/prefs/recentEmoji.ts"
+import { pushRecentEmoji, readRecentEmoji } from "#data/prefs/recentChoices.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { Button } from "#shared/controls/Button.tsx"

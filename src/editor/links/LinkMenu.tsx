@@ -9,8 +9,12 @@ import {
   Star,
 } from "lucide-react"
 import { useEffect, useRef } from "react"
-import { fetchLinkMetadata, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
-import { selectUnlessWriting, targetAfterWait } from "#data/assets/selectUnlessWriting.ts"
+import {
+  fetchLinkMetadata,
+  linkToZevrinEmbed,
+  selectUnlessWriting,
+  targetAfterWait,
+} from "#data/assets/linkServices.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

@@ -1,7 +1,6 @@
 /** Finds the blocks that a reference may mean: those of the open note, then what the server knows. */
-import { createDebouncedSearch } from "#data/api/debouncedSearch.ts"
+import { createDebouncedSearch, toastSearchFailure } from "#data/api/debouncedSearch.ts"
 import { type ServerHit, searchBlocks } from "#data/api/readEndpoints.ts"
-import { toastSearchFailure } from "#data/api/searchFailures.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import { type InlineContent, readStoredContent } from "#model/content/inlineContent.ts"
 import { currentPane, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"

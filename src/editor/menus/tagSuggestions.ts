@@ -1,6 +1,6 @@
 import type { EditorView } from "prosemirror-view"
 import { resolveTagPath, tagFinder } from "#data/objects/tags.ts"
-import { recordRecentTag } from "#data/prefs/recentTags.ts"
+import { recordRecentTag } from "#data/prefs/recentChoices.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { groupIn, liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

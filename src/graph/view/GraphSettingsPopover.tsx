@@ -10,8 +10,7 @@ import {
   graphSoundPref,
   setGraphShape,
 } from "#core/navigation/notes/viewPreferences.ts"
-import { currentPref, setPref } from "#data/prefs/preference.ts"
-import { usePref } from "#data/prefs/usePref.ts"
+import { currentPref, setPref, usePref } from "#data/prefs/preference.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"

@@ -14,8 +14,7 @@ import {
   graphSoundPref,
 } from "#core/navigation/notes/viewPreferences.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
-import { currentPref, setPref } from "#data/prefs/preference.ts"
-import { usePref } from "#data/prefs/usePref.ts"
+import { currentPref, setPref, usePref } from "#data/prefs/preference.ts"
 import { useGraphConnections } from "#data/store/graphConnections.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"

@@ -1,6 +1,6 @@
 import { useEffect } from "react"
 import { graphShapePref } from "#core/navigation/notes/viewPreferences.ts"
-import { usePref } from "#data/prefs/usePref.ts"
+import { usePref } from "#data/prefs/preference.ts"
 import { selectedBlocks } from "#outline/selection/selectedBlocks.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { closestOverlay, editableKinds, isInside } from "#shared/lib/overlays.ts"

@@ -1,7 +1,7 @@
 /** Emoji by their names, for fields of plain text: what one types behind a colon is looked up. */
 import { type ReactNode, useEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
-import { pushRecentEmoji, readRecentEmoji } from "#data/prefs/recentEmoji.ts"
+import { pushRecentEmoji, readRecentEmoji } from "#data/prefs/recentChoices.ts"
 import {
   cachedEmojiList,
   type EmojiEntry,

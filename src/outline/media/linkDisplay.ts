@@ -1,5 +1,4 @@
-import { fetchLinkMetadata, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
-import { targetAfterWait } from "#data/assets/selectUnlessWriting.ts"
+import { fetchLinkMetadata, linkToZevrinEmbed, targetAfterWait } from "#data/assets/linkServices.ts"
 import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import type { Block } from "#model/blocks/block.ts"
 import { contentRefs } from "#model/content/contentText.ts"

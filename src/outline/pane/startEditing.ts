@@ -1,6 +1,6 @@
 import type { MouseEvent } from "react"
+import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
-import { readingModePref } from "#data/prefs/readingMode.ts"
 import { extendSelection } from "#model/blocks/treeSelection.ts"
 import type { CellPlace } from "#model/kinds/table.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"

@@ -11,8 +11,7 @@ import {
   setContrast,
   themeStore,
 } from "#core/navigation/theme/themeStore.ts"
-import { setPref } from "#data/prefs/preference.ts"
-import { usePref } from "#data/prefs/usePref.ts"
+import { setPref, usePref } from "#data/prefs/preference.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Choices } from "#shared/controls/Choices.tsx"

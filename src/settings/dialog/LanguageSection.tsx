@@ -1,5 +1,5 @@
 import { useState } from "react"
-import { usePref } from "#data/prefs/usePref.ts"
+import { usePref } from "#data/prefs/preference.ts"
 import { systemTimeZone } from "#model/dates/timeZone.ts"
 import { supportedLanguages } from "#model/i18n/languages.ts"
 import { setLanguage, translate } from "#model/i18n/translate.ts"

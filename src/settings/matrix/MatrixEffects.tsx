@@ -2,7 +2,7 @@
 import { useEffect, useState } from "react"
 import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { themeStore } from "#core/navigation/theme/themeStore.ts"
-import { usePref } from "#data/prefs/usePref.ts"
+import { usePref } from "#data/prefs/preference.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { usePrefersReducedMotion } from "#shared/lib/usePlatform.ts"
 import { MatrixIntro } from "./MatrixIntro.tsx"

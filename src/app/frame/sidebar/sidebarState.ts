@@ -5,8 +5,8 @@ import {
   type PrefDefinition,
   setPref,
   textCodec,
+  usePref,
 } from "#data/prefs/preference.ts"
-import { usePref } from "#data/prefs/usePref.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isPhoneWidth } from "#shared/lib/platform.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"

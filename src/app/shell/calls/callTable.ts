@@ -1,8 +1,8 @@
 /** All that a mobile shell can ask of the page. */
 import { setColorMode } from "#core/navigation/theme/themeStore.ts"
 import { currentAccount } from "#data/account/account.ts"
+import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { setPref } from "#data/prefs/preference.ts"
-import { readingModePref } from "#data/prefs/readingMode.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
 import { todayString, userTimeZone } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"

@@ -2,7 +2,7 @@
 import { useEffect, useState } from "react"
 import { useIsDark } from "#core/navigation/theme/themeStore.ts"
 import { readAsset } from "#data/assets/assetFiles.ts"
-import { useObjectUrl } from "#data/assets/useObjectUrl.ts"
+import { useObjectUrl } from "#data/assets/useAssetUrl.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { blockToRow } from "#exchange/rowMappers.ts"

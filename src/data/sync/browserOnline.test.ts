@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest"
-import { keepTrying } from "./keepTrying.ts"
+import { keepTrying } from "./browserOnline.ts"
 
 afterEach(() => {
   vi.useRealTimers()

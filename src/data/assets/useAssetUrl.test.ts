@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { openableType, withCharset } from "./openableType.ts"
+import { openableType, withCharset } from "./useAssetUrl.ts"
 
 test.each([
   ["application/pdf", "application/pdf"],

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest"
-import { pushRecentEmoji, readRecentEmoji, recentEmojiPref } from "./recentEmoji.ts"
+import { pushRecentEmoji, readRecentEmoji, recentEmojiPref } from "./recentChoices.ts"
 
 test("the emoji picked last come first, each of them once, and what is none is dropped", () => {
   recentEmojiPref.writeRaw(JSON.stringify(["🌱", 7, "🌱", "a text that is too long", " 📚 "]))
