@@ -5,6 +5,7 @@ import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
+import { isTask } from "#model/tasks/taskModel.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { User } from "./user.ts"
@@ -106,24 +107,30 @@ const openToday: UserAction = async user => {
   if (id !== undefined) await show(user, id)
 }
 
-/** Writes a new word into a title or a property. */
+/** Writes a new word into a title or a property; answers whether the application took it. */
 export const writeFields = async (
   user: User,
   what: string,
   id: string,
   patch: (word: string) => ObjectPatch,
-): Promise<void> => {
+): Promise<boolean> => {
   const word = user.lives.create(user.name)
   const written = await user.act(what, () => user.data.updateObjectFields(id, patch(word)))
   if (!written) user.lives.letGo([word], `${user.name} ${what}, which was refused`)
+  return written
 }
 
 const rename: UserAction = async user => {
   const notes = notesOf(user)
   if (!notes.length) return
-  const { id, title } = user.random.pick(notes)
+  const note = user.random.pick(notes)
+  const { id, title } = note
   const name = title.replace(/ ?[‹(].*$/, "")
-  await writeFields(user, "renames", id, word => ({ title: `${name} ${word}` }))
+  const isRenamed = await writeFields(user, "renames", id, word => ({ title: `${name} ${word}` }))
+  // In another tab the line that has just become a task can still show its text, which is the old name.
+  if (isRenamed && isTask(note)) {
+    user.lives.letGo(wordsIn(title), `${user.name} gives the task another name`)
+  }
 }
 
 const tag: UserAction = async user => {
