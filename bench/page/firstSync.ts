@@ -1,7 +1,7 @@
 // A page that does nothing but fill its database. `?memory` keeps that out of the file system.
 import { PowerSyncDatabase, WASQLiteVFS } from "@powersync/web"
 import { fetchAccount } from "#data/account/account.ts"
-import { openSyncDatabase } from "#data/connection/openSyncDatabase.ts"
+import { openSyncDatabase } from "#data/open/openSyncDatabase.ts"
 import { setDatabaseFactory, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { openWebDatabase } from "#data/sync/webDatabase.ts"
 

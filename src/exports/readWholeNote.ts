@@ -1,11 +1,11 @@
 /** Reads everything that stands in a note, to write it elsewhere. */
 
-import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { type BlockRow, referencedBlockIds } from "#exchange/rowMappers.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { attachmentWrites } from "../data/saving/saveNow.ts"
 
 /** Until then the database lacks what was typed last. */
 export const waitUntilWritten = async (): Promise<void> => {

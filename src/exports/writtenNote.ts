@@ -1,6 +1,5 @@
 /** What a note says, in the words of a file or of paper. */
 
-import { partSkeletons } from "#data/rows/definitionStores.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
 import { type BlockSpec, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
@@ -16,6 +15,7 @@ import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.
 import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { isUntouchedPart } from "#model/objects/templateKeys.ts"
 import { textOf } from "#shared/lib/textOf.ts"
+import { partSkeletons } from "../data/objects/definitionStores.ts"
 import { readStoredContent } from "../model/content/inlineContent.ts"
 import { joinItems } from "../model/i18n/punctuation.ts"
 

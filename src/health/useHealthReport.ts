@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useState } from "react"
 import { useTagRefs } from "#collections/tags/useTagUsage.ts"
-import { useStoredClasses } from "#data/rows/definitionStores.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { useGraphConnections } from "#data/store/graphConnections.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useStoredClasses } from "../data/objects/definitionStores.ts"
 import { computeHealthReport, type HealthReport } from "./healthReport.ts"
 
 interface Contents {

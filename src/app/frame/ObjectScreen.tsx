@@ -12,9 +12,9 @@ import {
   useRouteParams,
 } from "#core/navigation/routes/router.ts"
 import { mapObjectPath } from "#core/navigation/routes/routes.ts"
-import { prepareNote } from "#data/notes/bodyLoading.ts"
+import { prepareNote } from "#data/bodies/bodyLoading.ts"
 import { dataStore } from "#data/store/dataStore.ts"
-import { homeObjectId } from "#data/sync/currentSpace.ts"
+import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { leaveCaretOfPage } from "#editor/surface/typeAhead.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {

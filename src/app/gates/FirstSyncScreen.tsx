@@ -1,6 +1,6 @@
 import { LoaderCircle } from "lucide-react"
 import { type ReactNode, useSyncExternalStore } from "react"
-import { reconnectSync } from "#data/connection/openSyncDatabase.ts"
+import { reconnectSync } from "#data/open/openSyncDatabase.ts"
 import { isBrowserOnline, onBrowserNetwork } from "#data/sync/browserOnline.ts"
 import {
   type FirstSyncProgress,

@@ -2,7 +2,7 @@
 import { currentAccount } from "#data/account/account.ts"
 import { accountSwitchStore, onOtherTabsOwner, readDbOwner } from "#data/account/accountSwitch.ts"
 import { resumeSession, setSessionExpiredHook } from "#data/account/session.ts"
-import { reconnectSync } from "#data/connection/openSyncDatabase.ts"
+import { reconnectSync } from "#data/open/openSyncDatabase.ts"
 import { onBrowserNetwork } from "#data/sync/browserOnline.ts"
 import { reloadPage } from "./saveBeforeLeaving.ts"
 

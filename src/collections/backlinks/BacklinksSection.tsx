@@ -11,7 +11,7 @@ import {
 } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { useStoredClasses } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { backlinkOf, classIds } from "#model/objects/builtinClasses.ts"

@@ -1,5 +1,5 @@
 /** Writes a change of many objects, tells how many it reached, and can undo it as one step. */
-import { showUndoToast } from "#data/history/undoToast.ts"
+import { showUndoToast } from "#data/history/transactionEntries.ts"
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"

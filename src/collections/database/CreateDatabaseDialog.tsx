@@ -2,7 +2,6 @@
 import { Plus } from "lucide-react"
 import { type KeyboardEvent, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { type ClassKeywords, classForDatabaseName } from "#data/rows/classForDatabaseName.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -10,6 +9,7 @@ import { classLabel } from "#model/objects/classLabels.ts"
 import { className, noteClasses } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -18,6 +18,23 @@ import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { collatorOf } from "../views/sortObjects.ts"
 import { createDatabase } from "./createDatabase.ts"
+
+/** A class with the words that a database of its objects is named by. */
+type ClassKeywords = readonly [classId: string, pattern: RegExp]
+
+/** Which class a new database most likely shows: the one of its name, or one that it speaks of. */
+export const classForDatabaseName = (
+  name: string,
+  candidates: readonly { readonly id: string; readonly name: string }[],
+  keywords: readonly ClassKeywords[],
+): string | null => {
+  const key = titleKey(name)
+  if (key === "") return null
+  const namesake = candidates.find(candidate => titleKey(candidate.name) === key)
+  if (namesake) return namesake.id
+  const isCandidate = (classId: string) => candidates.some(({ id }) => id === classId)
+  return keywords.find(([id, pattern]) => isCandidate(id) && pattern.test(name))?.[0] ?? null
+}
 
 interface CreateDatabaseDialogProps {
   /** Without the databases that are there. */

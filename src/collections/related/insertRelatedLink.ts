@@ -1,4 +1,4 @@
-import { loadBody } from "#data/notes/bodyLoading.ts"
+import { loadBody } from "#data/bodies/bodyLoading.ts"
 import { insertWikiLinkAtCaret } from "#editor/menus/linkInsertion.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"

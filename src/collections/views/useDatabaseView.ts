@@ -1,7 +1,7 @@
 /** Evaluates a view as React draws it: again only when something that it depends on has changed. */
 import { useEffect, useMemo, useState } from "react"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
-import { useStoredClasses } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

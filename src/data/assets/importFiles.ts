@@ -16,7 +16,7 @@ import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { currentPane } from "#model/store/outlineState.ts"
 import { dispatch, dispatchAndSelect, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { writeFailure } from "../saving/writeFailure.ts"
+import { writeFailure } from "../saving/saveScheduler.ts"
 import { storeAsset } from "./assetFiles.ts"
 
 export const fileSizeLimit = 100 * 1024 * 1024

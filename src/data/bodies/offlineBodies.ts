@@ -1,10 +1,10 @@
 import { createStateStore } from "#model/store/stateStore.ts"
-import { rereadMarks } from "../notes/bodyMarks.ts"
 import { createdHere } from "../saving/creations.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "../sync/browserOnline.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
+import { rereadMarks } from "./bodyLoading.ts"
 import { followedStreams } from "./bodyStream.ts"
 
 interface OfflineState {

@@ -6,7 +6,7 @@ import { setHistoryFailureHandler } from "#model/store/outlineHooks.ts"
 import type { HistoryEntry, OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, undo as undoNewest } from "#model/store/outlineStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { showToast } from "#shared/lib/toasts.ts"
+import { dismissToast, showToast, type Toast } from "#shared/lib/toasts.ts"
 
 const { getState, setState } = outlineStore
 
@@ -126,3 +126,19 @@ export const watchHistoryFailures = (): void =>
     showToast(translate("errors.historyStale"), { kind: "warning", id: "history-stale" })
     if (error) reporter.reportError(error, { stage: `history-${direction}`, objectId, part })
   })
+
+interface UndoToast extends ToastTransaction, Partial<Pick<Toast, "kind" | "description">> {
+  readonly message: string
+}
+
+/** Tells what was done and offers to undo it, there and in the history. */
+export const showUndoToast = ({ message, objectId, undo, redo, ...look }: UndoToast): void => {
+  const undoAndHide = () => {
+    // By the keyboard it is undone as well, and says no longer that it was done.
+    dismissToast(toast)
+    return undo()
+  }
+  const { undoFromToast } = pushToastTransactionEntry({ objectId, undo: undoAndHide, redo })
+  const action = { label: translate("registry.undo"), run: undoFromToast }
+  const toast = showToast(message, { ...look, duration: 8000, action })
+}

@@ -20,8 +20,8 @@ import {
 import { deletedHere } from "../saving/creations.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { homeObjectId } from "../sync/currentSpace.ts"
-import { showUndoToast } from "./undoToast.ts"
+import { homeObjectId } from "../sync/syncDatabase.ts"
+import { showUndoToast } from "./transactionEntries.ts"
 
 /** Without repeats, and only those of which the test is true. */
 const loadedObjects = (ids: Iterable<string>, test: (object: ObjectRecord) => boolean) =>

@@ -16,9 +16,9 @@ import { databasesUsingClass } from "#model/views/viewDefinitions.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textOf } from "#shared/lib/textOf.ts"
-import { setStoredClasses, storedClassesStore } from "../rows/definitionStores.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
+import { setStoredClasses, storedClassesStore } from "./definitionStores.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
 /** Those that are stored, which the page may not show yet. */

@@ -8,7 +8,7 @@ import { makeIssue } from "#model/errors/appError.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSaveState, upsertObjects } from "#model/store/outlineStore.ts"
 import type { TaskLogChange } from "#model/tasks/taskModel.ts"
-import { writeFailure } from "../saving/writeFailure.ts"
+import { writeFailure } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 
 export interface RecordChange {

@@ -16,12 +16,12 @@ import { isTaskClosed, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { sharedSetting } from "../prefs/sharedSetting.ts"
+import { dataStore } from "../store/dataStore.ts"
 import {
   officialTemplateFor,
   resolveTemplateChoice,
   type TemplateChoice,
-} from "../rows/definitionStores.ts"
-import { dataStore } from "../store/dataStore.ts"
+} from "./definitionStores.ts"
 import { liveObjectsOf } from "./findObjects.ts"
 
 export const byCreation = (a: ObjectRecord, b: ObjectRecord): number =>

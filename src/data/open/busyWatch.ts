@@ -1,10 +1,10 @@
 /** Tells the user when a large download keeps the database from answering. */
 import type { SyncStatus } from "@powersync/common"
 import { diagLine } from "#shared/lib/shellMessages.ts"
-import { connectOnce } from "../connection/openSyncDatabase.ts"
 import { beginFirstSync, endFirstSync, firstSyncStore, updateFirstSync } from "../sync/firstSync.ts"
 import { syncDatabase, waitMetaReady } from "../sync/syncDatabase.ts"
 import { largeDownloadProgress } from "../sync/syncStatusStore.ts"
+import { connectOnce } from "./openSyncDatabase.ts"
 
 const intervalMs = 1000
 const busyAfterMs = 1000

@@ -5,7 +5,7 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { safeLocalStorage, safeSessionStorage, storedJson } from "../prefs/localValues.ts"
-import { type OpenStageSnapshot, openStageSnapshot, openStagesDone } from "../sync/openStages.ts"
+import { type OpenStageSnapshot, openStageSnapshot, openStagesDone } from "./openStages.ts"
 
 type Count = number | "unknown"
 

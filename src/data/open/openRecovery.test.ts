@@ -72,7 +72,7 @@ test("an open that hangs has a limit, which ends when the file is open", async (
   expect(hanging.outcome).toMatchObject({ failure: { kind: "timeout", timedOut: true } })
 
   const filling = await openPage(async () => {
-    const { finishOpenStages } = await import("../sync/openStages.ts")
+    const { finishOpenStages } = await import("./openStages.ts")
     finishOpenStages()
     return new Promise(() => {})
   }, 600_000)

@@ -8,8 +8,8 @@ import { inAnyShell } from "#shared/lib/platform.ts"
 import { type ReportData, reporter } from "#shared/lib/reporter.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { safeSessionStorage, storedJson } from "../prefs/localValues.ts"
-import { openStageSnapshot } from "../sync/openStages.ts"
 import { isPageHidden, type OpenDiagnostics, openCounts, openDiagnostics } from "./openPeers.ts"
+import { openStageSnapshot } from "./openStages.ts"
 
 export const openTimeoutName = "OpenTimeout"
 

@@ -14,22 +14,19 @@ import {
 import { keepEqualEntries } from "#shared/lib/keepEqualEntries.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { openNote } from "../notes/bodyLoading.ts"
+import { openNote } from "../bodies/bodyLoading.ts"
 import { loadClasses } from "../objects/classes.ts"
 import { loadSpaceId } from "../objects/datedLookup.ts"
+import { type OfficialTemplate, setOfficialTemplates } from "../objects/definitionStores.ts"
 import { loadFavorites } from "../objects/favorites.ts"
 import { noteLayoutDefaults } from "../objects/noteLayouts.ts"
 import { defaultTemplates } from "../objects/templateChoice.ts"
 import { redirectsForNow } from "../remote/mergedNotes.ts"
 import { followObjectsFrom, lastObjectChange } from "../remote/refreshObjects.ts"
-import { type OfficialTemplate, setOfficialTemplates } from "../rows/definitionStores.ts"
-import { endSaving, watchTreeChanges } from "../saving/saveScheduler.ts"
-import { writeFailure } from "../saving/writeFailure.ts"
+import { endSaving, watchTreeChanges, writeFailure } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { stopWriting } from "../store/requestQueue.ts"
-import { homeObjectId } from "../sync/currentSpace.ts"
-import { openStagesDone, startOpenStages } from "../sync/openStages.ts"
-import { syncDatabase } from "../sync/syncDatabase.ts"
+import { homeObjectId, syncDatabase } from "../sync/syncDatabase.ts"
 import { startConnectAndBusyWatch } from "./busyWatch.ts"
 import { watchLeftWork } from "./leftWork.ts"
 import { memoryContent } from "./memoryContent.ts"
@@ -40,6 +37,7 @@ import {
   recoverFromOpenFailure,
   reportOpenRecovered,
 } from "./openRecovery.ts"
+import { openStagesDone, startOpenStages } from "./openStages.ts"
 
 /** Readers of settings that the screens own. They run again whenever settings have changed. */
 interface LayoutHooks {

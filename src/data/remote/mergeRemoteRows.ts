@@ -4,7 +4,7 @@ import type { BlockRow } from "#exchange/rowMappers.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import { keepEqualEntries } from "#shared/lib/keepEqualEntries.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import { sameBlockRow } from "../rows/blockVersions.ts"
+import { sameBlockRow } from "../store/blockVersions.ts"
 
 interface LocalEdits {
   /** Blocks that the database has yet to get. */

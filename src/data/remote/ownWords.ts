@@ -4,8 +4,8 @@
  */
 import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
 import { isMediaKind } from "#model/blocks/blockKinds.ts"
-import { sameColumn } from "../rows/blockVersions.ts"
 import { localEditMarks, savedVersions } from "../saving/saveScheduler.ts"
+import { sameColumn } from "../store/blockVersions.ts"
 import { queuedSql } from "../store/dataStore.ts"
 
 export interface OwnLine {

@@ -10,9 +10,13 @@ import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/op
 import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
-import { onCaretFree } from "./busyCaret.ts"
 import { areNotesKept, endMerges, keepCaretOfMergedNotes } from "./mergedNotes.ts"
-import { hasCompletedBody, refreshBlocks, releaseHeldObjects } from "./refreshBlocks.ts"
+import {
+  hasCompletedBody,
+  onCaretFree,
+  refreshBlocks,
+  releaseHeldObjects,
+} from "./refreshBlocks.ts"
 import { letGoMerged, refreshObjects, watchGoneObjects } from "./refreshObjects.ts"
 
 const settingTables = ["object_redirects", "object_classes", "space_settings"] as const

@@ -1,7 +1,6 @@
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { flushCollapseQueue } from "../sync/collapseSync.ts"
 import { pendingChangeCount } from "../sync/syncDatabase.ts"
-import { attachmentWrites } from "./attachmentWrites.ts"
 import { pendingCreations } from "./creations.ts"
 import { flushSaves, hasUnsavedWork } from "./saveScheduler.ts"
 
@@ -27,4 +26,22 @@ export const saveNow = async (): Promise<SaveResult> => {
   const { saveState } = outlineStore.getState()
   const failed = saveState === "error" || saveState === "memory"
   return { saved: !writing() && !hasUnsavedWork() && !failed, pendingUploads }
+}
+
+/** Files that are being put into notes: their blocks are still to come. */
+interface AttachmentWrites {
+  readonly writing: () => boolean
+  /** Resolves when those that run have ended. */
+  readonly settle: () => Promise<unknown>
+}
+
+let current: AttachmentWrites | null = null
+
+export const setAttachmentWrites = (writes: AttachmentWrites): void => {
+  current = writes
+}
+
+export const attachmentWrites = (): AttachmentWrites => {
+  if (!current) throw new Error("setAttachmentWrites has not been called")
+  return current
 }

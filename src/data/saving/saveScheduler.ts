@@ -3,7 +3,6 @@
  * changed is marked, and shortly after the last change the marked blocks are written, one
  * transaction for each object.
  */
-
 import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
 import {
   type Block,
@@ -12,6 +11,7 @@ import {
   parseTreeKey,
   treeKey,
 } from "#model/blocks/block.ts"
+import { type Issue, makeIssue, toIssue } from "#model/errors/appError.ts"
 import { type OutlineState, selectionState } from "#model/store/outlineState.ts"
 import {
   bumpDataVersion,
@@ -24,7 +24,6 @@ import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { areWritesNoted, type NotedWrite, noteWrite, setPageLeft } from "../store/writeJournal.ts"
 import { pendingCreations } from "./creations.ts"
-import { writeFailure } from "./writeFailure.ts"
 
 const flushDelay = 300
 /**
@@ -399,3 +398,10 @@ export const replaceTreesQuietly = (trees: ReadonlyMap<string, BlockTree>): void
   if (replaced.size) dropHistory(replaced)
   bumpDataVersion()
 }
+
+/** How browsers and SQLite put it. In a browser, a file that may not grow is a failure of the disk. */
+const noRoom = /quota|disk is full|SQLITE_FULL|disk I\/O error/i
+
+/** What to tell the user of a write that this device refused. */
+export const writeFailure = (error: unknown): Issue | string =>
+  noRoom.test(String(error)) ? makeIssue("errors.deviceFull") : toIssue(error)

@@ -8,14 +8,17 @@ import {
   waitForBody,
 } from "../bodies/bodySubscriptions.ts"
 import { markQuietTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
-import { currentSpaceId } from "../sync/currentSpace.ts"
-import { createdHereNotUploaded, syncDatabase } from "../sync/syncDatabase.ts"
+import { createdHereNotUploaded, currentSpaceId, syncDatabase } from "../sync/syncDatabase.ts"
+import {
+  findUnseenChanges,
+  keepUnseenChange,
+  lateBlockWrites,
+  uploadWhatWasSeen,
+} from "./blockEdits.ts"
 import { queueOvertaken } from "./editBases.ts"
-import { lateBlockWrites } from "./lateEdits.ts"
 import { followOwnLines } from "./ownLines.ts"
 import { takeTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
-import { findUnseenChanges, keepUnseenChange, uploadWhatWasSeen } from "./unseenChanges.ts"
 
 // Reading
 

@@ -7,9 +7,8 @@ import {
   type PropertyMigration,
 } from "#model/objects/propertyMigrations.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { currentSpaceId } from "../sync/currentSpace.ts"
-import { syncDatabase } from "../sync/syncDatabase.ts"
-import { isNewerThan, rebaseEdit } from "./lateEdits.ts"
+import { currentSpaceId, syncDatabase } from "../sync/syncDatabase.ts"
+import { isNewerThan, rebaseEdit } from "./editBases.ts"
 import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readObjectRows } from "./rowReads.ts"
 

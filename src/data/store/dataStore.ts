@@ -10,9 +10,14 @@ import {
   searchInObjects,
   unlinkedMentions,
 } from "../api/readEndpoints.ts"
-import { openSyncDatabase } from "../connection/openSyncDatabase.ts"
-import { currentSpaceId, readSpaceAndUser } from "../sync/currentSpace.ts"
-import { syncDatabase, waitCaughtUp, waitMetaReady } from "../sync/syncDatabase.ts"
+import { openSyncDatabase } from "../open/openSyncDatabase.ts"
+import {
+  currentSpaceId,
+  readSpaceAndUser,
+  syncDatabase,
+  waitCaughtUp,
+  waitMetaReady,
+} from "../sync/syncDatabase.ts"
 import {
   apply,
   getBlocks,

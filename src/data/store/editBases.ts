@@ -4,6 +4,8 @@
  * an answer to the newer text, and nobody would hear of the conflict.
  */
 import type { LockContext } from "@powersync/common"
+import { isoToMs } from "#exchange/rowMappers.ts"
+import { mergeValue } from "#shared/lib/mergeValue.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
 
 type Columns = Readonly<Record<string, string | null>>
@@ -77,3 +79,20 @@ export const queueOvertaken = (
   db: Pick<LockContext, "execute">,
   { edited, ...base }: OvertakenEdit,
 ) => queueEdit(db, "PATCH", base, edited)
+
+// Values that are written whole
+
+/** An edit made on what was seen, for what is stored by now. Both changes hold, and the later one first. */
+export const rebaseEdit = (
+  { seen, edited, stored }: Readonly<Record<"seen" | "edited" | "stored", unknown>>,
+  isLate: boolean,
+): unknown => (isLate ? mergeValue(seen, edited, stored) : mergeValue(seen, stored, edited))
+
+/** A page may have written a row shortly after it had asked for the next write of it. */
+const ownWritesMs = 5000
+
+/** Whether the row was written after the late write was asked for. */
+export const isNewerThan = (
+  { updated_at }: { readonly updated_at: string | null },
+  late: number | undefined,
+): boolean => late !== undefined && (isoToMs(updated_at) ?? 0) > late + ownWritesMs

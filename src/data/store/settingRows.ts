@@ -1,8 +1,7 @@
 import type { LockContext } from "@powersync/common"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { currentSpaceId, currentUserId } from "../sync/currentSpace.ts"
-import { syncDatabase } from "../sync/syncDatabase.ts"
-import { isNewerThan, rebaseEdit } from "./lateEdits.ts"
+import { currentSpaceId, currentUserId, syncDatabase } from "../sync/syncDatabase.ts"
+import { isNewerThan, rebaseEdit } from "./editBases.ts"
 import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 
 /**

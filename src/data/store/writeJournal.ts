@@ -6,7 +6,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { currentAccount } from "../account/account.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
-import { currentUserId } from "../sync/currentSpace.ts"
+import { currentUserId } from "../sync/syncDatabase.ts"
 
 /** One call of an operation of the data store. */
 export interface RequestRecord {

@@ -6,7 +6,7 @@ import { textToContent } from "#model/content/contentText.ts"
 import { outlineStore, setPane, setSelection, setTree } from "#model/store/outlineStore.ts"
 import { writeTypedText } from "./typeAhead.ts"
 
-vi.mock("#data/notes/bodyLoading.ts", () => ({ loadPart: async () => {} }))
+vi.mock("#data/bodies/bodyLoading.ts", () => ({ loadPart: async () => {} }))
 
 test("one goes on writing below a first line that takes no caret", async () => {
   const specs = [{ kind: "divider", content: [] }, { content: textToContent("old") }]

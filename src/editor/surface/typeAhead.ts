@@ -3,7 +3,7 @@
  * the focus: what is typed is text from the first key on, and a phone shows its keyboard at once.
  */
 import type { EditorView } from "prosemirror-view"
-import { loadPart } from "#data/notes/bodyLoading.ts"
+import { loadPart } from "#data/bodies/bodyLoading.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { blockToRow } from "#exchange/rowMappers.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"

@@ -1,7 +1,7 @@
 /** Adds a property, and goes on to its options or its target. */
 import { type ReactElement, useRef, useState } from "react"
 import { editClass } from "#data/objects/classes.ts"
-import { storedClassesStore } from "#data/rows/definitionStores.ts"
+import { storedClassesStore } from "#data/objects/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import {

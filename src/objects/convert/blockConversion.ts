@@ -1,4 +1,6 @@
 /** Blocks become notes or tasks in one write, and can be turned back. */
+
+import { loadBody } from "#data/bodies/bodyLoading.ts"
 import {
   dropHistoryOfUnseen,
   ensureSavedBeforeMerge,
@@ -6,11 +8,10 @@ import {
   pushTransactionEntry,
   runGuardedMerge,
 } from "#data/history/mergeWithUndo.ts"
-import { loadBody } from "#data/notes/bodyLoading.ts"
 import { defaultTemplateChoice, loadTemplateBody } from "#data/objects/templateChoice.ts"
 import { setPref } from "#data/prefs/preference.ts"
-import { attachmentWrites } from "#data/saving/attachmentWrites.ts"
 import { createdHere, seededHere } from "#data/saving/creations.ts"
+import { attachmentWrites } from "#data/saving/saveNow.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { blockFromRow } from "#exchange/rowMappers.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"

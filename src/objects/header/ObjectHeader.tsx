@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode, useState } from "react"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
-import { useStoredClasses } from "#data/rows/definitionStores.ts"
+import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { articleBanner, bannerDark, bannerLight } from "#model/links/articles.ts"
 import { readCover } from "#model/links/iconsAndCovers.ts"

@@ -1,7 +1,7 @@
 import { flushSync } from "react-dom"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { getRouter, navigateToObject } from "#core/navigation/routes/router.ts"
-import { loadBody } from "#data/notes/bodyLoading.ts"
+import { loadBody } from "#data/bodies/bodyLoading.ts"
 import { findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { createsInstantly } from "#editor/menus/newTitleClasses.ts"
 import { expectCaret, takeCaretAlong, writeTypedText } from "#editor/surface/typeAhead.ts"

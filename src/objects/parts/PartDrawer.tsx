@@ -1,9 +1,9 @@
 /** The parts of a note besides its notes, in drawers above and below them. */
 import { ChevronRight, Plus } from "lucide-react"
 import { type MouseEvent as ReactMouseEvent, type ReactNode, useId, useMemo } from "react"
+import { partSkeleton } from "#data/objects/definitionStores.ts"
 import { useNoteLayout } from "#data/objects/noteLayouts.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
-import { partSkeleton } from "#data/rows/definitionStores.ts"
 import {
   type Block,
   type BlockSpec,

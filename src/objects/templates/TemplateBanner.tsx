@@ -1,11 +1,11 @@
 /** On the page of a template: what it is for, and how to change that. */
 import { type ReactNode, useState } from "react"
+import { officialTemplateFor } from "#data/objects/definitionStores.ts"
 import {
   defaultTemplateChoice,
   defaultTemplates,
   setDefaultTemplate,
 } from "#data/objects/templateChoice.ts"
-import { officialTemplateFor } from "#data/rows/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classLabelWithUnit } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

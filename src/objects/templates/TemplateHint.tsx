@@ -1,18 +1,18 @@
 /** Under an empty note: the templates that it could begin with. */
 import { FileText, Settings2 } from "lucide-react"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
-import { isBodyLoading, useIsBodyLoading } from "#data/notes/bodyMarks.ts"
+import { isBodyLoading, useIsBodyLoading } from "#data/bodies/bodyLoading.ts"
+import {
+  officialTemplateFor,
+  officialTemplatesStore,
+  type TemplateChoice,
+} from "#data/objects/definitionStores.ts"
 import {
   defaultTemplateChoice,
   defaultTemplates,
   loadTemplateBody,
   ownTemplates,
 } from "#data/objects/templateChoice.ts"
-import {
-  officialTemplateFor,
-  officialTemplatesStore,
-  type TemplateChoice,
-} from "#data/rows/definitionStores.ts"
 import { firstEmptyBlock, isBlankTree } from "#model/blocks/blockSpecs.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"

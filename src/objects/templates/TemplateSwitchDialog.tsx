@@ -1,9 +1,9 @@
 /** Gives a note that nobody wrote in yet another beginning. */
 import { useEffect, useState } from "react"
 import { templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
-import { useIsBodyLoading } from "#data/notes/bodyMarks.ts"
+import { useIsBodyLoading } from "#data/bodies/bodyLoading.ts"
+import { officialTemplateFor, type TemplateChoice } from "#data/objects/definitionStores.ts"
 import { loadTemplateBody, ownTemplates } from "#data/objects/templateChoice.ts"
-import { officialTemplateFor, type TemplateChoice } from "#data/rows/definitionStores.ts"
 import { type BlockSpec, normalizePart } from "#model/blocks/block.ts"
 import { isBlankSpecs, sameSpecs, specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"

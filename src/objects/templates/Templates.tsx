@@ -5,6 +5,7 @@ import { type ReactNode, useState } from "react"
 import { closeSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
 import { trashObject } from "#data/history/trash.ts"
+import { officialTemplateFor, type TemplateChoice } from "#data/objects/definitionStores.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import {
   defaultTemplateChoice,
@@ -12,7 +13,6 @@ import {
   ownTemplates,
   setDefaultTemplate,
 } from "#data/objects/templateChoice.ts"
-import { officialTemplateFor, type TemplateChoice } from "#data/rows/definitionStores.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { labelled } from "#model/i18n/punctuation.ts"

@@ -1,8 +1,8 @@
 /** Which templates can be inserted into an outline, and how one is. */
 
 import type { InsertTarget } from "#data/assets/importFiles.ts"
+import { officialTemplateFor, type TemplateChoice } from "#data/objects/definitionStores.ts"
 import { byCreation } from "#data/objects/templateChoice.ts"
-import { officialTemplateFor, type TemplateChoice } from "#data/rows/definitionStores.ts"
 import { type BlockSpec, normalizePart, treeKey } from "#model/blocks/block.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { translate } from "#model/i18n/translate.ts"

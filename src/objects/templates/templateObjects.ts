@@ -1,9 +1,9 @@
 /** Templates are notes of a class of their own: made here, and laid into notes that have no text yet. */
 import { persistNewObject } from "#data/objects/createObject.ts"
+import type { TemplateChoice } from "#data/objects/definitionStores.ts"
 import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
 import { loadTemplateBody } from "#data/objects/templateChoice.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
-import type { TemplateChoice } from "#data/rows/definitionStores.ts"
 import { replaceTreesQuietly } from "#data/saving/saveScheduler.ts"
 import { assignTemplateIds } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"

@@ -1,7 +1,7 @@
 /** Writing in a part of a note that may not be loaded, begun or shown yet. */
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
-import { loadPart } from "#data/notes/bodyLoading.ts"
+import { loadPart } from "#data/bodies/bodyLoading.ts"
 import { expectCaret, writeTypedText } from "#editor/surface/typeAhead.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { treeHasContent } from "#model/blocks/treeReading.ts"

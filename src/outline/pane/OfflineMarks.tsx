@@ -1,8 +1,8 @@
 /** Marks for notes that can't be shown until the connection is back. */
 import { CloudOff } from "lucide-react"
 import { useEffect } from "react"
+import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { isUncachedWhileOffline, offlineStore, watchOffline } from "#data/bodies/offlineBodies.ts"
-import { rereadMarks } from "#data/notes/bodyMarks.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"

@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo } from "react"
-import { loadBody } from "#data/notes/bodyLoading.ts"
-import { loadingMarks } from "#data/notes/bodyMarks.ts"
+import { loadBody, loadingMarks } from "#data/bodies/bodyLoading.ts"
 import { useNoteLayout } from "#data/objects/noteLayouts.ts"
 import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"

@@ -1,7 +1,7 @@
 import { type MouseEvent, type RefObject, useEffect, useRef } from "react"
 import { flushSync } from "react-dom"
+import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { isUncachedWhileOffline, offlineStore } from "#data/bodies/offlineBodies.ts"
-import { rereadMarks } from "#data/notes/bodyMarks.ts"
 import { isUntouchedPlaceholder } from "#data/objects/seedBody.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"

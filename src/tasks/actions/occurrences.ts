@@ -1,9 +1,9 @@
 /** A repeating task is done or skipped one occurrence at a time; its date moves on, the log remembers. */
 import {
   pushToastTransactionEntry,
+  showUndoToast,
   type ToastTransaction,
 } from "#data/history/transactionEntries.ts"
-import { showUndoToast } from "#data/history/undoToast.ts"
 import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
 import { addDays, daysBetween } from "#model/dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"

@@ -1,8 +1,7 @@
 /** The task log on the device: which occurrences of repeating tasks were done or skipped, and when. */
 import { useSyncExternalStore } from "react"
 import { dataStore, queuedSql } from "#data/store/dataStore.ts"
-import { currentSpaceId } from "#data/sync/currentSpace.ts"
-import { watchTable } from "#data/sync/syncDatabase.ts"
+import { currentSpaceId, watchTable } from "#data/sync/syncDatabase.ts"
 import { taskLogIdFor } from "#exchange/deterministicIds.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"

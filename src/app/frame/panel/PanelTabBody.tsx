@@ -7,7 +7,7 @@ import {
   updatePanelTab,
 } from "#core/navigation/tabs/panel.ts"
 import { keepScrollPosition } from "#core/navigation/tabs/scrollPositions.ts"
-import { loadBody } from "#data/notes/bodyLoading.ts"
+import { loadBody } from "#data/bodies/bodyLoading.ts"
 import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"

@@ -1,7 +1,7 @@
 /** The days of the journal, and what is written from outside of the page: lines for today, notes, tasks. */
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { journalDayHref, journalNotes } from "#core/navigation/notes/journalDays.ts"
-import { loadBody } from "#data/notes/bodyLoading.ts"
+import { loadBody } from "#data/bodies/bodyLoading.ts"
 import { createTaskObject, findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { findNote } from "#data/objects/findObjects.ts"

@@ -1,7 +1,7 @@
 /** The notes that the user went to, newest first, for the lists of recent notes. */
 import { onStoredElsewhere, storedJson } from "#data/prefs/localValues.ts"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
-import { homeObjectId } from "#data/sync/currentSpace.ts"
+import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"

@@ -1,7 +1,7 @@
-/** What a block row says: compared column by column, and joined from two versions of the row. */
-
 import { type BlockRow, keepEqualJsonText } from "#exchange/rowMappers.ts"
 import { readStoredContent } from "#model/content/inlineContent.ts"
+
+/** What a block row says: compared column by column, and joined from two versions of the row. */
 
 /** A block belongs to all of its place or to none of it. */
 const columnGroups = [

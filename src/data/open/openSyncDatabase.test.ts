@@ -122,3 +122,16 @@ test("an upgrade uploads first and then rebuilds tables of another shape", async
   expect(await titles()).toContain("Written before the upgrade")
   expect(await page.data.syncDatabase.getAll("SELECT part FROM blocks LIMIT 0")).toEqual([])
 })
+
+test("a database serves its owner, and after the sign-out nobody finds anything of theirs", async () => {
+  page = await openClient(server, ada)
+  const { data } = page
+  const serves = (userId: string) =>
+    data.canDatabaseServeAccount(data.databaseProbe, userId, () => 0)
+  expect([await serves(ada.id), await serves("someone else")]).toEqual([true, false])
+
+  data.addNotices([{ code: "cloud.renamed", params: { v0: "A private title" }, at: Date.now() }])
+  await data.resetSyncDatabase()
+  expect(data.noticeStore.getState().items).toEqual([])
+  expect(await serves("someone else")).toBe(true)
+})

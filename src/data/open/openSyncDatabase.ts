@@ -1,11 +1,15 @@
-import type { LockContext, SyncStatus } from "@powersync/common"
-import { SyncStreamConnectionMethod } from "@powersync/common"
+import { type LockContext, type SyncStatus, SyncStreamConnectionMethod } from "@powersync/common"
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { hashText } from "#shared/lib/hashText.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { currentAccount } from "../account/account.ts"
-import { forgetDbOwner, holdAccountSwitch, rememberDbOwner } from "../account/accountSwitch.ts"
+import {
+  type DatabaseProbe,
+  forgetDbOwner,
+  holdAccountSwitch,
+  rememberDbOwner,
+} from "../account/accountSwitch.ts"
 import { removeLocalFiles } from "../assets/assetFiles.ts"
 import {
   subscribeBody,
@@ -31,11 +35,11 @@ import {
   updateFirstSync,
 } from "../sync/firstSync.ts"
 import { removeNotices } from "../sync/notices.ts"
-import { enterOpenStage, finishOpenStages } from "../sync/openStages.ts"
 import { askForLostRows } from "../sync/restoredServer.ts"
 import { pendingChangeCount, syncDatabase } from "../sync/syncDatabase.ts"
 import { retryUploadNow } from "../sync/uploadBackoff.ts"
 import { checkLocalDbMarker } from "./localDbMarker.ts"
+import { enterOpenStage, finishOpenStages } from "./openStages.ts"
 
 const uploadPollMs = 1000
 
@@ -243,4 +247,22 @@ export const resetSyncDatabase = async (): Promise<void> => {
   forgetDbOwner()
   // They name notes.
   removeNotices(() => true)
+}
+
+const finds = async (sql: string): Promise<boolean> =>
+  (await syncDatabase.getOptional(sql)) !== null
+
+const hasTable = (name: string) =>
+  finds(`SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = '${name}'`)
+
+export const databaseProbe: DatabaseProbe = {
+  init: () => syncDatabase.waitForReady(),
+  hasMetaTable: () => hasTable("local_meta"),
+  owner: async () => {
+    const sql = "SELECT value FROM local_meta WHERE key = 'user_id'"
+    return (await syncDatabase.getOptional<{ value: string }>(sql))?.value
+  },
+  queued: pendingChangeCount,
+  hasSpacesTable: () => hasTable("spaces"),
+  hasSpace: () => finds("SELECT 1 FROM spaces LIMIT 1"),
 }

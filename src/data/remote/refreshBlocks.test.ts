@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { setEditing } from "#model/store/outlineStore.ts"
-import { busyCaret, onCaretFree } from "./busyCaret.ts"
+import { busyCaret, onCaretFree } from "./refreshBlocks.ts"
 
 test("a caret is in nobody's way while the user is in another tab", () => {
   const page = Object.assign(new EventTarget(), { document: { hasFocus: () => false } })

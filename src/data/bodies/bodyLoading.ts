@@ -1,8 +1,3 @@
-/**
- * Notes are read from the device when they are first shown, and on a new device their blocks may
- * have to come from the server first. Until then an empty line stands in for them.
- */
-
 import { assignTemplateIds } from "#exchange/deterministicIds.ts"
 import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
@@ -12,19 +7,25 @@ import { keyOfMoment } from "#model/blocks/orderKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { outlineStore, setTree, showInMain } from "#model/store/outlineStore.ts"
+import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { dismissToast, showToast } from "#shared/lib/toasts.ts"
-import { isBodyKept } from "../bodies/bodyStream.ts"
-import { bodyStreamHasSynced, waitForBodyForever } from "../bodies/bodySubscriptions.ts"
-import { bodyUsageOf, countBodyOpen } from "../bodies/bodyUsage.ts"
 import { loadSpaceId, syncedSpaceId } from "../objects/datedLookup.ts"
+import { partSkeleton } from "../objects/definitionStores.ts"
 import { adoptSeededTree, isUntouchedPlaceholder } from "../objects/seedBody.ts"
-import { partSkeleton } from "../rows/definitionStores.ts"
 import { createdHere, pendingCreations, seededHere } from "../saving/creations.ts"
 import { replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
-import { loadingMarks, rereadMarks, setBodyMark } from "./bodyMarks.ts"
+import { isBodyKept } from "./bodyStream.ts"
+import { bodyStreamHasSynced, waitForBodyForever } from "./bodySubscriptions.ts"
+import { bodyUsageOf, countBodyOpen } from "./bodyUsage.ts"
+
+/**
+ * Notes are read from the device when they are first shown, and on a new device their blocks may
+ * have to come from the server first. Until then an empty line stands in for them.
+ */
 
 const { getState, setState } = outlineStore
 
@@ -257,3 +258,39 @@ const endsOrIsLate = (load: Promise<void>): Promise<void> =>
     const timer = setTimeout(resolve, OPEN_SWAP_MS)
     load.then(resolve, reject).finally(() => clearTimeout(timer))
   })
+
+// What the screens show of it
+
+/** Objects whose body is in a passing state that the screens show. */
+interface MarkedBodies {
+  readonly ids: ReadonlySet<string>
+}
+
+type BodyMarks = StateStore<MarkedBodies>
+
+const createMarks = (): BodyMarks => createStateStore<MarkedBodies>({ ids: new Set() })
+
+/** Bodies that show a placeholder until they are read again. */
+export const rereadMarks = createMarks()
+
+/** Notes that the main pane shows while their body loads. */
+export const loadingMarks = createMarks()
+
+export const setBodyMark = (marks: BodyMarks, objectId: string, isSet: boolean): void =>
+  marks.setState(({ ids }) => {
+    if (ids.has(objectId) === isSet) return {}
+    const next = new Set(ids)
+    if (isSet) next.add(objectId)
+    else next.delete(objectId)
+    return { ids: next }
+  })
+
+/** What stands there may give way to the real body at any time. */
+export const isBodyLoading = (objectId: string): boolean =>
+  [loadingMarks, rereadMarks].some(marks => marks.getState().ids.has(objectId))
+
+export const useIsBodyLoading = (objectId: string): boolean => {
+  const loads = useStateStore(loadingMarks, ({ ids }) => ids.has(objectId))
+  const isReread = useStateStore(rereadMarks, ({ ids }) => ids.has(objectId))
+  return loads || isReread
+}
