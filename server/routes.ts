@@ -1,4 +1,5 @@
 import { accountRoutes } from "./accounts/accountRoutes.ts"
+import { articleRoutes } from "./articleRoutes.ts"
 import { assetRoutes } from "./assets/assetRoutes.ts"
 import { exportRoutes } from "./exports/exportRoutes.ts"
 import { guideRoutes } from "./guides/guideRoutes.ts"
@@ -17,6 +18,7 @@ export const routes: readonly Route[] = [
   ...accountRoutes,
   ...syncRoutes,
   ...assetRoutes,
+  ...articleRoutes,
   ...readRoutes,
   ...historyRoutes,
   ...exportRoutes,

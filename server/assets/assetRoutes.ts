@@ -3,7 +3,6 @@ import { failure, json, type Reply, type SignedInExchange } from "../http/exchan
 import { readJson } from "../http/readBody.ts"
 import type { Route } from "../http/router.ts"
 import { sendFile } from "../http/sendFile.ts"
-import { articlePreview } from "./articlePreview.ts"
 import { AssetTooLarge, assetsOf, isAssetId, maxAssetBytes } from "./assetStore.ts"
 
 const readFields = async ({ request }: SignedInExchange) => {
@@ -111,13 +110,4 @@ export const assetRoutes: readonly Route[] = [
     },
   },
   { method: "GET", path: "/api/assets/:id/content", names: digest, handle: sendContent },
-  {
-    method: "GET",
-    path: "/api/zevrin/preview",
-    handle: ({ url }) => {
-      const preview = articlePreview(url.searchParams.get("url") ?? "")
-      if (!preview) throw failure(404, "not_found")
-      return json(preview)
-    },
-  },
 ]

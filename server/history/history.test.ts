@@ -10,8 +10,14 @@ import {
 import { finish } from "../fairness/steps.ts"
 import { conflictsOf } from "../upload/conflicts.ts"
 import { historySchema, upgradeHistory } from "./historySchema.ts"
-import { historyPoints, noteAfterPoint, pointAt, pruneHistory } from "./pastNotes.ts"
-import { restoreNote, takeConflict } from "./restoreNote.ts"
+import {
+  historyPoints,
+  noteAfterPoint,
+  pointAt,
+  pruneHistory,
+  restoreNote,
+  takeConflict,
+} from "./pastNotes.ts"
 
 let server: TestStore
 let a: SimulatedDevice

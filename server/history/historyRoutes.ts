@@ -16,8 +16,7 @@ import {
 } from "../upload/conflicts.ts"
 import { isRowThere, isSet } from "../upload/uploadSession.ts"
 import type { PastRow } from "./journal.ts"
-import { historyPoints, noteAfterPoint, pointAt } from "./pastNotes.ts"
-import { restoreNote, takeConflict } from "./restoreNote.ts"
+import { historyPoints, noteAfterPoint, pointAt, restoreNote, takeConflict } from "./pastNotes.ts"
 
 /** The router has found the note among the account's own. */
 const noteId = ({ params }: SignedInExchange): string => params.id!

@@ -1,14 +1,59 @@
+/**
+ * What blocks link to, and the index of that from which devices read backlinks and the graph. Any change
+ * of the index makes every open view read again, so only real differences are written, under ids that
+ * stay.
+ */
 import { createHash } from "node:crypto"
+import { contentRefs } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import { isRowThere } from "../upload/uploadSession.ts"
-import { linksOf, mayHoldLinks } from "./contentLinks.ts"
+
+interface ContentLinks {
+  /** Ids of linked objects, each once. */
+  readonly objects: readonly string[]
+  /** Ids of referenced blocks, each once. */
+  readonly blocks: readonly string[]
+}
+
+const none: ContentLinks = { objects: [], blocks: [] }
+
+const isLink = (node: unknown): boolean =>
+  isRecord(node) &&
+  (node.type === "wikiLink" || node.type === "blockRef") &&
+  isRecord(node.attrs) &&
+  typeof node.attrs.id === "string" &&
+  node.attrs.id !== ""
+
+/** Most blocks link to nothing, which shows without parsing them. */
+const mayHoldLinks = (content: Row[string] | undefined): content is string =>
+  typeof content === "string" && /"(?:wikiLink|blockRef)"/.test(content)
+
+/** What a block's stored content links to. */
+export const linksOf = (content: Row[string] | undefined): ContentLinks => {
+  if (!mayHoldLinks(content)) return none
+  const nodes: unknown = JSON.parse(content)
+  return Array.isArray(nodes) ? contentRefs(nodes.filter(isLink) as InlineContent) : none
+}
 
 /**
- * The link index that devices read backlinks and the graph from. Any change of it makes every open
- * view read again, so only real differences are written, under ids that stay.
+ * The value with the ids of its object links changed. It finds links at any depth, so that the cells
+ * of a table change with the content that repeats them.
  */
+export const mapObjectLinks = (value: unknown, change: (id: string) => string): unknown => {
+  if (Array.isArray(value)) return value.map(item => mapObjectLinks(item, change))
+  if (!isRecord(value)) return value
+  if (value.type === "wikiLink" && isLink(value)) {
+    const attrs = value.attrs as { readonly id: string }
+    return { ...value, attrs: { ...attrs, id: change(attrs.id) } }
+  }
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => [name, mapObjectLinks(member, change)]),
+  )
+}
 
 const statements = perStore(({ db }) => ({
   ofBlock: db.prepare<[string], Row>(

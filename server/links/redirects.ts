@@ -4,7 +4,7 @@ import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/perStore.ts"
 import type { RowDraft } from "../upload/rowDraft.ts"
 import { isObjectThere, isRowThere, type Upload } from "../upload/uploadSession.ts"
-import { linksOf, mapObjectLinks } from "./contentLinks.ts"
+import { linksOf, mapObjectLinks } from "./blockRefs.ts"
 
 /**
  * Links follow an object that was merged into another. The device that merges changes the two notes

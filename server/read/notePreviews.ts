@@ -7,7 +7,7 @@ import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import type { LiveNote } from "./liveNotes.ts"
-import { readContent } from "./readContent.ts"
+import { readContent } from "./noteTexts.ts"
 
 export interface PreviewLine {
   readonly kind: string

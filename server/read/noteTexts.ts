@@ -1,13 +1,16 @@
 import { contentSearchText, linkLabel, type TitleOf } from "#model/content/contentText.ts"
-import type { InlineContent } from "#model/content/inlineContent.ts"
+import { type InlineContent, readStoredContent } from "#model/content/inlineContent.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { createBreaks } from "../fairness/createBreaks.ts"
 import { createTurns } from "../fairness/turns.ts"
-import { bodyBucket } from "../store/buckets.ts"
+import { bodyBucket, type SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { perStore } from "../store/perStore.ts"
 import { liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
-import { readContent } from "./readContent.ts"
+
+/** What a block's stored content says, whatever state it is in. */
+export const readContent = (content: SqlValue | undefined): InlineContent =>
+  typeof content === "string" ? readStoredContent(content) : []
 
 /** A block that reads as something: its text in lower case, on one line. */
 export interface BlockText {

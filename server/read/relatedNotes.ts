@@ -4,7 +4,7 @@ import { perStore } from "../store/perStore.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { previewLines } from "./notePreviews.ts"
 import { textsOf } from "./noteTexts.ts"
-import { beginsSpaced } from "./spacedScripts.ts"
+import { beginsSpaced } from "./unlinkedMentions.ts"
 
 interface RelatedAnswer {
   readonly status: "ready" | "too_short" | "not_applicable"

@@ -2,11 +2,20 @@ import { collapseSpace } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { findInText } from "#model/find/findMatches.ts"
 import { createBreaks } from "../fairness/createBreaks.ts"
-import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./blockHits.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
-import { type BlockText, textsOf } from "./noteTexts.ts"
-import { readContent } from "./readContent.ts"
-import { beginsSpaced } from "./spacedScripts.ts"
+import { type BlockText, readContent, textsOf } from "./noteTexts.ts"
+import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./searchNotes.ts"
+
+/** Scripts without blanks between words, where a word may begin at any character. */
+const unspaced = ["Han", "Hiragana", "Katakana", "Hangul", "Thai", "Lao", "Khmer", "Myanmar"]
+
+const pattern = new RegExp(
+  `^(?!${unspaced.map(script => `\\p{Script=${script}}`).join("|")})[\\p{L}\\p{N}]`,
+  "u",
+)
+
+/** Whether the text begins with a letter or digit whose neighbours belong to the same word. */
+export const beginsSpaced = (text: string): boolean => pattern.test(text)
 
 const isWithinWord = (text: string, at: number): boolean =>
   at > 0 && beginsSpaced(text[at - 1]!) && beginsSpaced(text.slice(at))

@@ -1,4 +1,6 @@
 import { parseArticleUrl } from "#model/links/articles.ts"
+import { failure, json } from "./http/exchange.ts"
+import type { Route } from "./http/router.ts"
 
 /**
  * What the article service would tell about its articles. This server keeps a few of them and never
@@ -31,8 +33,20 @@ const articles: Readonly<Record<string, Readonly<Record<string, unknown>>>> = {
   },
 }
 
-export const articlePreview = (address: string): Readonly<Record<string, unknown>> | null => {
+const articlePreview = (address: string): Readonly<Record<string, unknown>> | null => {
   const article = parseArticleUrl(address)
   if (!article || !Object.hasOwn(articles, article.articleId)) return null
   return { ...articles[article.articleId], articleId: article.articleId, url: article.url }
 }
+
+export const articleRoutes: readonly Route[] = [
+  {
+    method: "GET",
+    path: "/api/zevrin/preview",
+    handle: ({ url }) => {
+      const preview = articlePreview(url.searchParams.get("url") ?? "")
+      if (!preview) throw failure(404, "not_found")
+      return json(preview)
+    },
+  },
+]
