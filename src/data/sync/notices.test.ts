@@ -34,9 +34,9 @@ test("results of a short while are told together", async () => {
 test("clashes in several notes lead to none of them", async () => {
   const { deriveUploadFeedback } = await loadPage()
   const results = ["n", "m"].map(objectId => ({ ...conflict, id: `in ${objectId}`, objectId }))
-  expect(deriveUploadFeedback(results).notices).toEqual([
-    { code: "notices.conflict", params: { count: 2 } },
-  ])
+  const [notice, ...others] = deriveUploadFeedback(results).notices
+  expect(notice).toMatchObject({ code: "notices.conflict", params: { count: 2 } })
+  expect([notice?.objectId, others]).toEqual([undefined, []])
 })
 
 test("a line that was typed offline in a merged note is told of once, however long its upload takes", async () => {
@@ -52,6 +52,19 @@ test("a line that was typed offline in a merged note is told of once, however lo
   expect(page.noticeStore.getState().items).toMatchObject([
     { code: "cloud.redirected", objectId: "n" },
   ])
+})
+
+test("clashes are counted by line, also over several uploads, until the notice is read", async () => {
+  const page = await loadPage()
+  const upload = (...ids: string[]) => {
+    page.queueUploadResults(ids.map(id => ({ ...conflict, id, objectId: "n" })))
+    vi.advanceTimersByTime(2000)
+    return page.noticeStore.getState().items.map(({ params }) => params.count)
+  }
+  upload("a", "b")
+  expect(upload("b", "c")).toEqual([3])
+  page.markNoticesRead()
+  expect(upload("c")).toEqual([1, 3])
 })
 
 test("notices outlive the page, up to a hundred for up to thirty days", async () => {

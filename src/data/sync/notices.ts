@@ -99,9 +99,14 @@ export const markNoticesRead = (): void => {
   if (items.some(({ read }) => !read)) setNotices(items.map(notice => ({ ...notice, read: true })))
 }
 
+interface UploadNotice extends Omit<NewNotice, "at"> {
+  /** What it counts. */
+  readonly rows?: readonly string[]
+}
+
 interface UploadFeedback {
   readonly errors: readonly MessageKey[]
-  readonly notices: readonly Omit<NewNotice, "at">[]
+  readonly notices: readonly UploadNotice[]
 }
 
 const forObject = (objectId: string | null | undefined) => (objectId ? { objectId } : {})
@@ -112,14 +117,14 @@ const distinctRows = (results: readonly UploadResult[]): readonly UploadResult[]
 ]
 
 /** One notice for all of a kind; it leads to their note when they share one. */
-const groupNotice = (code: MessageKey, results: readonly UploadResult[]) => {
+const groupNotice = (code: MessageKey, results: readonly UploadResult[]): UploadNotice[] => {
   const group = distinctRows(results)
   if (!group.length) return []
   const objects = new Set(group.map(({ objectId }) => objectId))
   const [objectId] = objects
-  return [
-    { code, params: { count: group.length }, ...(objects.size === 1 ? forObject(objectId) : {}) },
-  ]
+  const rows = group.flatMap(({ id }) => id ?? [])
+  const note = objects.size === 1 ? forObject(objectId) : {}
+  return [{ code, params: { count: group.length }, ...note, rows }]
 }
 
 export const deriveUploadFeedback = (results: readonly UploadResult[]): UploadFeedback => {
@@ -159,18 +164,30 @@ export const deriveUploadFeedback = (results: readonly UploadResult[]): UploadFe
 let batch: UploadResult[] = []
 let armed = false
 
+/** What the notices of this page count, by what they tell of. */
+const counted = new Map<string, ReadonlySet<string>>()
+
+/** A long upload tells of the same note again and again, and adds to what nobody has read yet. */
+const withEarlierRows = ({ rows, ...notice }: UploadNotice, isUnread: boolean) => {
+  if (!rows) return notice
+  const key = `${notice.code} ${notice.objectId}`
+  const all = new Set([...((isUnread && counted.get(key)) || []), ...rows])
+  counted.set(key, all)
+  return { ...notice, params: { count: Math.max(all.size, Number(notice.params?.count)) } }
+}
+
 export const flushUploadResults = (): void => {
   const { errors, notices } = deriveUploadFeedback(batch)
   batch = []
   armed = false
   for (const error of errors) showErrorToast(translate(error))
   const at = Date.now()
-  // A long upload tells of the same note again and again.
-  removeNotices(
-    ({ code, objectId, read }) =>
-      !read && notices.some(notice => notice.code === code && notice.objectId === objectId),
-  )
-  addNotices(notices.map(notice => ({ ...notice, at })))
+  const isSame = (notice: UploadNotice) => (earlier: Notice) =>
+    !earlier.read && earlier.code === notice.code && earlier.objectId === notice.objectId
+  const { items } = noticeStore.getState()
+  const added = notices.map(notice => withEarlierRows(notice, items.some(isSame(notice))))
+  removeNotices(earlier => notices.some(notice => isSame(notice)(earlier)))
+  addNotices(added.map(notice => ({ ...notice, at })))
 }
 
 const quietStatuses = new Set<UploadResult["status"]>(["applied", "unchanged"])
