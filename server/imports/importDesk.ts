@@ -4,7 +4,7 @@ import type { ImportProgress } from "#exchange/importSources.ts"
 import { assetsOf } from "../assets/assetStore.ts"
 import { commitTogether } from "../fairness/groupCommit.ts"
 import type { Store } from "../store/openStore.ts"
-import { changeJob, type StoredJob } from "./importJobRows.ts"
+import { changeJob, type StoredJob } from "./importJobs.ts"
 import {
   type LibraryBlock,
   type LibraryObjects,

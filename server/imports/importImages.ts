@@ -1,15 +1,31 @@
-/** Puts the pictures of a package among the account's files, and finds them by how notes name them. */
+/**
+ * Puts the pictures and drawings of a package among the account's files, and finds pictures by how notes
+ * name them.
+ */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
+import lzString from "lz-string"
 import { sniffImageMime } from "#exchange/imageType.ts"
+import { maxDrawingBytes } from "#exchange/importSources.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import {
+  liveElements,
+  remapSceneFileIds,
+  type SceneElement,
+  sceneMime,
+  sceneText,
+} from "#model/kinds/diagramScene.ts"
 import { maxImageBytes } from "#model/links/mediaFiles.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Ask } from "./importDesk.ts"
 import { pathFrom } from "./importNames.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
-import type { PackageFile } from "./openPackage.ts"
+import { fieldsAsCode } from "./noteFields.ts"
+import { type NoteText, readMarkdownNote } from "./noteText.ts"
+import { type PackageFile, parsePackedJson } from "./openPackage.ts"
 
 /** Answers its id. */
-export const storeAsset = async (ask: Ask, bytes: Buffer, mime: string): Promise<string> => {
+const storeAsset = async (ask: Ask, bytes: Buffer, mime: string): Promise<string> => {
   const id = createHash("sha256").update(bytes).digest("hex")
   if (!(await ask("hasAsset", id))) await ask("storeAsset", { id, mime, bytes })
   return id
@@ -37,4 +53,92 @@ export const imageFinder = <T>(images: ReadonlyMap<string, T>) => {
     images.get(pathFrom("", target.replace(/^\/+/, ""))) ??
     byName.get(posix.basename(pathFrom("", target)).toLowerCase()) ??
     null
+}
+
+/** A file of a drawing tool. The first device that shows it draws its preview. */
+export interface Drawing {
+  /** The JSON text of the drawing tool. */
+  readonly scene: string
+  /** Pictures that lie beside the file, by their ids in the drawing. */
+  readonly pictures: ReadonlyMap<string, string>
+}
+
+const dataStart = /^(?:%%\s*\n)?#{1,2} (?:Excalidraw Data|Text Elements|Drawing)\s*$/m
+const fenced = /^```(compressed-json|json)[ \t]*\n([\s\S]*?)^```/m
+const pictureLine = /^([\da-f]{40}): !?\[\[([^\]\n]{1,500})\]\]/gm
+
+const sceneInMarkdown = (text: string): string => {
+  const [, kind, content = ""] = fenced.exec(text) ?? []
+  return kind === "json"
+    ? content
+    : (lzString.decompressFromBase64(content.replace(/\s/g, "")) ?? "")
+}
+
+/** The text above the drawing's own data is the note's. */
+export const readDrawingNote = (path: string, text: string): NoteText => {
+  const title = posix.basename(path).replace(/\.excalidraw(?:\.md)?$/i, "")
+  const plain = { title, aliases: [], tags: [], day: null, body: "" }
+  if (!/\.md$/i.test(path)) return { ...plain, drawing: { scene: text, pictures: new Map() } }
+  const at = text.search(dataStart)
+  const own = at < 0 ? text.replace(fenced, "") : text.slice(0, at)
+  const { aliases, tags, fields, body } = readMarkdownNote(path, own)
+  const pictures = new Map(
+    Array.from(text.matchAll(pictureLine), ([, id, target]) => [id!, target!] as const),
+  )
+  // What the plugin tells its users of the other view is nothing that they wrote.
+  const written = (fieldsAsCode(fields ?? []) + body)
+    .replace(/^```yaml\n(?:excalidraw-\S+: .*\n)+```\n/, "")
+    .replace(/^==⚠.*$/gm, "")
+    .trim()
+  return {
+    title,
+    aliases,
+    tags,
+    day: null,
+    body: written,
+    drawing: { scene: sceneInMarkdown(text), pictures },
+  }
+}
+
+/** Null for a file that holds no drawing. */
+export const storeDrawing = async (
+  ask: Ask,
+  { scene, pictures }: Drawing,
+  findImage: (target: string) => ImportedImage | null,
+): Promise<BlockSpec | null> => {
+  const drawing = scene.length > maxDrawingBytes * 4 ? null : parsePackedJson(scene)
+  if (!isRecord(drawing) || !Array.isArray(drawing.elements)) return null
+  const ids = new Map<string, string>()
+  const files: Record<string, { readonly mimeType: string }> = {}
+  const add = (fileId: string, assetId: string, mimeType: string) => {
+    ids.set(fileId, assetId)
+    files[assetId] = { mimeType }
+  }
+  for (const [fileId, file] of Object.entries(isRecord(drawing.files) ? drawing.files : {})) {
+    const url = isRecord(file) && typeof file.dataURL === "string" ? file.dataURL : ""
+    const comma = url.indexOf(";base64,")
+    if (!url.startsWith("data:image/") || comma < 0) continue
+    const content = Buffer.from(url.slice(comma + 8), "base64")
+    const mime = sniffImageMime(content) ?? "image/svg+xml"
+    if (content.length > 0) add(fileId, await storeAsset(ask, content, mime), mime)
+  }
+  for (const [fileId, target] of pictures) {
+    const image = findImage(target)
+    if (image) add(fileId, image.assetId, image.mime)
+  }
+  const elements = remapSceneFileIds(
+    liveElements(drawing.elements.filter(isRecord) as readonly SceneElement[]),
+    ids,
+  )
+  const background = isRecord(drawing.appState) ? drawing.appState.viewBackgroundColor : null
+  const appState = typeof background === "string" ? { viewBackgroundColor: background } : {}
+  const stored = { type: "excalidraw", version: 2, source: "plenk-os", elements, appState, files }
+  const assetId = await storeAsset(ask, Buffer.from(JSON.stringify(stored)), sceneMime)
+  const text = sceneText(elements)
+  const fileIds = Object.keys(files)
+  return {
+    kind: "diagram",
+    content: [],
+    props: { assetId, ...(fileIds.length > 0 && { fileIds }), ...(text && { text }) },
+  }
 }

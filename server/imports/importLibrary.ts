@@ -17,13 +17,12 @@ import {
 import { isRowThere, sameStored } from "../upload/uploadSession.ts"
 import type { Ask } from "./importDesk.ts"
 import { importedId } from "./importNames.ts"
-import { progressTeller } from "./importProgress.ts"
-import type { ImportTask } from "./importThread.ts"
+import { collectRenamed, progressTeller } from "./importReport.ts"
 import type { LibraryFiles } from "./libraryFiles.ts"
 import { type LibraryIds, libraryIds, withNewIds } from "./libraryIds.ts"
 import { type PackageFile, PackageRefused } from "./openPackage.ts"
 import type { ReadStore } from "./readStore.ts"
-import { collectRenamed } from "./renamedNotes.ts"
+import type { ImportTask } from "./runImport.ts"
 import type { LibraryBlock, LibraryRow } from "./writeLibrary.ts"
 
 type Json = Readonly<Record<string, unknown>>

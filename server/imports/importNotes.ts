@@ -1,19 +1,17 @@
 /** Reads the notes of another application: first to say what they would bring, then to write them. */
 import { blockIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { storeDrawing } from "./drawings.ts"
 import type { Ask } from "./importDesk.ts"
 import { importedLines } from "./importedLines.ts"
-import { imageFinder, isImageTooLarge, storeImage } from "./importImages.ts"
+import { imageFinder, isImageTooLarge, storeDrawing, storeImage } from "./importImages.ts"
 import { importedId } from "./importNames.ts"
-import { progressTeller } from "./importProgress.ts"
-import type { ImportTask } from "./importThread.ts"
+import { collectRenamed, progressTeller } from "./importReport.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
 import { fieldsAsText } from "./noteFields.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
 import { blocksOf, planImport, withoutTitle } from "./planImport.ts"
 import type { ReadStore } from "./readStore.ts"
-import { collectRenamed } from "./renamedNotes.ts"
+import type { ImportTask } from "./runImport.ts"
 import type { NewBody, NewNote } from "./writeNotes.ts"
 
 type NotesTask = ImportTask & { readonly store: ReadStore }

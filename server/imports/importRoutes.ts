@@ -12,11 +12,13 @@ import {
   changeJob,
   createJob,
   jobsOf,
+  packagesOf,
+  partBytes,
+  partCount,
   readJob,
   removeJob,
   type StoredJob,
-} from "./importJobRows.ts"
-import { packagesOf, partBytes, partCount } from "./packageStore.ts"
+} from "./importJobs.ts"
 import { startImportWork } from "./runImport.ts"
 
 const readRecord = async ({ request }: SignedInExchange): Promise<Record<string, unknown>> => {

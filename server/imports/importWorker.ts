@@ -4,11 +4,12 @@ import { parentPort, workerData } from "node:worker_threads"
 import type { Ask } from "./importDesk.ts"
 import { importLibrary, libraryReport } from "./importLibrary.ts"
 import { checkNotes, importNotes } from "./importNotes.ts"
-import type { ImportReport, ImportTask, ThreadMessage } from "./importThread.ts"
+import type { ImportReport } from "./importReport.ts"
 import { openLibrary } from "./libraryFiles.ts"
 import { type NoteSource, readSource } from "./noteSources.ts"
 import { openPackage, PackageRefused } from "./openPackage.ts"
 import { createLogClearing, openReadStore } from "./readStore.ts"
+import type { ImportTask, ThreadMessage } from "./runImport.ts"
 
 const port = parentPort!
 

@@ -1,8 +1,16 @@
 /** Lines of an imported text that are known again when the text is imported another time. */
+
+import { randomUUID } from "node:crypto"
 import { blockIdFor } from "#exchange/deterministicIds.ts"
-import type { BlockSpec } from "#model/blocks/block.ts"
+import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
+import { keyBetween } from "#model/blocks/orderKeys.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
-import type { InlineContent } from "#model/content/inlineContent.ts"
+import { type InlineContent, readStoredContent } from "#model/content/inlineContent.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { textWriterOf } from "../history/journal.ts"
+import type { Row } from "../store/buckets.ts"
+import { childrenOf, emptyRow, type RowDraft, samePart, topLevelOf } from "../upload/rowDraft.ts"
+import { isRowThere, sameStored, type Upload } from "../upload/uploadSession.ts"
 
 export interface ImportedLine extends Omit<BlockSpec, "children"> {
   /** Made of what the line says; `id` is there where links lead to it. */
@@ -13,16 +21,11 @@ export interface ImportedLine extends Omit<BlockSpec, "children"> {
 
 type TitleOf = (objectId: string) => string | undefined
 
-export const lineText = (content: InlineContent, titleOf: TitleOf): string =>
+const lineText = (content: InlineContent, titleOf: TitleOf): string =>
   contentDisplayText(content, id => titleOf(id) ?? "").trim()
 
 /** `count`: how many lines above say the same. */
-export const textIdOf = (
-  objectId: string,
-  text: string,
-  props: BlockSpec["props"],
-  count = 0,
-): string => {
+const textIdOf = (objectId: string, text: string, props: BlockSpec["props"], count = 0): string => {
   const context = { objectId, part: "notes", templateLabel: "import", salt: String(count) }
   return blockIdFor(context, JSON.stringify([text, props?.assetId, props?.src]))
 }
@@ -58,4 +61,175 @@ export const isLaterVersion = (text: string, earlier: string): boolean => {
     return count > 0
   })
   return kept.length > 0 && kept.length * 2 >= words.length
+}
+
+interface LinePlace {
+  readonly objectId: string
+  readonly part: string
+  readonly parentId: string | null
+}
+
+/** Gives lines that join others their order keys: behind a given one, or else below all. */
+export const createLinePlaces = (rows: RowDraft) => {
+  /** Read once, since a thousand lines may come. */
+  const keysOf = new Map<string, string[]>()
+  return ({ objectId, part, parentId }: LinePlace, above: Row | null | undefined): string => {
+    const place = parentId ?? `${objectId} ${part}`
+    let keys = keysOf.get(place)
+    if (!keys) {
+      const siblings =
+        parentId === null ? topLevelOf(rows, objectId, part) : childrenOf(rows, parentId)
+      keysOf.set(place, (keys = siblings.map(row => String(row.sort_key))))
+    }
+    const isSibling = above?.object_id === objectId && above.parent_id === parentId
+    const lower = isSibling ? String(above.sort_key) : above === null ? null : (keys.at(-1) ?? null)
+    const after = lower === null ? -1 : keys.findLastIndex(key => key <= lower)
+    const key = keyBetween(lower, keys[after + 1] ?? null) ?? lower ?? "a0"
+    keys.splice(after + 1, 0, key)
+    return key
+  }
+}
+
+/** The device that imports write as. */
+export const importClient = "import"
+
+const part = "notes"
+
+function* allOf(lines: readonly ImportedLine[]): Generator<ImportedLine> {
+  for (const line of lines) {
+    yield line
+    yield* allOf(line.children)
+  }
+}
+
+/** Whoever rewrites more than that at once has written something else. */
+const longestGap = 20
+
+const columnsOf = ({ kind = "text", content, props }: ImportedLine) => ({
+  kind,
+  content: JSON.stringify(content),
+  props: props ? JSON.stringify(props) : null,
+})
+
+/**
+ * Writes the text of a file into its note. When an earlier import brought the note, only what is new in
+ * the file comes: what somebody has written, changed or deleted here since stays as it is. Answers
+ * whether the note has changed.
+ */
+export const mergeLines = (
+  upload: Upload,
+  objectId: string,
+  lines: readonly ImportedLine[],
+): boolean => {
+  const { rows, store } = upload
+  const spaceId = rows.read("objects", objectId)?.space_id ?? null
+  const present = rows.blocksBy("object_id", objectId).filter(row => samePart(row.part, part))
+  const titleOf = (id: string) => {
+    const title = rows.read("objects", id)?.title
+    return typeof title === "string" ? title : undefined
+  }
+  const textOf = (row: Row): string => lineText(readStoredContent(String(row.content)), titleOf)
+
+  /** The rows that stand for lines of the file, also those that are deleted or elsewhere by now. */
+  const known = new Map<ImportedLine, Row>()
+  const taken = new Set<string>()
+  const match = (line: ImportedLine, row: Row) => {
+    known.set(line, row)
+    taken.add(row.id)
+  }
+  const all = [...allOf(lines)]
+  for (const line of all) {
+    const linked = line.id === undefined ? undefined : rows.read("blocks", line.id)
+    // Two files can hold a block of one id.
+    const row = linked?.object_id === objectId ? linked : rows.read("blocks", line.textId)
+    // Where nothing is left at all, the whole text comes again.
+    if (row && (present.length > 0 || isRowThere(row))) match(line, row)
+  }
+  const byText = new Map<string, Row[]>()
+  if (present.length > 0 && known.size < all.length) {
+    for (const row of present.filter(({ id }) => !taken.has(id))) {
+      const text = textOf(row)
+      byText.set(text, [...(byText.get(text) ?? []), row])
+    }
+  }
+  for (const line of all) {
+    const row = line.text && !known.has(line) ? byText.get(line.text)?.shift() : undefined
+    if (row) match(line, row)
+  }
+
+  /** What the line said before it was changed in the file; nobody has touched it here. */
+  const findEarlier = (line: ImportedLine, gap: readonly Row[]): Row | undefined =>
+    gap.find(row => {
+      if (line.kind === "diagram" && row.kind === "diagram") {
+        const props = parseJsonText(row.props as string | null) as BlockProps
+        return textIdOf(objectId, textOf(row), props) === row.id
+      }
+      return textWriterOf(store, row.id) === importClient && isLaterVersion(line.text, textOf(row))
+    })
+
+  const placeOf = createLinePlaces(rows)
+  let isChanged = false
+  const write = (row: Row) => {
+    rows.write("blocks", row)
+    isChanged = true
+  }
+  const insert = (line: ImportedLine, parentId: string | null, above: Row | null | undefined) => {
+    const isFree = (id: string | undefined): id is string =>
+      id !== undefined && !rows.isTaken("blocks", id) && !isRowThere(rows.read("blocks", id))
+    const id = [line.id, line.textId].find(isFree) ?? randomUUID()
+    const row: Row = {
+      ...emptyRow("blocks", id),
+      space_id: spaceId,
+      object_id: objectId,
+      parent_id: parentId,
+      sort_key: placeOf({ objectId, part, parentId }, above),
+      part,
+      ...columnsOf(line),
+    }
+    write(row)
+    return row
+  }
+  const update = (line: ImportedLine, row: Row) => {
+    const columns = columnsOf(line)
+    const isSame = (["kind", "content", "props"] as const).every(name =>
+      sameStored(row[name], columns[name]),
+    )
+    if (!isSame) write({ ...row, ...columns })
+  }
+
+  const siblingsOf = new Map<string | null, Row[]>()
+  for (const row of present.toSorted((a, b) =>
+    String(a.sort_key) < String(b.sort_key) ? -1 : 1,
+  )) {
+    const parent = row.parent_id as string | null
+    const siblings = siblingsOf.get(parent)
+    if (siblings) siblings.push(row)
+    else siblingsOf.set(parent, [row])
+  }
+  const merge = (level: readonly ImportedLine[], parentId: string | null): void => {
+    const siblings = siblingsOf.get(parentId) ?? []
+    const places = new Map(siblings.map(({ id }, at) => [id, at]))
+    const placeIn = (row: Row | undefined) => places.get(row?.id ?? "")
+    const first = level.map(line => placeIn(known.get(line))).find(at => at !== undefined)
+    // New lines above those that are here stay above them; a text that is all new comes below.
+    let above = first === undefined ? undefined : (siblings[first - 1] ?? null)
+    let next = first === undefined ? siblings.length : 0
+    for (const line of level) {
+      const gap = siblings.slice(next, next + longestGap)
+      const end = gap.findIndex(({ id }) => taken.has(id))
+      const same = known.get(line)
+      const earlier = same ? undefined : findEarlier(line, end < 0 ? gap : gap.slice(0, end))
+      const here = same ?? earlier
+      const isUntouched = isRowThere(same) && textWriterOf(store, same.id) === importClient
+      if (here && (earlier || isUntouched)) update(line, here)
+      if (here) taken.add(here.id)
+      const row = here ?? insert(line, parentId, above)
+      const at = placeIn(here)
+      if (at !== undefined) next = at + 1
+      if (at !== undefined || !here) above = row
+      merge(line.children, row.id)
+    }
+  }
+  merge(lines, null)
+  return isChanged
 }

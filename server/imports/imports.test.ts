@@ -10,7 +10,7 @@ import { startTestServer, type TestServer } from "../../harness/testServer.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
 import { noteHead } from "../exports/noteHead.ts"
 import type { Row } from "../store/buckets.ts"
-import { partBytes } from "./packageStore.ts"
+import { partBytes } from "./importJobs.ts"
 
 let server: TestServer
 

@@ -1,8 +1,12 @@
 /** Reads the package of a library export line by line, however large its tables are. */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { packageFormat, type packageTables, packageVersion } from "../exports/libraryPackage.ts"
-import { type ImportPackage, type PackageFile, PackageRefused } from "./openPackage.ts"
-import { parsePackedJson } from "./packedJson.ts"
+import {
+  type ImportPackage,
+  type PackageFile,
+  PackageRefused,
+  parsePackedJson,
+} from "./openPackage.ts"
 
 type Json = Readonly<Record<string, unknown>>
 

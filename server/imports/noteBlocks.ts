@@ -10,8 +10,7 @@ import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inl
 import { tableText } from "#model/kinds/table.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
 import { minDisplayWidth } from "#model/links/mediaFiles.ts"
-import { joinCallouts } from "./calloutLines.ts"
-import { changeTextLines } from "./textLines.ts"
+import { changeTextLines, joinCallouts } from "./foreignMarkdown.ts"
 
 export interface ImportedImage {
   readonly assetId: string

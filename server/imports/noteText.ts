@@ -1,9 +1,9 @@
 /** Reads what a Markdown file of another application says about itself, beside its text. */
 import { exportFileName } from "#model/kinds/svgImages.ts"
 import { type ReadDay, readUsualDay } from "./dayNames.ts"
-import type { Drawing } from "./drawings.ts"
+import { outlineText } from "./foreignMarkdown.ts"
+import type { Drawing } from "./importImages.ts"
 import { fieldsOf, listOf, type NoteField, type NoteFields, textsOf } from "./noteFields.ts"
-import { outlineText } from "./outlineText.ts"
 
 export interface NoteText {
   readonly title: string

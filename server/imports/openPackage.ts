@@ -7,6 +7,8 @@ import type { Readable } from "node:stream"
 import { crc32, inflateRawSync } from "node:zlib"
 import { Entry, fromRandomAccessReaderPromise, RandomAccessReader, type ZipFile } from "yauzl"
 import type { ImportReason } from "#exchange/importSources.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { measureJson } from "../fairness/jsonSize.ts"
 
 /** Why a package can't be imported, in a code for which devices have a text. */
 export class PackageRefused extends Error {
@@ -173,4 +175,21 @@ export const openPackage = async (path: string): Promise<ImportPackage> => {
     )
     throw new PackageRefused(isUnsafe ? "unsafe_path" : "bad_zip")
   }
+}
+
+/** The largest drawing that is taken has fewer. */
+const mostValues = 8_000_000
+
+/** The database reads a thousand levels, and a row has some around them. */
+const deepest = 1010
+
+/**
+ * Null for what isn't JSON, and for what would take so much memory that the whole server ends: the
+ * parser can't be stopped halfway.
+ */
+export const parsePackedJson = (text: string): unknown => {
+  const isSmall = text.length <= deepest
+  return isSmall || measureJson(mostValues, deepest).add(Buffer.from(text))
+    ? parseJsonText(text)
+    : null
 }

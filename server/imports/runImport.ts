@@ -1,17 +1,79 @@
 /**
  * Checks an uploaded package, and imports it once its owner agrees. Both can be broken off at any
  * moment, also by a power cut, and start again from the beginning: what is there already stays.
+ * Packages are read in a thread of their own.
  */
-
-import { canReadSource } from "#exchange/importSources.ts"
+import { canReadSource, type ImportReason } from "#exchange/importSources.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
+import { startThread } from "../fairness/startThread.ts"
 import { createTurns } from "../fairness/turns.ts"
 import type { Store } from "../store/openStore.ts"
-import { createImportDesk } from "./importDesk.ts"
-import { changeJob, readJob, type StoredJob, workingJobs } from "./importJobRows.ts"
-import { runImportThread, ThreadStopped } from "./importThread.ts"
+import { createImportDesk, type ImportDesk } from "./importDesk.ts"
+import { changeJob, packagesOf, readJob, type StoredJob, workingJobs } from "./importJobs.ts"
+import type { ImportReport } from "./importReport.ts"
 import { PackageRefused } from "./openPackage.ts"
-import { packagesOf } from "./packageStore.ts"
+
+export interface ImportTask {
+  readonly job: StoredJob
+  readonly spaceId: string
+  readonly packageFile: string
+  readonly databaseFile: string
+}
+
+/** What the thread says: a question for the desk, or how it ended. */
+export type ThreadMessage =
+  | { readonly ask: keyof ImportDesk; readonly value: unknown }
+  | { readonly report: ImportReport }
+  | { readonly refused: ImportReason }
+
+/** Nobody wants to know how it ends. */
+class ThreadStopped extends Error {
+  override name = "ThreadStopped"
+}
+
+const failureOf = (error: unknown): unknown =>
+  (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY"
+    ? new PackageRefused("too_big_to_process")
+    : error
+
+/** Ends without an answer, as soon as it is no longer wanted. */
+const runImportThread = async (
+  task: ImportTask,
+  desk: ImportDesk,
+  isWanted: () => boolean,
+): Promise<ImportReport> => {
+  const worker = startThread(new URL("importWorker.ts", import.meta.url), task)
+  let watch: NodeJS.Timeout | undefined
+  try {
+    return await new Promise<ImportReport>((resolve, reject) => {
+      const requireWanted = () => {
+        if (!isWanted()) throw new ThreadStopped()
+      }
+      const hear = async (message: ThreadMessage): Promise<void> => {
+        if ("report" in message) resolve(message.report)
+        else if ("refused" in message) reject(new PackageRefused(message.refused))
+        else {
+          requireWanted()
+          const answer = desk[message.ask] as (value: unknown) => unknown
+          worker.postMessage(await answer(message.value))
+        }
+      }
+      worker.on("message", message => hear(message).catch(reject))
+      worker.on("error", error => reject(failureOf(error)))
+      worker.on("exit", () => reject(new Error("The import's thread ended early")))
+      watch = setInterval(() => {
+        try {
+          requireWanted()
+        } catch (error) {
+          reject(error)
+        }
+      }, 300)
+    })
+  } finally {
+    clearInterval(watch)
+    await worker.terminate()
+  }
+}
 
 const spaceOf = (store: Store, userId: string): string => {
   const [spaceId] = spacesOfUser(store, userId)

@@ -26,8 +26,7 @@ import {
   sameStored,
   type Upload,
 } from "../upload/uploadSession.ts"
-import { createLinePlaces } from "./linePlaces.ts"
-import { importClient } from "./mergeLines.ts"
+import { createLinePlaces, importClient } from "./importedLines.ts"
 
 interface LibraryTarget {
   readonly store: Store

@@ -12,9 +12,8 @@ import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isObjectLive, sameStored, type Upload } from "../upload/uploadSession.ts"
-import type { ImportedLine } from "./importedLines.ts"
+import { type ImportedLine, importClient, mergeLines } from "./importedLines.ts"
 import type { NamedObject } from "./importNames.ts"
-import { importClient, mergeLines } from "./mergeLines.ts"
 
 export interface NewNote extends NamedObject {
   /** ISO text. */

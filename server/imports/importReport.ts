@@ -1,4 +1,23 @@
+/** What the owner of an import hears of it: how far it is, and what became of the notes. */
+import type { ImportProgress } from "#exchange/importSources.ts"
+import type { Ask } from "./importDesk.ts"
 import type { ReadStore } from "./readStore.ts"
+
+export type ImportReport = Readonly<Record<string, unknown>>
+
+/** Devices needn't hear of every single note. */
+const pauseMs = 700
+
+export const progressTeller = (ask: Ask) => {
+  let progress: ImportProgress = {}
+  let toldAt = 0
+  return async (change: ImportProgress, isLast = false): Promise<void> => {
+    progress = { ...progress, ...change }
+    if (!isLast && Date.now() - toldAt < pauseMs) return
+    toldAt = Date.now()
+    await ask("tell", progress)
+  }
+}
 
 /** As many as anybody looks through. Each device has them all. */
 const mostListed = 5000
