@@ -1,6 +1,5 @@
 import { parseArticleUrl } from "#model/links/articles.ts"
-import { failure, json } from "./http/exchange.ts"
-import type { Route } from "./http/router.ts"
+import { failure, json, type Route } from "./http/exchange.ts"
 
 /**
  * What the article service would tell about its articles. This server keeps a few of them and never

@@ -5,8 +5,7 @@ import { join } from "node:path"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { WebSocket } from "ws"
 import { signInAt } from "../harness/testClient.ts"
-import { createAccount } from "./accounts/accounts.ts"
-import { hashPassword } from "./accounts/passwords.ts"
+import { createAccount, hashPassword } from "./accounts/accounts.ts"
 import { type RunningServer, startServer } from "./startServer.ts"
 
 let folder: string

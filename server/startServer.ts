@@ -3,23 +3,23 @@ import { createServer, type IncomingMessage, type Server } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join, resolve } from "node:path"
 import { accountOfSession } from "./accounts/accounts.ts"
-import { isForeign, sessionOf } from "./accounts/sessionCookie.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
-import { createRoom } from "./fairness/createRoom.ts"
+import { createAllowances } from "./fairness/fairShares.ts"
 import { pruneHistory } from "./history/pastNotes.ts"
 import {
   busy,
+  createRouter,
   type Exchange,
   failure,
   HttpError,
   json,
   type Reply,
+  type Route,
   redirect,
   sendReply,
 } from "./http/exchange.ts"
-import { isOwnHost } from "./http/hostNames.ts"
-import { createRouter, type Route } from "./http/router.ts"
-import { serveStatic } from "./http/staticFiles.ts"
+import { isForeign, isOwnHost, sessionOf } from "./http/requestHead.ts"
+import { serveStatic } from "./http/sendFile.ts"
 import { resumeImports } from "./imports/runImport.ts"
 import { keepTextsFor } from "./read/noteTexts.ts"
 import { routes } from "./routes.ts"
@@ -70,7 +70,7 @@ const unknownHost = new HttpError({
 })
 
 /** Answers that nobody fetches stay in memory. */
-const unfetched = createRoom(64 * 1024 * 1024)
+const unfetched = createAllowances(64 * 1024 * 1024)
 
 const toApp = (): Reply => redirect("/app/")
 

@@ -1,7 +1,7 @@
-import { type Language, pickLanguage } from "#model/i18n/languages.ts"
+/** In which language the server speaks to an account, and how it says things in all of them. */
+import { type Language, pickLanguage, supportedLanguages } from "#model/i18n/languages.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import type { Upload } from "../upload/uploadSession.ts"
 
 const savedLanguage = perStore(({ db }) =>
@@ -27,3 +27,11 @@ export const changesLanguage = ({ rows }: Upload): boolean =>
   rows
     .changes("user_settings")
     .some(({ after }) => after.key === "prefs" && after.item === "language")
+
+/** What the server itself says, in the order of `supportedLanguages`. */
+export type Texts = readonly [simplified: string, traditional: string, english: string]
+
+export const textIn =
+  (language: Language) =>
+  (texts: Texts): string =>
+    texts[supportedLanguages.findIndex(({ code }) => code === language)]!

@@ -1,18 +1,26 @@
 import type { IncomingMessage } from "node:http"
 import { pickLanguage } from "#model/i18n/languages.ts"
 import { offerGuides } from "../guides/ownGuides.ts"
-import { addressOf } from "../http/clientAddress.ts"
-import { json, type Reply, redirect } from "../http/exchange.ts"
+import { json, type Reply, type Route, redirect } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
-import { languagesOf } from "../http/requestLanguages.ts"
-import type { Route } from "../http/router.ts"
+import {
+  addressOf,
+  clearedCookie,
+  hostOf,
+  isSecure,
+  keptAccountOf,
+  languagesOf,
+  sessionCookie,
+  sessionOf,
+} from "../http/requestHead.ts"
 import { offerTemplates } from "../store/officialTemplates.ts"
-import { perStore } from "../store/perStore.ts"
-import { restoredFrom, startOf } from "../sync/lostOps.ts"
+import { perStore } from "../store/openStore.ts"
+import { restoredFrom, startOf } from "../sync/opReader.ts"
 import { languageOfAccount } from "./accountLanguage.ts"
 import {
   type Account,
   createAccount,
+  createNewAccounts,
   endSession,
   nameKey,
   restoreAccount,
@@ -29,15 +37,6 @@ import {
   signInAddress,
   signInPath,
 } from "./loginPage.ts"
-import { createNewAccounts } from "./newAccounts.ts"
-import {
-  clearedCookie,
-  hostOf,
-  isSecure,
-  keptAccountOf,
-  sessionCookie,
-  sessionOf,
-} from "./sessionCookie.ts"
 import { createSignInBrake } from "./signInBrake.ts"
 
 const brakeOf = perStore(createSignInBrake)

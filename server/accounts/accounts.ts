@@ -1,9 +1,16 @@
-import { createHash, randomBytes, randomUUID } from "node:crypto"
+import {
+  createHash,
+  randomBytes,
+  randomUUID,
+  type ScryptOptions,
+  scrypt,
+  timingSafeEqual,
+} from "node:crypto"
+import { promisify } from "node:util"
+import { hash, verify } from "@node-rs/argon2"
 import type { Language } from "#model/i18n/languages.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import type { KeptAccount } from "./keptAccounts.ts"
-import { checkPassword, hashPassword, isOldHash } from "./passwords.ts"
 import { createStarterSpace } from "./starterSpace.ts"
 
 /** Who is signed in. `id` is also the id of the account's `users` row. */
@@ -11,16 +18,6 @@ export interface Account {
   readonly id: string
   readonly name: string
 }
-
-export const accountSchema = `
-  CREATE TABLE IF NOT EXISTS accounts (
-    id TEXT PRIMARY KEY, name TEXT NOT NULL, name_key TEXT NOT NULL UNIQUE,
-    password TEXT NOT NULL, created_at TEXT NOT NULL
-  );
-  CREATE TABLE IF NOT EXISTS sessions (
-    token_hash BLOB PRIMARY KEY, account_id TEXT NOT NULL, expires_at INTEGER NOT NULL
-  ) WITHOUT ROWID;
-`
 
 /** Names that look alike are one account. */
 export const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
@@ -30,10 +27,32 @@ export const maxPasswordLength = 1000
 /** Of a new account. Earlier ones may have a shorter password. */
 export const minPasswordLength = 8
 
+/** Passwords are kept salted, and slow to guess: each takes some 20 ms. `memoryCost` is in KiB. */
+const cost = { memoryCost: 19_456, timeCost: 5, parallelism: 1 }
+
+export const hashPassword = (password: string): Promise<string> =>
+  hash(password.normalize("NFKC"), cost)
+
+const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
+
+/** Accounts of 2026 have a salt and a key made by scrypt, until their next sign-in. */
+const isOldHash = (stored: string): boolean => !stored.startsWith("$")
+
+const checkOldHash = async (password: string, stored: string): Promise<boolean> => {
+  const [salt, key] = stored.split(":").map(part => Buffer.from(part, "base64"))
+  const params = { N: 16_384, r: 8, p: 5, maxmem: 64 * 1024 * 1024 }
+  return timingSafeEqual(await derive(password, salt!, 32, params), key!)
+}
+
+const checkPassword = (password: string, stored: string): Promise<boolean> => {
+  const check = isOldHash(stored) ? checkOldHash : (text: string) => verify(stored, text)
+  return check(password.normalize("NFKC"), stored)
+}
+
 export type SignInProblem = "missing" | "too_long" | "too_short" | "wrong_password"
 
 /** An account that could be made: nobody has the name yet. */
-export interface NewAccount {
+interface NewAccount {
   readonly name: string
   /** Hashed. */
   readonly password: string
@@ -192,3 +211,31 @@ export const spacesOfUser = (store: Store, userId: string): string[] =>
     .prepare<[string], string>("SELECT id FROM spaces WHERE created_by = ? ORDER BY created_at, id")
     .pluck()
     .all(userId)
+
+const keptMs = 15 * 60_000
+const mostKept = 1000
+
+/**
+ * Accounts that somebody was asked about before they are made. The page that asks knows only a ticket,
+ * so no password leaves the server again.
+ */
+export const createNewAccounts = () => {
+  const kept = new Map<string, { readonly account: NewAccount; readonly until: number }>()
+  return {
+    keep: (account: NewAccount): string => {
+      const now = Date.now()
+      // The oldest come first.
+      for (const [ticket, { until }] of kept) {
+        if (until > now && kept.size < mostKept) break
+        kept.delete(ticket)
+      }
+      const ticket = randomUUID()
+      kept.set(ticket, { account, until: now + keptMs })
+      return ticket
+    },
+    find: (ticket: string): NewAccount | null => {
+      const found = kept.get(ticket)
+      return found && found.until > Date.now() ? found.account : null
+    },
+  }
+}

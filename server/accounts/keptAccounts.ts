@@ -4,8 +4,7 @@
  * read it, and only the account's password makes use of it.
  */
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:crypto"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "./accounts.ts"
 
 export interface KeptAccount {

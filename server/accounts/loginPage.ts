@@ -1,5 +1,5 @@
 import type { Language } from "#model/i18n/languages.ts"
-import { type Texts, textIn } from "../texts.ts"
+import { type Texts, textIn } from "./accountLanguage.ts"
 import {
   maxNameLength,
   maxPasswordLength,

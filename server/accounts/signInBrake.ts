@@ -1,4 +1,4 @@
-import { createTurns } from "../fairness/turns.ts"
+import { createTurns } from "../fairness/fairShares.ts"
 
 /** Slows down whoever guesses passwords, and locks nobody out: the right one is only let in later. */
 export interface SignInBrake {

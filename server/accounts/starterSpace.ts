@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto"
 import type { Language } from "#model/i18n/languages.ts"
 import { installOwnTemplates } from "../store/officialTemplates.ts"
 import type { Store } from "../store/openStore.ts"
-import { type Texts, textIn } from "../texts.ts"
+import { type Texts, textIn } from "./accountLanguage.ts"
 import type { Account } from "./accounts.ts"
 
 const homeTitle: Texts = ["首页", "首頁", "Home"]

@@ -1,7 +1,6 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { failure, json, type Reply, type SignedInExchange } from "../http/exchange.ts"
+import { failure, json, type Reply, type Route, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
-import type { Route } from "../http/router.ts"
 import { sendFile } from "../http/sendFile.ts"
 import { AssetTooLarge, assetsOf, isAssetId, maxAssetBytes } from "./assetStore.ts"
 

@@ -6,11 +6,9 @@ import { dirname, join } from "node:path"
 import { exportPauseMs } from "#exchange/exportPause.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
 import { assetsOf } from "../assets/assetStore.ts"
-import { startThread } from "../fairness/startThread.ts"
-import { createTurns } from "../fairness/turns.ts"
+import { createTurns, startThread } from "../fairness/fairShares.ts"
 import type { Row } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import type { LibraryCounts, LibraryPackage } from "./libraryPackage.ts"
 
 /** As long as there can be no newer one. */

@@ -1,7 +1,6 @@
 import { stat } from "node:fs/promises"
 import { isDayString } from "#model/dates/dayMath.ts"
-import { failure, json, type SignedInExchange } from "../http/exchange.ts"
-import type { Route } from "../http/router.ts"
+import { failure, json, type Route, type SignedInExchange } from "../http/exchange.ts"
 import { sendFile } from "../http/sendFile.ts"
 import { packageOf, startExport } from "./exportJobs.ts"
 

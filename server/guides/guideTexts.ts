@@ -1,6 +1,6 @@
 /** The guides that every account gets, in its language. */
 import type { Guide, GuideLanding, GuideStep } from "#exchange/parseGuides.ts"
-import type { Texts } from "../texts.ts"
+import type { Texts } from "../accounts/accountLanguage.ts"
 
 interface NoteStep extends GuideStep {
   /** What to do, in a few words, and how. */

@@ -2,11 +2,9 @@
 import type { Language } from "#model/i18n/languages.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { changesLanguage, languageOfAccount } from "../accounts/accountLanguage.ts"
+import { changesLanguage, languageOfAccount, textIn } from "../accounts/accountLanguage.ts"
 import { ownRowId, type Row } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
-import { textIn } from "../texts.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import type { Upload } from "../upload/uploadSession.ts"
 import { type GuideTexts, guideTexts } from "./guideTexts.ts"
 

@@ -7,9 +7,9 @@ import {
   type TestStore,
   textContent,
 } from "../../harness/simulatedDevice.ts"
-import { finish } from "../fairness/steps.ts"
+import { finish } from "../fairness/groupCommit.ts"
+import { historySchema, upgradeHistory } from "../store/ownTables.ts"
 import { conflictsOf } from "../upload/conflicts.ts"
-import { historySchema, upgradeHistory } from "./historySchema.ts"
 import {
   historyPoints,
   noteAfterPoint,

@@ -1,10 +1,15 @@
 import { historyRetentionDays } from "#exchange/historyRetention.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { commitInSteps, commitTogether } from "../fairness/groupCommit.ts"
-import type { Steps } from "../fairness/steps.ts"
-import { failure, HttpError, json, jsonText, type SignedInExchange } from "../http/exchange.ts"
+import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
+import {
+  failure,
+  HttpError,
+  json,
+  jsonText,
+  type Route,
+  type SignedInExchange,
+} from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
-import type { Route } from "../http/router.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import {

@@ -1,8 +1,7 @@
 import type { SyncedTable } from "#exchange/syncedTables.ts"
-import type { Steps } from "../fairness/steps.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 
 /**
  * The history of every object, kept backwards: each point holds the rows that changed as they were

@@ -1,6 +1,5 @@
 import type { IncomingMessage } from "node:http"
-import { nextTurn } from "../fairness/createBreaks.ts"
-import { measureJson } from "../fairness/jsonSize.ts"
+import { measureJson, nextTurn } from "../fairness/fairShares.ts"
 import { failure } from "./exchange.ts"
 
 const defaultLimit = 1024 * 1024

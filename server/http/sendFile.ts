@@ -1,6 +1,8 @@
 import { createReadStream } from "node:fs"
+import { stat } from "node:fs/promises"
+import { extname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
-import type { Exchange } from "./exchange.ts"
+import type { Exchange, Reply } from "./exchange.ts"
 
 /** Answers with a file as it lies on the disk, a `HEAD` request with its headers alone. */
 export const sendFile = async (
@@ -13,3 +15,68 @@ export const sendFile = async (
   // A reader who leaves early is no fault.
   else await pipeline(createReadStream(file.path), response).catch(() => {})
 }
+
+const mimeTypes: Readonly<Record<string, string>> = {
+  ".css": "text/css; charset=utf-8",
+  ".html": "text/html; charset=utf-8",
+  ".ico": "image/x-icon",
+  ".jpg": "image/jpeg",
+  ".js": "text/javascript; charset=utf-8",
+  ".json": "application/json; charset=utf-8",
+  ".map": "application/json; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".ttf": "font/ttf",
+  ".txt": "text/plain; charset=utf-8",
+  ".wasm": "application/wasm",
+  ".webmanifest": "application/manifest+json; charset=utf-8",
+  ".webp": "image/webp",
+  ".woff": "font/woff",
+  ".woff2": "font/woff2",
+}
+
+/** The names below `assets/` hold a hash of the content, and a changed font gets a new name. */
+const cacheControl = (path: string): string => {
+  if (/^(?:assets|fonts)\//.test(path)) return "public, max-age=31536000, immutable"
+  return path === "version.json" ? "no-store" : "no-cache"
+}
+
+/** The path as a file below a folder; null when it could lead out of it or names a hidden file. */
+const safeRelativePath = (path: string): string | null => {
+  let decoded: string
+  try {
+    decoded = decodeURIComponent(path)
+  } catch {
+    return null
+  }
+  const parts = decoded.split("/")
+  const safe = parts.every(part => part !== "" && !part.startsWith(".") && !/[\\\0:]/.test(part))
+  return safe ? parts.join("/") : null
+}
+
+/** Serves the built application. A missing file is missing: never the index page in its place. */
+export const serveStatic =
+  (root: string, prefix: string) =>
+  async (exchange: Exchange): Promise<Reply | undefined> => {
+    const { request, url } = exchange
+    const notFound: Reply = { status: 404, headers: { "Cache-Control": "no-store" } }
+    const path = safeRelativePath(url.pathname.slice(prefix.length) || "index.html")
+    if (path === null) return notFound
+    const plain = join(root, path)
+    const plainFound = await stat(plain).catch(() => null)
+    if (!plainFound?.isFile()) return notFound
+    // The build leaves compressed copies beside its files.
+    const takesBrotli = /\bbr\b/.test(String(request.headers["accept-encoding"]))
+    const packed = takesBrotli ? await stat(`${plain}.br`).catch(() => null) : null
+    const { size, mtimeMs } = packed ?? plainFound
+    const headers = {
+      "Content-Type": mimeTypes[extname(path)] ?? "application/octet-stream",
+      "Cache-Control": cacheControl(path),
+      Vary: "Accept-Encoding",
+      ...(packed && { "Content-Encoding": "br" }),
+      ETag: `"${size.toString(36)}-${mtimeMs.toString(36)}"`,
+    }
+    if (request.headers["if-none-match"] === headers.ETag) return { status: 304, headers }
+    return sendFile(exchange, { path: packed ? `${plain}.br` : plain, size }, headers)
+  }

@@ -5,9 +5,8 @@ import {
   maxImportBytes,
 } from "#exchange/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { failure, json, type Reply, type SignedInExchange } from "../http/exchange.ts"
+import { failure, json, type Reply, type Route, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
-import type { Route } from "../http/router.ts"
 import {
   changeJob,
   createJob,

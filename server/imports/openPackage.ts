@@ -8,7 +8,7 @@ import { crc32, inflateRawSync } from "node:zlib"
 import { Entry, fromRandomAccessReaderPromise, RandomAccessReader, type ZipFile } from "yauzl"
 import type { ImportReason } from "#exchange/importSources.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { measureJson } from "../fairness/jsonSize.ts"
+import { measureJson } from "../fairness/fairShares.ts"
 
 /** Why a package can't be imported, in a code for which devices have a text. */
 export class PackageRefused extends Error {

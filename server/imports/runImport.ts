@@ -5,8 +5,7 @@
  */
 import { canReadSource, type ImportReason } from "#exchange/importSources.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
-import { startThread } from "../fairness/startThread.ts"
-import { createTurns } from "../fairness/turns.ts"
+import { createTurns, startThread } from "../fairness/fairShares.ts"
 import type { Store } from "../store/openStore.ts"
 import { createImportDesk, type ImportDesk } from "./importDesk.ts"
 import { changeJob, packagesOf, readJob, type StoredJob, workingJobs } from "./importJobs.ts"

@@ -8,8 +8,7 @@ import { contentRefs } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import { isRowThere } from "../upload/uploadSession.ts"
 
 interface ContentLinks {

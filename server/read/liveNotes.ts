@@ -1,8 +1,7 @@
 import type { TitleOf } from "#model/content/contentText.ts"
 import type { Account } from "../accounts/accounts.ts"
-import { createBreaks } from "../fairness/createBreaks.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { createBreaks } from "../fairness/fairShares.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 
 /** Whose notes are read, and from where. */
 export interface Reader {

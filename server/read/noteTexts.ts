@@ -1,11 +1,9 @@
 import { contentSearchText, linkLabel, type TitleOf } from "#model/content/contentText.ts"
 import { type InlineContent, readStoredContent } from "#model/content/inlineContent.ts"
 import type { Account } from "../accounts/accounts.ts"
-import { createBreaks } from "../fairness/createBreaks.ts"
-import { createTurns } from "../fairness/turns.ts"
+import { createBreaks, createTurns } from "../fairness/fairShares.ts"
 import { bodyBucket, type SqlValue } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import { liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 
 /** What a block's stored content says, whatever state it is in. */

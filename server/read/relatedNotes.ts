@@ -1,6 +1,6 @@
 import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
-import { createBreaks } from "../fairness/createBreaks.ts"
-import { perStore } from "../store/perStore.ts"
+import { createBreaks } from "../fairness/fairShares.ts"
+import { perStore } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { previewLines } from "./notePreviews.ts"
 import { textsOf } from "./noteTexts.ts"

@@ -1,9 +1,8 @@
 import { syncedTables } from "#exchange/syncedTables.ts"
 import { collapseSpace, contentSearchText, type TitleOf } from "#model/content/contentText.ts"
-import { createBreaks } from "../fairness/createBreaks.ts"
+import { createBreaks } from "../fairness/fairShares.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 import { readContent, textsOf } from "./noteTexts.ts"
 

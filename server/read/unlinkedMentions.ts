@@ -1,7 +1,7 @@
 import { collapseSpace } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { findInText } from "#model/find/findMatches.ts"
-import { createBreaks } from "../fairness/createBreaks.ts"
+import { createBreaks } from "../fairness/fairShares.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { type BlockText, readContent, textsOf } from "./noteTexts.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./searchNotes.ts"

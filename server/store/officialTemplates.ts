@@ -3,7 +3,7 @@ import { headingSpec } from "#model/blocks/blockSpecs.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { partTemplates, periodTemplateKey } from "#model/objects/templateKeys.ts"
-import { type Texts, textIn } from "../texts.ts"
+import { type Texts, textIn } from "../accounts/accountLanguage.ts"
 import { ownRowId } from "./buckets.ts"
 import type { Store } from "./openStore.ts"
 

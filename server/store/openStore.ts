@@ -2,10 +2,8 @@ import { randomUUID } from "node:crypto"
 import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import Database from "better-sqlite3"
-import { accountSchema } from "../accounts/accounts.ts"
-import { historySchema, upgradeHistory } from "../history/historySchema.ts"
+import { accountSchema, historySchema, upgradeHistory, uploadSchema } from "./ownTables.ts"
 import { addNewColumns, createRowStore, type RowStore, rowStoreSchema } from "./rowStore.ts"
-import { uploadSchema } from "./uploadSchema.ts"
 
 /**
  * Everything that the server keeps, in one SQLite file. What a transaction wrote is on the disk
@@ -102,5 +100,18 @@ export const openStore = (dataDir: string): Store => {
       undoneListeners.push(listener)
     },
     close: () => db.close(),
+  }
+}
+
+/** Something made once for each store: prepared statements, or what is remembered of it. */
+export const perStore = <T>(make: (store: Store) => T): ((store: Store) => T) => {
+  const made = new WeakMap<Store, T>()
+  return store => {
+    let value = made.get(store)
+    if (value === undefined) {
+      value = make(store)
+      made.set(store, value)
+    }
+    return value
   }
 }

@@ -1,10 +1,9 @@
 import { once } from "node:events"
 import { deserialize } from "bson"
-import { type Exchange, failure, json } from "../http/exchange.ts"
+import { type Exchange, failure, json, type Route } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
-import type { Route } from "../http/router.ts"
-import { maxRequestBytes } from "./syncRequest.ts"
-import { type SyncGrant, tokenOfHeader } from "./syncToken.ts"
+import { type SyncGrant, tokenOfHeader } from "./syncService.ts"
+import { maxRequestBytes } from "./syncStream.ts"
 
 const grantOf = ({ request, sync }: Exchange): SyncGrant => {
   const grant = sync.tokens.verify(tokenOfHeader(request.headers.authorization))

@@ -1,15 +1,132 @@
+import { createHmac, randomBytes, timingSafeEqual } from "node:crypto"
 import type { IncomingMessage } from "node:http"
 import type { Duplex } from "node:stream"
 import { WebSocketServer } from "ws"
+import { endOfSession } from "../accounts/accounts.ts"
 import type { Store } from "../store/openStore.ts"
-import type { LinePace } from "./linePace.ts"
 import { createOpReader } from "./opReader.ts"
-import { serveRSocket } from "./rsocket.ts"
-import { maxRequestBytes, parseSyncRequest } from "./syncRequest.ts"
-import { type SyncSources, syncLines } from "./syncStream.ts"
-import { createSyncTokens, type SyncGrant, type SyncTokens, tokenOfHeader } from "./syncToken.ts"
-import { createTopics } from "./topics.ts"
-import { createWriteCheckpoints, type WriteCheckpoints } from "./writeCheckpoints.ts"
+import { type LinePace, serveRSocket } from "./rsocket.ts"
+import { maxRequestBytes, parseSyncRequest, type SyncSources, syncLines } from "./syncStream.ts"
+
+/** Publish and subscribe by topic: news of one topic cost nothing to those who follow others. */
+export interface Topics {
+  /** Returns the way out. */
+  listen(topic: string, listener: () => void): () => void
+  tell(topic: string): void
+}
+
+const createTopics = (): Topics => {
+  const listeners = new Map<string, Set<() => void>>()
+  return {
+    listen: (topic, listener) => {
+      const known = listeners.get(topic) ?? new Set()
+      listeners.set(topic, known.add(listener))
+      return () => {
+        known.delete(listener)
+        if (known.size === 0 && listeners.get(topic) === known) listeners.delete(topic)
+      }
+    },
+    tell: topic => {
+      for (const listener of [...(listeners.get(topic) ?? [])]) listener()
+    },
+  }
+}
+
+/**
+ * After its uploads a device asks for a number and takes no rows until a checkpoint carries that
+ * number or a higher one: such a checkpoint holds what it uploaded. Uploads are applied before
+ * they are answered, so one rising number for the whole server is enough.
+ */
+export interface WriteCheckpoints {
+  current(): number
+  /** For a device of this user, whose streams hear of it. */
+  next(userId: string): number
+  onNext(userId: string, listener: () => void): () => void
+}
+
+/**
+ * Numbers are taken from the disk this many at a time, which is one write a second. They keep so
+ * close to the clock that a server restored from a backup, which only has the clock, doesn't fall
+ * behind what devices remember.
+ */
+const reserved = 1000
+
+const createWriteCheckpoints = (store: Store): WriteCheckpoints => {
+  const topics = createTopics()
+  const read = store.db
+    .prepare<[], number | null>(
+      "SELECT CAST(value AS INTEGER) FROM meta WHERE key = 'write_checkpoint'",
+    )
+    .pluck()
+  const write = store.db.prepare(
+    "INSERT OR REPLACE INTO meta (key, value) VALUES ('write_checkpoint', ?)",
+  )
+  /** No number above it was ever given. */
+  let limit = read.get() ?? 0
+  let current = limit
+  return {
+    current: () => current,
+    next: userId => {
+      // Not below the clock: devices may remember numbers of a server that was set up afresh.
+      const next = Math.max(current + 1, Date.now())
+      if (next > limit) {
+        write.run(String(next + reserved))
+        limit = next + reserved
+      }
+      current = next
+      topics.tell(userId)
+      return next
+    },
+    onNext: topics.listen,
+  }
+}
+
+/** What a device shows to the sync service instead of its session cookie. */
+interface SyncTokens {
+  /** The token is good for as long as the session is. */
+  issue(userId: string, sessionId: string, now?: number): string
+  /** Null for a token that is forged, damaged, past its time or from before the user signed out. */
+  verify(token: string, now?: number): SyncGrant | null
+}
+
+export interface SyncGrant {
+  readonly userId: string
+  /** Epoch ms. */
+  readonly expiresAt: number
+  /** Aborts when the user signs out. */
+  readonly signedOut?: AbortSignal
+}
+
+interface Claims extends Pick<SyncGrant, "userId" | "expiresAt"> {
+  readonly sessionId: string
+}
+
+const createSyncTokens = (store: Store, lifetimeMs: number): SyncTokens => {
+  // After a restart devices ask for a new token, and hear whether the server was restored from a backup.
+  const key = randomBytes(32)
+  const sign = (claims: string) => createHmac("sha256", key).update(claims).digest()
+  return {
+    issue: (userId, sessionId, now = Date.now()) => {
+      const content: Claims = { userId, sessionId, expiresAt: now + lifetimeMs }
+      const claims = Buffer.from(JSON.stringify(content)).toString("base64url")
+      return `${claims}.${sign(claims).toString("base64url")}`
+    },
+    verify: (token, now = Date.now()) => {
+      const [claims = "", signature = ""] = token.split(".")
+      const given = Buffer.from(signature, "base64url")
+      const expected = sign(claims)
+      if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
+      const content = JSON.parse(Buffer.from(claims, "base64url").toString()) as Claims
+      const { userId, sessionId = "", expiresAt } = content
+      const signedOut = expiresAt > now ? endOfSession(store, sessionId) : null
+      return signedOut && { userId, expiresAt, signedOut }
+    },
+  }
+}
+
+/** The token of an `Authorization: Token …` header or its twin in the socket's set-up. */
+export const tokenOfHeader = (header: unknown): string =>
+  typeof header === "string" ? (/^(?:Token|Bearer) (.+)$/.exec(header)?.[1] ?? "") : ""
 
 export interface SyncOptions {
   /** How long a sync token holds. */

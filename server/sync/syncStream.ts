@@ -1,16 +1,69 @@
 import { serialize } from "bson"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
-import { nextTurn } from "../fairness/createBreaks.ts"
+import { nextTurn } from "../fairness/fairShares.ts"
 import { whenWhole } from "../fairness/groupCommit.ts"
+import { failure } from "../http/exchange.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
-import type { LinePace } from "./linePace.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import { type BucketState, emptyBucket, type OpReader } from "./opReader.ts"
-import { defaultPriority, type SyncRequest } from "./syncRequest.ts"
-import type { SyncGrant } from "./syncToken.ts"
-import type { Topics } from "./topics.ts"
-import type { WriteCheckpoints } from "./writeCheckpoints.ts"
+import type { LinePace } from "./rsocket.ts"
+import type { SyncGrant, Topics, WriteCheckpoints } from "./syncService.ts"
+
+/** What a device asks for when it opens a stream. */
+interface SyncRequest {
+  /** The buckets that it has, and up to which operation. */
+  readonly positions: ReadonlyMap<string, number>
+  readonly includeDefaults: boolean
+  readonly subscriptions: readonly Subscription[]
+}
+
+interface Subscription {
+  readonly stream: string
+  readonly parameters: Readonly<Record<string, unknown>>
+  readonly priority: number
+}
+
+/** Buckets of a lower number are sent first. */
+const defaultPriority = 3
+
+type Json = Readonly<Record<string, unknown>>
+const record = (value: unknown): Json => (isRecord(value) ? value : {})
+
+/** A device holds some hundred bodies, each a bucket of its own. */
+const longestList = 10_000
+
+export const maxRequestBytes = 2 * 1024 * 1024
+
+const list = (value: unknown): readonly Json[] => {
+  if (!Array.isArray(value)) return []
+  if (value.length > longestList) throw failure(413, "too_many")
+  return value.map(record)
+}
+
+/** Unknown members are ignored: newer clients send more. */
+export const parseSyncRequest = (text: string): SyncRequest => {
+  const request = parseJsonText(text)
+  if (!isRecord(request)) throw failure(400, "invalid_request")
+  const streams = record(request.streams)
+  return {
+    positions: new Map(
+      list(request.buckets).map(({ name, after }) => [String(name), Number(after) || 0]),
+    ),
+    includeDefaults: streams.include_defaults !== false,
+    subscriptions: list(streams.subscriptions).map(
+      ({ stream, parameters, override_priority: priority }) => ({
+        stream: String(stream),
+        parameters: record(parameters),
+        priority:
+          Number.isInteger(priority) && Number(priority) >= 0 && Number(priority) <= defaultPriority
+            ? Number(priority)
+            : defaultPriority,
+      }),
+    ),
+  }
+}
 
 export interface SyncSources {
   readonly store: Store

@@ -1,7 +1,7 @@
 import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import { soundProperties } from "#model/objects/objectRecord.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { measureJson } from "../fairness/jsonSize.ts"
+import { measureJson } from "../fairness/fairShares.ts"
 import type { SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import type { RejectReason } from "./uploadProtocol.ts"

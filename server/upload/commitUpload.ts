@@ -1,5 +1,5 @@
 import type { SyncedTable } from "#exchange/syncedTables.ts"
-import type { Steps } from "../fairness/steps.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import { type HistoryEntry, type HistoryKind, recordHistory } from "../history/journal.ts"
 import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"

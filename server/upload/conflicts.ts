@@ -1,8 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 
 /**
  * Two devices changed the same text, and a row holds only one of them. The other is set aside here,

@@ -2,7 +2,7 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore } from "../store/openStore.ts"
 import { type RejectReason, unchanged } from "./uploadProtocol.ts"
 import { isObjectThere, isRowThere, isSet, type Upload } from "./uploadSession.ts"
 

@@ -10,7 +10,7 @@ import {
   type TestStore,
   textContent,
 } from "../../harness/simulatedDevice.ts"
-import { finish } from "../fairness/steps.ts"
+import { finish } from "../fairness/groupCommit.ts"
 import { rowsAfterPoint } from "../history/journal.ts"
 import type { Row } from "../store/buckets.ts"
 import { openStore } from "../store/openStore.ts"

@@ -2,9 +2,8 @@ import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import { isOwnRow, type Reach } from "../store/ownRows.ts"
-import { perStore } from "../store/perStore.ts"
 import { storedColumns } from "../store/rowStore.ts"
 
 /** Who changed a row: the person at the device, or the server to keep things whole. */

@@ -2,10 +2,9 @@ import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builti
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
-import type { Steps } from "../fairness/steps.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
-import { perStore } from "../store/perStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import { isObjectThere, isSet, refuseLate, type Upload } from "./uploadSession.ts"
 
 /**

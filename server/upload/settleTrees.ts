@@ -1,4 +1,4 @@
-import type { Steps } from "../fairness/steps.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"

@@ -1,5 +1,5 @@
 import { changesLanguage, languageOfAccount } from "../accounts/accountLanguage.ts"
-import { finish, type Steps } from "../fairness/steps.ts"
+import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { settleGuides } from "../guides/ownGuides.ts"
 import { findStaleLinks, type StaleLinks, settleLinks } from "../links/redirects.ts"
 import { offerTemplates } from "../store/officialTemplates.ts"

@@ -1,12 +1,10 @@
 import type { IncomingMessage } from "node:http"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { createRoom } from "../fairness/createRoom.ts"
+import { createAllowances, measureJson } from "../fairness/fairShares.ts"
 import { commitInSteps } from "../fairness/groupCommit.ts"
-import { measureJson } from "../fairness/jsonSize.ts"
-import { busy, failure, json } from "../http/exchange.ts"
+import { busy, failure, json, type Route } from "../http/exchange.ts"
 import { readChunks } from "../http/readBody.ts"
-import type { Route } from "../http/router.ts"
-import { lastOp, restoredFrom } from "../sync/lostOps.ts"
+import { lastOp, restoredFrom } from "../sync/opReader.ts"
 import { uploadSteps } from "./handleUpload.ts"
 import { MalformedUpload } from "./uploadProtocol.ts"
 
@@ -119,7 +117,7 @@ export const readUpload = async (
 }
 
 /** From the first byte to the answer: together they take no more memory than the largest one. */
-const room = createRoom(uploadLimits.bytes)
+const room = createAllowances(uploadLimits.bytes)
 
 const withRoom = async <T>(
   accountId: string,

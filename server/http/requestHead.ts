@@ -1,6 +1,8 @@
+/** What the head of a request tells: who sends it, from where, and whom it means. */
 import type { IncomingMessage } from "node:http"
+import { isIP } from "node:net"
 import { keptAccountCookie } from "#exchange/keptAccount.ts"
-import { sessionDays } from "./accounts.ts"
+import { sessionDays } from "../accounts/accounts.ts"
 
 const cookieName = "morvi-session"
 
@@ -55,3 +57,40 @@ export const isForeign = (request: IncomingMessage): boolean => {
   }
   return !URL.canParse(origin) || new URL(origin).host !== hostOf(request)
 }
+
+const thisMachine = /^(?:::1|(?:::ffff:)?127\.)/
+
+/**
+ * Where a request comes from. All that a proxy on this machine passes on come from here; it puts the
+ * sender's address behind those that the sender may have made up.
+ */
+export const addressOf = ({ socket, headers }: IncomingMessage): string => {
+  const address = socket.remoteAddress ?? ""
+  if (!thisMachine.test(address)) return address
+  return (
+    String(headers["x-forwarded-for"] ?? "")
+      .split(",")
+      .at(-1)!
+      .trim() || address
+  )
+}
+
+/**
+ * Whether the server goes by this name. Any site can point a name of its own to this machine, and its
+ * pages would then count as the server's own; an address or `localhost` can't be pointed elsewhere.
+ */
+export const isOwnHost = (header: string | undefined, names: readonly string[]): boolean => {
+  const base = `http://${header}`
+  if (!header || !URL.canParse(base)) return false
+  const { hostname } = new URL(base)
+  return (
+    isIP(hostname.replace(/^\[|\]$/g, "")) !== 0 ||
+    hostname === "localhost" ||
+    hostname.endsWith(".localhost") ||
+    names.some(name => name.toLowerCase() === hostname)
+  )
+}
+
+/** The languages that the browser asks for, the dearest first. */
+export const languagesOf = ({ headers }: IncomingMessage): string[] =>
+  (headers["accept-language"] ?? "").split(",").map(tag => tag.split(";")[0]!.trim())
