@@ -2,7 +2,7 @@ import type { Block, BlockProps } from "../blocks/block.ts"
 import { isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { addBlock, spotFollowing } from "../blocks/treeEditing.ts"
-import { contentPlainText, linesToContent, type TitleOf } from "../content/contentText.ts"
+import { joinContent, linesToContent, type TitleOf } from "../content/contentText.ts"
 import { isTaskLinkBlock } from "../tasks/taskModel.ts"
 import { contentForKind, isUnit, propsOrNone, propsWith } from "./blockContent.ts"
 import type { OpHandlers } from "./treeOp.ts"
@@ -17,7 +17,10 @@ const changeKind = (
   if (kind === "code" && block.kind !== "code") {
     content = contentForKind(kind, titleOf, content)
   } else if (block.kind === "code" && kind !== "code") {
-    content = linesToContent(contentPlainText(content))
+    // Another device may have put a link there, while it was being made into code here.
+    content = joinContent(
+      ...content.map(node => (node.type === "text" ? linesToContent(node.text) : [node])),
+    )
     props = undefined
   }
   if (block.kind === "callout" && kind !== "callout" && props) {

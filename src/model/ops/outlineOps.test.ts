@@ -72,6 +72,9 @@ const paste =
 const on =
   (type: "indent" | "outdent" | "moveUp" | "moveDown" | "delete" | "toggleTodo", ids: string) =>
   (): TreeOp => ({ type, ids: ids.split(" ") })
+const become =
+  (kind: string, ids: string): Action =>
+  () => ({ type: "setKind", ids: ids.split(" "), kind })
 const drop =
   (ids: string, place: "before" | "after" | "child", targetId: string): Action =>
   () => ({ type: "moveBlocks", ids: ids.split(" "), place, targetId })
@@ -113,6 +116,13 @@ const cases: [string, string, Action, string, string?][] = [
   ["Shift+Tab takes the lines below along", "a(b c(x) d)", on("outdent", "c"), "a(b) c(x d)"],
   ["Shift+Tab on several", "a(b c x d y)", on("outdent", "b c d"), "a b c(x) d(y)"],
   ["Shift+Tab stays in the zoomed block", "a(b(c))", on("outdent", "c"), "a(b(c))", "b"],
+
+  [
+    "code that isn't code any more keeps its links",
+    "code:a code:@x",
+    become("h2", "a @x"),
+    "h2:a h2:@x",
+  ],
 
   ["moving up swaps", "a b c d", on("moveUp", "c b"), "b c a d"],
   ["moving down swaps", "a b c d", on("moveDown", "a b"), "c a b d"],
