@@ -1,8 +1,7 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "react"
 import { isCaretExpected } from "#editor/surface/typeAhead.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
-import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { resumeWriting } from "#model/store/resumeWriting.ts"
+import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 

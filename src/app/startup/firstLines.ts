@@ -1,6 +1,6 @@
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
-import { notesRead } from "#model/store/notesRead.ts"
+import { notesRead } from "#model/store/outlineStore.ts"
 import { pause } from "#shared/lib/pause.ts"
 
 /** A screen without a note has no lines to wait for. */

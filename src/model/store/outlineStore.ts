@@ -35,6 +35,7 @@ import { historyFailed } from "./outlineHooks.ts"
 import {
   type BlockSelection,
   basePaneKey,
+  type CaretSnapshot,
   currentPane,
   type EditingState,
   editingState,
@@ -48,7 +49,7 @@ import {
   type SaveState,
   selectionState,
 } from "./outlineState.ts"
-import { type ChangeSource, createStateStore } from "./stateStore.ts"
+import { type ChangeSource, createStateStore, onceState } from "./stateStore.ts"
 
 export const outlineStore = createStateStore(initialOutlineState)
 
@@ -110,6 +111,18 @@ const leavePanes = (
   return { editing: null, ...selectionState(state, null) }
 }
 
+/**
+ * Gives back the caret that a text lost to something that covered it; without one the next letters
+ * would be commands. Whoever has turned to another text meanwhile keeps that.
+ */
+export const resumeWriting = (caret: CaretSnapshot | null): void => {
+  const state = outlineStore.getState()
+  const editing = state.editing || state.selection ? null : caret?.editing
+  if (editing && resolvePane(state, editing.pane)?.tree.blocks.has(editing.id)) {
+    setEditing({ ...editing, caret: { unscrolled: editing.caret } })
+  }
+}
+
 export const showInMain = (objectId: string): void =>
   setState(state => {
     const isShown = state.panes.get("main")?.objectId === objectId
@@ -142,6 +155,12 @@ const isSamePane = (a: PaneState | null, b: PaneState | null): boolean => {
 }
 
 // Loaded data
+
+/** Resolves once the page knows the notes of the device; at once from then on. */
+export const notesRead = (): Promise<void> =>
+  new Promise(resolve =>
+    onceState(outlineStore, ({ saveState }) => saveState !== "loading", resolve),
+  )
 
 export const setTree = (key: string, tree: BlockTree): void =>
   setState(({ trees }) => (trees.get(key) === tree ? {} : { trees: new Map(trees).set(key, tree) }))

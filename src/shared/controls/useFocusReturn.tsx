@@ -1,8 +1,7 @@
 import { type RefObject, useRef, useState } from "react"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
-import { resumeWriting } from "#model/store/resumeWriting.ts"
+import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 
 interface Before {
   readonly element: Element | null
