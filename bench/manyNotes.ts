@@ -14,6 +14,13 @@ import { type Figure, median } from "./figure.ts"
 const sizes = [100, 10_000] as const
 const rounds = Number(process.env.ROUNDS ?? 7)
 
+/** How many times the work with 100 notes that with 10,000 may be. */
+const limits: Readonly<Record<string, number>> = {
+  "a saved letter": 1.5,
+  "a letter written on another device": 1.5,
+}
+const usualLimit = 2
+
 const words = "soil water letter garden winter plan river memory ease factor draft talk".split(" ")
 
 /** Ordinary notes with two of 30 tags, a day for every tenth and a task for every twentieth. */
@@ -37,6 +44,9 @@ const seedLibrary = (store: Store, spaceId: string, count: number): void => {
     }
   })
 }
+
+/** What a page does that nobody touches. */
+const idle = "nothing"
 
 type Work = (action: () => Promise<unknown>) => Promise<number>
 
@@ -97,7 +107,7 @@ const openWriter = async (app: TestApp, count: number) => {
   return {
     costs,
     round: async () => {
-      note("nothing", await work(async () => {}))
+      note(idle, await work(async () => {}))
       await write()
       let there = 0
       const here = await work(async () => {
@@ -151,7 +161,12 @@ export const run = async (): Promise<Figure[]> => {
       return [
         { name: `${what}, with 100 notes`, value: a, unit: "ms" },
         { name: `${what}, with 10,000 notes`, value: b, unit: "ms" },
-        { name: `${what}, against that`, value: b / a, unit: "×" },
+        {
+          name: `${what}, against that`,
+          value: b / a,
+          unit: "×",
+          ...(what !== idle && { limit: limits[what] ?? usualLimit }),
+        },
       ]
     })
   } finally {

@@ -7,7 +7,12 @@ import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { matchesFilter } from "./matchesFilter.ts"
 import { presetForNewItem } from "./newItemPresets.ts"
 import { capPreviewGroups, cutPreviewGroups } from "./previewCuts.ts"
-import { type QueryOptions, queryCollection, type ViewGroup } from "./queryCollection.ts"
+import {
+  type QueryOptions,
+  queryCollection,
+  sortedObjects,
+  type ViewGroup,
+} from "./queryCollection.ts"
 import { boardGroupOf, type CollectionScope, everything, scopeProperties } from "./scopeFields.ts"
 import { defaultColumnWidth } from "./viewColumns.ts"
 import { duplicateView, moveView, removeView, scopeViews } from "./viewLists.ts"
@@ -28,13 +33,14 @@ const run = (
   objects: readonly ObjectRecord[],
   options: Partial<QueryOptions> = {},
   scope: CollectionScope = everything,
-): [string, string][] =>
-  queryCollection(
-    objects,
-    scope,
-    { filters: [], sorts: [], group: "none", ...options },
-    { today, titleOf: id => id, labels: labelSet("en"), context: { linking: new Map() } },
-  ).map(group => [group.key, group.objects.map(({ id }) => id).join(" ")])
+): [string, string][] => {
+  const query = { filters: [], sorts: [], group: "none", ...options }
+  const context = { linking: new Map() }
+  const surroundings = { today, titleOf: (id: string) => id, labels: labelSet("en"), context }
+  const sorted = sortedObjects(objects, scope, query, surroundings)
+  const groups = queryCollection(sorted, scope, query, surroundings)
+  return groups.map(group => [group.key, group.objects.map(({ id }) => id).join(" ")])
+}
 
 const [level1, level2] = maturityProperty.options!.map(({ id }) => id)
 

@@ -93,15 +93,22 @@ const searchedTexts = keepLast((titleOf: TitleOf) =>
   }),
 )
 
-/** Whether a view shows an object. */
+type Selector = (object: ObjectRecord) => boolean
+
+/** Whether a search in a view finds an object. */
+export const searchSelector = (search = "", titleOf: TitleOf): Selector => {
+  const wanted = search.trim().toLowerCase()
+  const textOf = searchedTexts(titleOf)(installedClasses())
+  return object => !wanted || textOf(object).includes(wanted)
+}
+
+/** Whether a view shows an object while nothing is searched in it. */
 export const viewSelector = (
   scope: CollectionScope,
-  { filters, search }: QueryOptions,
-  { today, titleOf, context }: QuerySurroundings,
-): ((object: ObjectRecord) => boolean) => {
+  { filters }: Pick<QueryOptions, "filters">,
+  { today, context }: Pick<QuerySurroundings, "today" | "context">,
+): Selector => {
   const properties = scopeProperties(scope, filters)
-  const wanted = search?.trim().toLowerCase()
-  const textOf = searchedTexts(titleOf)(installedClasses())
   const tags = scope.tag ? (scope.tags ?? [scope.tag]) : null
   return object => {
     if (!isLive(object)) return false
@@ -109,9 +116,7 @@ export const viewSelector = (
       if (object.objectClassId !== scope.classId) return false
     } else if (!isListedInNotes(object, filters)) return false
     if (tags && !tagsOf(object).some(tag => tags.includes(tag))) return false
-    if (!filters.every(each => matchesFilter(object, each, properties, today, context)))
-      return false
-    return !wanted || textOf(object).includes(wanted)
+    return filters.every(each => matchesFilter(object, each, properties, today, context))
   }
 }
 
@@ -166,18 +171,34 @@ const optionGroups = (
   ]
 }
 
-export const queryCollection = (
+/** What the view shows while nothing is searched in it, in its order. */
+export const sortedObjects = (
   objects: Iterable<ObjectRecord>,
+  scope: CollectionScope,
+  options: Pick<QueryOptions, "filters" | "sorts">,
+  surroundings: Pick<QuerySurroundings, "today" | "context" | "labels">,
+): ObjectRecord[] =>
+  [...objects]
+    .filter(viewSelector(scope, options, surroundings))
+    .sort(
+      compareBySorts(
+        options.sorts,
+        scopeProperties(scope, options.filters),
+        surroundings.labels.locale,
+      ),
+    )
+
+/** Searches in what `sortedObjects` answers, and cuts it into groups. */
+export const queryCollection = (
+  sorted: readonly ObjectRecord[],
   scope: CollectionScope,
   options: QueryOptions,
   surroundings: QuerySurroundings,
 ): ViewGroup[] => {
   const { filters, sorts, group = defaultGroupOf(scope.classId), keepEmpty = false } = options
-  const { labels, today } = surroundings
+  const { labels, today, titleOf } = surroundings
   const properties = scopeProperties(scope, filters)
-  const shown = [...objects]
-    .filter(viewSelector(scope, options, surroundings))
-    .sort(compareBySorts(sorts, properties, labels.locale))
+  const shown = sorted.filter(searchSelector(options.search, titleOf))
   if (group === "day") {
     const time = sorts[0]?.field === "created" ? "createdAt" : "lastUpdated"
     return [...groupBy(shown, object => dayOfTime(object[time]))].map(([day, members]) => ({

@@ -16,6 +16,8 @@ import { capPreviewGroups } from "./previewCuts.ts"
 import {
   type QueryOptions,
   queryCollection,
+  searchSelector,
+  sortedObjects,
   type ViewGroup,
   viewSelector,
 } from "./queryCollection.ts"
@@ -127,21 +129,33 @@ export const useViewQuery = (
   const properties = useMemo(() => scopeProperties(scope, filters), [question, classes])
   const group = effectiveGroup(view, scope, properties)
   const { titleOf, liveTag } = lookupsIn(objects)
+  const sorts = { filters, sorts: view.sorts }
+  // Each letter of a search asks again, but only for what is in the list already.
+  const sortedIn = useMemo(() => {
+    const surroundings = { today, labels: labelSet(language), context }
+    const isShown = viewSelector(scope, sorts, surroundings)
+    return madeOfObjects(
+      all => sortedObjects(all.values(), scope, sorts, surroundings),
+      (old, now) => Boolean((old && isShown(old)) || (now && isShown(now))),
+    )
+  }, [question, classes, today, timeZone, language, context])
   const groupsIn = useMemo(() => {
     const options: QueryOptions = {
-      filters,
-      sorts: view.sorts,
+      ...sorts,
       group,
       keepEmpty: view.layout === "board",
       ...(search && { search }),
     }
     const surroundings = { today, titleOf, labels: labelSet(language), context }
     const isShown = viewSelector(scope, options, surroundings)
+    const isFound = searchSelector(search, titleOf)
+    const isListed = (object: ObjectRecord | undefined) =>
+      object !== undefined && isShown(object) && isFound(object)
     return madeOfObjects(
-      all => queryCollection(all.values(), scope, options, surroundings),
-      (old, now) => Boolean((old && isShown(old)) || (now && isShown(now))),
+      all => queryCollection(sortedIn(all), scope, options, surroundings),
+      (old, now) => isListed(old) || isListed(now),
     )
-  }, [question, classes, group, search, today, timeZone, language, context, titleOf])
+  }, [sortedIn, group, search, titleOf])
   return { groups: groupsIn(objects), properties, group, titleOf, liveTag }
 }
 
