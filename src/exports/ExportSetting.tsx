@@ -1,12 +1,12 @@
 import { Download, LoaderCircle } from "lucide-react"
 import { useState } from "react"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Setting } from "#shared/controls/SettingsHeadings.tsx"
 import { formatFileSize } from "#shared/lib/fileSizes.ts"
-import { toastFailure } from "../model/errors/issueText.ts"
 import {
   downloadLibraryExport,
   type ExportJob,

@@ -1,15 +1,15 @@
 /** Gives a note out as a Markdown file. */
 import { loadedObject, markdownLookups } from "#data/objects/findObjects.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { exportFileName } from "#model/kinds/svgImages.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { downloadTextFile } from "#shared/lib/downloads.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { toastFailure } from "../model/errors/issueText.ts"
 import { objectToMarkdown } from "./noteMarkdown.ts"
-import { readNoteRows, readReferencedRows, waitUntilWritten } from "./readWholeNote.ts"
+import { readNoteRows, readReferencedRows, waitUntilWritten } from "./writtenNote.ts"
 
 interface TextFile {
   readonly name: string

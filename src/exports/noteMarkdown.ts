@@ -8,6 +8,7 @@ import {
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import type { Language } from "#model/i18n/languages.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translatorFor } from "#model/i18n/translate.ts"
 import { classLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
@@ -15,7 +16,6 @@ import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
-import { joinItems } from "../model/i18n/punctuation.ts"
 import { propertyInWords, referenceWriter, type TextWriting, writtenParts } from "./writtenNote.ts"
 
 /** As `propertyInWords`, with links to notes as links. */

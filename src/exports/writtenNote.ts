@@ -1,12 +1,19 @@
 /** What a note says, in the words of a file or of paper. */
 
-import type { BlockRow } from "#exchange/rowMappers.ts"
+import { partSkeletons } from "#data/objects/definitionStores.ts"
+import { attachmentWrites } from "#data/saving/saveNow.ts"
+import { flushSaves } from "#data/saving/saveScheduler.ts"
+import { dataStore } from "#data/store/dataStore.ts"
+import { type BlockRow, referencedBlockIds } from "#exchange/rowMappers.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
 import { type BlockSpec, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
+import { readStoredContent } from "#model/content/inlineContent.ts"
+import { AppError } from "#model/errors/appError.ts"
 import type { Language } from "#model/i18n/languages.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translatorFor } from "#model/i18n/translate.ts"
 import { ratingLevelOf } from "#model/objects/builtinProperties.ts"
 import { optionLabel } from "#model/objects/classLabels.ts"
@@ -14,10 +21,8 @@ import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { isUntouchedPart } from "#model/objects/templateKeys.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { textOf } from "#shared/lib/textOf.ts"
-import { partSkeletons } from "../data/objects/definitionStores.ts"
-import { readStoredContent } from "../model/content/inlineContent.ts"
-import { joinItems } from "../model/i18n/punctuation.ts"
 
 export interface TextWriting {
   readonly language: Language
@@ -86,4 +91,29 @@ export const writtenParts = (objectId: string, rows: readonly BlockRow[]): Writt
     const isBegun = specs.length > 0 && !isUntouchedPart(skeletons, part, specs)
     return part === "notes" || isBegun ? [{ part, specs }] : []
   })
+}
+
+// Reads everything that stands in a note, to write it elsewhere
+
+/** Until then the database lacks what was typed last. */
+export const waitUntilWritten = async (): Promise<void> => {
+  await attachmentWrites().settle()
+  await flushSaves()
+  if (outlineStore.getState().saveState !== "saved") throw new AppError("errors.waitSaved")
+}
+
+/** Fails rather than leaving out what can't be read now. */
+export const readNoteRows = async (objectId: string): Promise<readonly BlockRow[]> => {
+  const { rows, bodyUnknown } = await dataStore.loadBlocks({ objectId })
+  if (bodyUnknown && rows.length === 0) throw new AppError("errors.bodyNotCached")
+  return rows
+}
+
+/** The blocks of other notes that these refer to. */
+export const readReferencedRows = async (
+  rows: readonly BlockRow[],
+): Promise<readonly BlockRow[]> => {
+  const own = new Set(rows.map(({ id }) => id))
+  const ids = referencedBlockIds(rows).filter(id => !own.has(id))
+  return ids.length ? (await dataStore.getBlocks({ ids })).rows : []
 }

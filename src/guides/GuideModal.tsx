@@ -4,10 +4,8 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent, DialogTitle } from "#shared/controls/Dialog.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { fillNickname } from "./guideChoice.ts"
 import { acceptGuideModal, dismissGuideModal } from "./guideEntry.ts"
-import { guideModalStore } from "./guideModalStore.ts"
-import { guidesStore } from "./guidesStore.ts"
+import { fillNickname, guideModalStore, guidesStore } from "./guidesStore.ts"
 
 const keepOpen = (event: Event) => event.preventDefault()
 

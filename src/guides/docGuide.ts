@@ -3,12 +3,24 @@ import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { apiRequest } from "#data/api/apiClient.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
 import { AppError } from "#model/errors/appError.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { toastFailure } from "../model/errors/issueText.ts"
-import { hasTypedSince } from "./typing.ts"
+
+// Guides leave those alone who are writing
+
+let lastTypedAt = Number.NEGATIVE_INFINITY
+
+export const watchTyping = (): void => {
+  const note = () => {
+    lastTypedAt = Date.now()
+  }
+  addEventListener("beforeinput", note, true)
+}
+
+export const hasTypedSince = (time: number): boolean => lastTypedAt >= time
 
 /** So long one waits without being told anything. */
 const patienceMs = 15_000

@@ -4,9 +4,8 @@ import type { Guide, GuideStep, StepTimes } from "#exchange/parseGuides.ts"
 import { msToIso } from "#exchange/rowMappers.ts"
 import { onAnyEvent } from "#model/events/eventsBus.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { isGuideActive } from "./guideChoice.ts"
 import { recordGuideStep } from "./guideRows.ts"
-import { type GuidesState, guidesStore, isStepDone } from "./guidesStore.ts"
+import { type GuidesState, guidesStore, isGuideActive, isStepDone } from "./guidesStore.ts"
 
 interface OpenStep extends Pick<Guide, "startsAt" | "endsAt">, Pick<GuideStep, "where"> {
   readonly guideId: string

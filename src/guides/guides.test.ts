@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { mergeGuideStates, parseGuides, type StoredRow } from "#exchange/parseGuides.ts"
-import { fillNickname, pickAutoGuide, pickWhatsNewGuide } from "./guideChoice.ts"
 import { buildStepIndex, stepsForEvent } from "./guideSteps.ts"
+import { fillNickname, pickAutoGuide, pickWhatsNewGuide } from "./guidesStore.ts"
 
 const hour = 3_600_000
 const now = Date.parse("2026-05-10T12:00:00.000Z")

@@ -2,14 +2,12 @@
 import { watchTable } from "#data/sync/syncDatabase.ts"
 import { isOverlayOpen } from "#shared/lib/overlays.ts"
 import { suppressInstallNudge } from "#shared/lib/pwa/installNudge.ts"
-import { pickAutoGuide } from "./guideChoice.ts"
+import { hasTypedSince, watchTyping } from "./docGuide.ts"
 import { showGuideEntry } from "./guideEntry.ts"
-import { guideModalStore } from "./guideModalStore.ts"
 import { logGuideFailure, reloadGuides } from "./guideRows.ts"
 import { setGuideStepDoneHook } from "./guideStepDone.ts"
 import { startStepTracking } from "./guideSteps.ts"
-import { guidesStore, isStepDone } from "./guidesStore.ts"
-import { hasTypedSince, watchTyping } from "./typing.ts"
+import { guideModalStore, guidesStore, isStepDone, pickAutoGuide } from "./guidesStore.ts"
 
 const tryAgainMs = 1000
 /** Whoever hasn't typed for so long isn't in the middle of a sentence. */

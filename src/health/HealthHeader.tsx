@@ -1,5 +1,6 @@
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import type { HealthList, HealthReport } from "./healthReport.ts"
 import {
   type HealthItem,
   healthItemNames,
@@ -7,8 +8,7 @@ import {
   scaleItems,
   structureItems,
   toTenth,
-} from "./healthConfig.ts"
-import type { HealthList, HealthReport } from "./healthReport.ts"
+} from "./healthScores.ts"
 
 /** The notes behind a score. */
 const listOfItem: Readonly<Partial<Record<HealthItem, HealthList>>> = {

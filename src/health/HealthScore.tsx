@@ -1,6 +1,5 @@
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { healthGrade } from "./healthConfig.ts"
-import { healthHistory } from "./healthHistory.ts"
+import { healthGrade, healthHistory } from "./healthScores.ts"
 
 const colorOf = (score: number): string => {
   const grade = healthGrade(score)

@@ -1,10 +1,15 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
-import { curvePoints } from "./curvePoints.ts"
-import { healthGrade, healthItemNames, healthVersion } from "./healthConfig.ts"
-import { parseHealthHistory, snapshotDelta } from "./healthHistory.ts"
+import { curvePoints } from "./HealthCurve.tsx"
 import { computeHealthReport, type HealthSnapshot } from "./healthReport.ts"
+import {
+  healthGrade,
+  healthItemNames,
+  healthVersion,
+  parseHealthHistory,
+  snapshotDelta,
+} from "./healthScores.ts"
 
 const object = (id: string, objectClassId: string, properties: ObjectProperties = {}) =>
   [id, { id, title: id, objectClassId, properties, createdAt: 0, lastUpdated: 0 }] as const

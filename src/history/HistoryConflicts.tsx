@@ -1,15 +1,15 @@
 import { useState } from "react"
 import { propertyMarkdown } from "#exports/noteMarkdown.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import { classProperties } from "#model/objects/classRegistry.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { toastFailure } from "../model/errors/issueText.ts"
-import { joinItems } from "../model/i18n/punctuation.ts"
+import { PastBlockLine } from "./HistorySnapshotPreview.tsx"
 import { dropConflictVersion, keepConflictVersion } from "./historyRequests.ts"
 import { formatHistoryTime, type HistoryConflict } from "./historySnapshot.ts"
-import { PastBlockLine } from "./PastBlockLine.tsx"
 
 type VersionOf<Target> = Extract<HistoryConflict, { readonly target: Target }>
 

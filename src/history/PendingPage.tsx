@@ -5,6 +5,7 @@ import { copyText } from "#core/navigation/links/linkSharing.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import { todayString } from "#model/dates/timeZone.ts"
+import { issueText, toastFailure } from "#model/errors/issueText.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -12,13 +13,13 @@ import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/contr
 import { Button } from "#shared/controls/Button.tsx"
 import { EmptyState } from "#shared/controls/EmptyState.tsx"
 import { downloadTextFile } from "#shared/lib/downloads.ts"
-import { issueText, toastFailure } from "../model/errors/issueText.ts"
 import {
   discardRejectedChanges,
   loadRejectedChanges,
+  type RejectedChangeView,
+  rejectedReasonIssue,
   watchRejectedChanges,
 } from "./rejectedChanges.ts"
-import { type RejectedChangeView, rejectedReasonIssue } from "./rejectedChangeView.ts"
 
 const timeText = (at: number): string =>
   formatInTimeZone(

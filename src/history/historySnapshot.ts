@@ -7,6 +7,7 @@ import {
   treeKey,
 } from "#model/blocks/block.ts"
 import { bySortKey } from "#model/blocks/orderKeys.ts"
+import { type InlineContent, repairContent } from "#model/content/inlineContent.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
@@ -15,7 +16,6 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { textOf } from "#shared/lib/textOf.ts"
-import { type InlineContent, repairContent } from "../model/content/inlineContent.ts"
 
 /** A moment to which a note can go back. */
 export interface HistoryPoint {

@@ -4,8 +4,8 @@ import { translate } from "#model/i18n/translate.ts"
 import { formatStorageSize } from "#model/links/mediaFiles.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { formatFileSize } from "#shared/lib/fileSizes.ts"
-import { ImportDetailsList, ImportProgressBar } from "./ImportProgress.tsx"
-import type { ImportFolder } from "./scanImportFolder.ts"
+import { ImportDetailsList, ImportProgressBar } from "./ImportJobCard.tsx"
+import type { ImportFolder } from "./importPackage.ts"
 
 const mostListed = 200
 

@@ -6,17 +6,137 @@ import {
   type ImportProgress,
   importFailureMessage,
   isFolderSource,
+  maxNoteBytes,
 } from "#exchange/importSources.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { formatStorageSize } from "#model/links/mediaFiles.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { ProgressBar } from "#shared/controls/ProgressBar.tsx"
+import { clamp01 } from "#shared/lib/clamp.ts"
 import { formatFileSize } from "#shared/lib/fileSizes.ts"
-import { ImportProgressBar } from "./ImportProgress.tsx"
-import { ImportReportView } from "./ImportReportView.tsx"
 import type { ImportJob, ImportUploadState } from "./importJobs.ts"
-import { imageMoveFailed, missingImageCount } from "./importReport.ts"
+import {
+  groupImportProblems,
+  type ImportJobReport,
+  imageMoveFailed,
+  imageProblem,
+  missingImageCount,
+} from "./importReport.ts"
 import { cancelImport, confirmImport, continueImport } from "./importRequests.ts"
 import { hasImportResumeRecord } from "./importUpload.ts"
+
+interface ImportProgressBarProps {
+  /** From 0 to 1. */
+  readonly value: number
+  readonly label: string
+}
+
+export const ImportProgressBar = ({ value, label }: ImportProgressBarProps) => {
+  const percent = Math.round(clamp01(value) * 100)
+  return (
+    <div className="grid gap-1.5">
+      <ProgressBar percent={percent} label={label} />
+      <p className="text-compact text-muted-foreground tabular-nums">{label}</p>
+    </div>
+  )
+}
+
+interface ImportDetailsListProps {
+  readonly summary: string
+  readonly items: readonly ReactNode[]
+  /** What kind of problem the items have. */
+  readonly problem?: string
+}
+
+export const ImportDetailsList = ({ summary, items, problem }: ImportDetailsListProps) => (
+  <details data-import-problem={problem} className="text-compact">
+    <summary className="cursor-pointer text-muted-foreground hover:text-foreground touch:py-2.5">
+      {summary}
+    </summary>
+    <ul className="mt-1 max-h-48 overflow-y-auto rounded-md bg-secondary/50 px-3 py-2 [overflow-wrap:anywhere]">
+      {items.map((item, index) => (
+        <li key={index}>{item}</li>
+      ))}
+    </ul>
+  </details>
+)
+
+const summaryLines = (report: ImportJobReport, listedImages: number): string[] => {
+  const { notes, blocks, sourceTag, imagesFailed, replacesHome, settings } = report
+  const counted = (key: MessageKey, count: number) => (count > 0 ? [translate(key, { count })] : [])
+  return [
+    translate("imports.reportNotes", { count: notes, v0: blocks }),
+    ...counted("imports.reportTrashed", report.trashed),
+    ...counted("imports.reportMergedDays", report.mergedDays),
+    ...(sourceTag ? [translate("imports.reportSourceTag", { v0: sourceTag })] : []),
+    ...counted("imports.reportAssets", report.assets),
+    ...counted("imports.reportRemoteImages", report.remoteImages),
+    ...(imagesFailed > listedImages ? counted("imports.reportImagesFailed", imagesFailed) : []),
+    ...(replacesHome ? [translate("imports.reportHome")] : []),
+    ...(settings ? [translate("imports.reportSettings")] : []),
+  ]
+}
+
+const ImportReportView = ({ report }: { readonly report: ImportJobReport }) => {
+  const { renamed, renamedCount, droppedAliases, problems, problemCount } = report
+  const { listed, warnings, others } = groupImportProblems(problems)
+  const listedImages = listed.find(({ code }) => code === imageProblem)?.items.length ?? 0
+  const unlisted = problemCount - problems.length
+  return (
+    <div data-import-report="" className="grid grid-cols-1 gap-1.5">
+      <ul className="text-compact">
+        {summaryLines(report, listedImages).map(line => (
+          <li key={line}>{line}</li>
+        ))}
+      </ul>
+      {renamedCount > 0 && (
+        <ImportDetailsList
+          summary={translate("imports.reportRenamed", { count: renamedCount })}
+          items={renamed.map(({ from, to }) => `${from} → ${to}`)}
+        />
+      )}
+      {droppedAliases.length > 0 && (
+        <p className="text-compact text-muted-foreground">
+          {translate("imports.reportAliases", { count: droppedAliases.length })}
+        </p>
+      )}
+      {listed.map(({ code, items, limit }) => {
+        const isUnknown = code === "file_too_large" && limit !== maxNoteBytes
+        const key = isUnknown ? "imports.problem.file_too_large_unknown" : `imports.problem.${code}`
+        const params = { count: items.length, v0: formatStorageSize(maxNoteBytes) }
+        return (
+          <ImportDetailsList
+            key={code}
+            problem={code}
+            summary={translate(key as MessageKey, params)}
+            items={items}
+          />
+        )
+      })}
+      {warnings.map(({ warning, count, samples }) => (
+        <ImportDetailsList
+          key={warning}
+          problem={warning}
+          summary={translate(`imports.warning.${warning}`, { count })}
+          items={samples}
+        />
+      ))}
+      {others.length > 0 && (
+        <ImportDetailsList
+          summary={translate("imports.reportProblems", { count: others.length })}
+          items={others.map(({ code }) => code)}
+        />
+      )}
+      {unlisted > 0 && (
+        <p data-import-unlisted="" className="text-compact text-muted-foreground">
+          {translate("imports.reportUnlisted", { count: unlisted })}
+        </p>
+      )}
+    </div>
+  )
+}
 
 const ratio = (done = 0, total = 1): number => done / Math.max(1, total)
 

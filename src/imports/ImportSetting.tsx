@@ -9,6 +9,7 @@ import {
   isActiveImport,
   isFolderSource,
 } from "#exchange/importSources.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -16,14 +17,16 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Setting } from "#shared/controls/SettingsHeadings.tsx"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { useTicking } from "#shared/lib/useTicking.ts"
-import { toastFailure } from "../model/errors/issueText.ts"
-import { checkImportFile } from "./checkImportFile.ts"
 import { ImportFolderCard } from "./ImportFolderCard.tsx"
 import { ImportJobCard } from "./ImportJobCard.tsx"
 import { currentImportJob, importJobsStore } from "./importJobs.ts"
+import {
+  checkImportFile,
+  type ImportFolder,
+  packImportFolder,
+  scanImportFolder,
+} from "./importPackage.ts"
 import { resumeImportUpload, startImportUpload } from "./importUpload.ts"
-import { packImportFolder } from "./packImportFolder.ts"
-import { type ImportFolder, scanImportFolder } from "./scanImportFolder.ts"
 
 interface SourceListProps {
   readonly isDisabled: boolean

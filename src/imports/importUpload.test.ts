@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest"
-import { putWithProgress } from "../data/api/apiClient.ts"
+import { putWithProgress } from "#data/api/apiClient.ts"
 import { importJobsStore } from "./importJobs.ts"
 import { importsRequest } from "./importRequests.ts"
 import { hasImportResumeRecord, resumeImportUpload, startImportUpload } from "./importUpload.ts"

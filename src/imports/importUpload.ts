@@ -1,10 +1,10 @@
 /** Sends an import package to the server in parts, so that an interrupted upload can go on. */
 
+import { putWithProgress } from "#data/api/apiClient.ts"
 import { storedJson } from "#data/prefs/localValues.ts"
 import { type ImportSourceId, maxImportBytes } from "#exchange/importSources.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { putWithProgress } from "../data/api/apiClient.ts"
 import { importJobsStore } from "./importJobs.ts"
 import { importsRequest } from "./importRequests.ts"
 

@@ -17,9 +17,8 @@ import { cellColorOf, itemAt } from "#outline/kinds/table/TableRow.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
 import "#editor/view/codeColours.css"
 import "#outline/kinds/callout/callout.css"
+import { PrintImage, PrintOutline } from "./PrintArticle.tsx"
 import { PrintDatabase } from "./PrintDatabase.tsx"
-import { PrintImage } from "./PrintImage.tsx"
-import { PrintOutline } from "./PrintOutline.tsx"
 import { PrintContextProvider, usePrintContext } from "./printContext.ts"
 
 interface BlockProps {

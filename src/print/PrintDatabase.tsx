@@ -13,6 +13,7 @@ import { visibleColumns } from "#collections/views/viewColumns.ts"
 import { fieldLabel } from "#collections/views/viewLabels.tsx"
 import { pickView } from "#collections/views/viewLists.ts"
 import type { TextWriting } from "#exports/writtenNote.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classLabel, optionLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -22,9 +23,8 @@ import {
   type PropertyDefinition,
 } from "#model/objects/propertyKinds.ts"
 import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { type DatabaseView, databaseOf, type ViewFilter } from "#model/views/viewDefinitions.ts"
 import { formatDateTime, propertyValueText } from "#objects/properties/propertyText.ts"
-import { joinItems } from "../model/i18n/punctuation.ts"
-import { type DatabaseView, databaseOf, type ViewFilter } from "../model/views/viewDefinitions.ts"
 import { usePrintContext } from "./printContext.ts"
 
 const mostObjects = 20

@@ -4,7 +4,7 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { buildPrintDocument, expandedEmbedIds } from "./printDocument.ts"
-import { footerRule } from "./printFooter.ts"
+import { footerRule } from "./runPrint.ts"
 
 const object = (id: string, values: Partial<ObjectRecord> = {}): ObjectRecord => ({
   id,

@@ -10,6 +10,7 @@ import {
 } from "#exports/writtenNote.ts"
 import type { BlockProps, BlockSpec, ObjectPart } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translatorFor } from "#model/i18n/translate.ts"
 import { embedDisplayOf, embeddedObjectId } from "#model/kinds/embedDisplay.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
@@ -21,7 +22,6 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
-import { joinItems } from "../model/i18n/punctuation.ts"
 
 export type Objects = ReadonlyMap<string, ObjectRecord>
 

@@ -28,7 +28,7 @@ const OpenDatabaseFailedScreen = lazyComponent(
 
 /** Nobody waits for it but its page. */
 const loadHealth = async () => {
-  const load = async () => (await import("#health/healthHistory.ts")).healthHistory.load()
+  const load = async () => (await import("#health/healthScores.ts")).healthHistory.load()
   load().catch(() => {})
 }
 

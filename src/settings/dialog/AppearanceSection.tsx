@@ -1,3 +1,4 @@
+import { useMemo, useRef } from "react"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import {
   type GraphShape,
@@ -12,10 +13,12 @@ import {
   themeStore,
 } from "#core/navigation/theme/themeStore.ts"
 import { setPref, usePref } from "#data/prefs/preference.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { Button } from "#shared/controls/Button.tsx"
 import { Choices } from "#shared/controls/Choices.tsx"
-import { Setting, SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
+import { Setting, SettingsPageHeading, SwitchRow } from "#shared/controls/SettingsHeadings.tsx"
 import { systemDark } from "#shared/lib/theme/showTheme.ts"
 import {
   type ColorMode,
@@ -23,13 +26,87 @@ import {
   fixedScheme,
   isDarkFor,
   themeById,
+  userThemeId,
 } from "#shared/lib/theme/themes.ts"
+import type { ColorTokenName } from "#shared/lib/theme/themeTokens.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
 import { matrixIntroPref, matrixRainPref, matrixThemeId } from "../matrix/matrixPrefs.ts"
-import { ThemeSwatch } from "../themes/ThemeSwatch.tsx"
 import { themeLabel } from "../themes/themeLabel.ts"
-import { UserThemeActions } from "../themes/UserThemeActions.tsx"
-import { userThemes } from "../themes/userThemes.ts"
-import { SwitchRow } from "./SwitchRow.tsx"
+import {
+  createThemeFromCurrent,
+  deleteUserTheme,
+  exportThemeFile,
+  importThemeFile,
+  openThemeEditor,
+  readThemeTokens,
+  userThemes,
+} from "../themes/userThemes.ts"
+
+/** What can be done with the shown theme, when it is the user's own, and how to get another one. */
+const UserThemeActions = ({ themeId }: { readonly themeId: string }) => {
+  const picker = useRef<HTMLInputElement>(null)
+  const own = useStateStore(userThemes.store, ({ value: list }) =>
+    list.find(theme => userThemeId(theme) === themeId),
+  )
+  const take = async (file: File) => {
+    const error = await importThemeFile(file)
+    if (error) showErrorToast(translate(`themeMenu.importError_${error}`))
+  }
+  const button = (label: MessageKey, run: () => void) => (
+    <Button size="sm" look="outline" onClick={run}>
+      {translate(label)}
+    </Button>
+  )
+  return (
+    <div data-setting="user-themes" className="mt-2.5 flex flex-wrap gap-1.5">
+      {own && (
+        <>
+          {button("themeMenu.edit", () => openThemeEditor(own.id))}
+          {button("themeMenu.export", () => exportThemeFile(own))}
+          {button("themeMenu.delete", () => deleteUserTheme(own.id))}
+        </>
+      )}
+      {button("themeMenu.copyCurrent", () => openThemeEditor(createThemeFromCurrent().id))}
+      {button("themeMenu.import", () => picker.current?.click())}
+      <input
+        ref={picker}
+        type="file"
+        hidden
+        accept=".json,application/json"
+        aria-label={translate("themeMenu.import")}
+        onChange={({ target }) => {
+          const [file] = target.files ?? []
+          // The same file can be picked again.
+          target.value = ""
+          if (file) void take(file)
+        }}
+      />
+    </div>
+  )
+}
+
+const dots: readonly ColorTokenName[] = ["foreground", "indicator", "type-idea", "type-daily"]
+
+interface ThemeSwatchProps {
+  readonly themeId: string
+  readonly isDark: boolean
+}
+
+/** The page of a theme in small, with some of its colours. */
+const ThemeSwatch = ({ themeId, isDark }: ThemeSwatchProps) => {
+  const colors = useMemo(() => readThemeTokens({ themeId, isDark }).colors, [themeId, isDark])
+  return (
+    <span
+      aria-hidden
+      className="ms-auto flex flex-none gap-1 rounded-full px-2 py-1.5 shadow-[inset_0_0_0_1px_var(--color-control)]"
+      style={{ background: colors.background }}
+    >
+      {dots.map(name => (
+        <span key={name} className="size-2.5 rounded-full" style={{ background: colors[name] }} />
+      ))}
+    </span>
+  )
+}
 
 const ReadingFontSettingHost = lazyComponent(
   async () => (await import("../themes/ReadingFontSetting.tsx")).ReadingFontSetting,

@@ -5,11 +5,9 @@ import { supportedLanguages } from "#model/i18n/languages.ts"
 import { setLanguage, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { Choices } from "#shared/controls/Choices.tsx"
-import { Setting, SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
+import { Setting, SettingsPageHeading, SwitchRow } from "#shared/controls/SettingsHeadings.tsx"
 import { manualTimeZoneAllowed, setManualTimeZone, timeZonePref } from "./manualTimeZone.ts"
-import { SwitchRow } from "./SwitchRow.tsx"
-import { TimeZonePicker } from "./TimeZonePicker.tsx"
-import { timeZoneOption } from "./timeZoneOptions.ts"
+import { TimeZonePicker, timeZoneOption } from "./TimeZonePicker.tsx"
 
 const TimeZoneSetting = () => {
   const language = useLanguage()

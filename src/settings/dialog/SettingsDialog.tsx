@@ -1,16 +1,57 @@
 /** All settings: a list of sections, and one of them at a time. */
-import { useRef } from "react"
+
+import {
+  Database,
+  Globe,
+  Keyboard,
+  type LucideIcon,
+  Palette,
+  PenLine,
+  Shapes,
+  Sparkles,
+} from "lucide-react"
+import { type ComponentType, useRef } from "react"
 import {
   closeSettingsDialog,
   focusSettingsClass,
   selectSettingsSection,
   settingsDialogStore,
 } from "#core/navigation/dialogs/dialogStores.ts"
+import type { SettingsSection } from "#exchange/settingsSectionIds.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Dialog, DialogCloseButton, DialogContent, DialogTitle } from "#shared/controls/Dialog.tsx"
-import { settingsSections } from "./settingsSections.ts"
+import { ShortcutsPage } from "../shortcuts/ShortcutsPage.tsx"
+import { AppearanceSection } from "./AppearanceSection.tsx"
+import { DataSection } from "./DataSection.tsx"
+import { LanguageSection } from "./LanguageSection.tsx"
+import { EditorSection, RelatedNotesSection, TypesSection } from "./NotesSections.tsx"
+
+// The sections of the settings, in their order
+
+interface SettingsPage {
+  readonly id: SettingsSection
+  readonly label: MessageKey
+  readonly icon: LucideIcon
+  readonly Page: ComponentType
+}
+
+const settingsSections: readonly SettingsPage[] = [
+  {
+    id: "appearance",
+    label: "themeMenu.appearance",
+    icon: Palette,
+    Page: AppearanceSection,
+  },
+  { id: "language", label: "settings.languageZone", icon: Globe, Page: LanguageSection },
+  { id: "editor", label: "settings.editor", icon: PenLine, Page: EditorSection },
+  { id: "ai", label: "aiSettings.section", icon: Sparkles, Page: RelatedNotesSection },
+  { id: "types", label: "objectTypes.title", icon: Shapes, Page: TypesSection },
+  { id: "data", label: "settings.data", icon: Database, Page: DataSection },
+  { id: "shortcuts", label: "appSidebar.keyboardShortcuts", icon: Keyboard, Page: ShortcutsPage },
+]
 
 /** Escape is for the text first. */
 const isTyping = (): boolean => {

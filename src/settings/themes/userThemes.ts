@@ -9,12 +9,21 @@ import {
 import { showUserThemes } from "#core/navigation/theme/userThemeCache.ts"
 import { sharedSetting } from "#data/prefs/sharedSetting.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { readCssColor } from "#shared/lib/cssColorPixel.ts"
 import { downloadBlob } from "#shared/lib/downloads.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { hasOwnFonts } from "#shared/lib/theme/themeShape.ts"
-import { type UserThemeDef, userThemeId } from "#shared/lib/theme/themes.ts"
-import type { UserTheme } from "#shared/lib/theme/userTheme.ts"
+import { formatHexColor } from "#shared/lib/theme/hexColor.ts"
+import {
+  defaultRadius,
+  fontIdFromStack,
+  hasOwnFonts,
+  nearestRadius,
+  type ThemeFonts,
+} from "#shared/lib/theme/themeShape.ts"
+import { type ColorScheme, type UserThemeDef, userThemeId } from "#shared/lib/theme/themes.ts"
+import { colorTokenNames } from "#shared/lib/theme/themeTokens.ts"
+import type { ThemeColors, UserTheme } from "#shared/lib/theme/userTheme.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import {
   parseThemeFile,
@@ -24,7 +33,61 @@ import {
   userThemeCss,
   validateThemeFile,
 } from "./themeFile.ts"
-import { defaultThemeColors, readThemeTokens } from "./themeOnScreen.ts"
+
+// Reads a theme as the page draws it
+
+type ThemeLook = Pick<UserTheme, "colors" | "fonts" | "radius">
+
+interface Borrowed {
+  readonly themeId: string
+  readonly isDark: boolean
+}
+
+/**
+ * Without an argument, the theme on the screen. Another one is put on for the length of this call,
+ * which ends before anything is painted.
+ */
+export const readThemeTokens = (borrowed?: Borrowed): ThemeLook => {
+  const root = document.documentElement
+  const { theme, contrast } = root.dataset
+  const wasDark = root.classList.contains("dark")
+  if (borrowed) {
+    root.dataset.theme = borrowed.themeId
+    root.classList.toggle("dark", borrowed.isDark)
+  }
+  // A copy has the theme's own colours, not those with more contrast.
+  delete root.dataset.contrast
+  try {
+    const style = getComputedStyle(root)
+    const value = (name: string) => style.getPropertyValue(`--${name}`).trim()
+    const fonts: ThemeFonts = {
+      sans: fontIdFromStack("sans", value("app-font-sans")),
+      heading: fontIdFromStack("heading", value("app-font-heading")),
+      mono: fontIdFromStack("mono", value("app-font-mono")),
+    }
+    const radius = Number.parseFloat(value("radius"))
+    return {
+      colors: Object.fromEntries(
+        colorTokenNames.map(name => [name, normalizeCssColor(value(name))]),
+      ),
+      fonts,
+      radius: Number.isNaN(radius) ? defaultRadius : nearestRadius(radius),
+    }
+  } finally {
+    if (theme === undefined) delete root.dataset.theme
+    else root.dataset.theme = theme
+    root.classList.toggle("dark", wasDark)
+    if (contrast !== undefined) root.dataset.contrast = contrast
+  }
+}
+
+const normalizeCssColor = (color: string): string => {
+  const [red, green, blue, alpha] = readCssColor(color)
+  return formatHexColor([red, green, blue, alpha])
+}
+
+const defaultThemeColors = (scheme: ColorScheme): ThemeColors =>
+  readThemeTokens({ themeId: "default", isDark: scheme === "dark" }).colors
 
 const idPattern = /^[a-z0-9]{1,24}$/
 

@@ -1,7 +1,6 @@
 import { Sparkles } from "lucide-react"
-import { pickWhatsNewGuide } from "#guides/guideChoice.ts"
 import { showGuideEntry } from "#guides/guideEntry.ts"
-import { guidesStore } from "#guides/guidesStore.ts"
+import { guidesStore, pickWhatsNewGuide } from "#guides/guidesStore.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"

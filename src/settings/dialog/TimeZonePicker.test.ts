@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { filterTimeZoneOptions, sortTimeZoneOptions, timeZoneOption } from "./timeZoneOptions.ts"
+import { filterTimeZoneOptions, sortTimeZoneOptions, timeZoneOption } from "./TimeZonePicker.tsx"
 
 const winter = Date.parse("2026-01-15T12:00:00Z")
 

@@ -1,7 +1,6 @@
 import { BlobReader, TextWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-custom.js"
 import { expect, test } from "vitest"
-import { packImportFolder } from "./packImportFolder.ts"
-import { scanImportFolder } from "./scanImportFolder.ts"
+import { packImportFolder, scanImportFolder } from "./importPackage.ts"
 
 const mebibyte = 1024 ** 2
 

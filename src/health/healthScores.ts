@@ -1,12 +1,73 @@
-/** One score for each day, kept for the curve and for all devices. */
+/** What the notes are scored by, and one score for each day: for the curve, and for all devices. */
 import { sharedSetting } from "#data/prefs/sharedSetting.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import { healthItemNames, healthItems, toTenth } from "./healthConfig.ts"
 import type { HealthSnapshot } from "./healthReport.ts"
+
+// What the health score rates, each with its points and with what earns all of them
+
+interface CountItem {
+  readonly kind: "log" | "linear"
+  readonly weight: number
+  /** The number that is enough. */
+  readonly full: number
+}
+
+interface ShareItem {
+  readonly kind: "share"
+  readonly weight: number
+  readonly full: number
+}
+
+export const healthItems = {
+  accumulation: { kind: "log", weight: 20, full: 3000 },
+  journal: { kind: "linear", weight: 15, full: 20 },
+  links: { kind: "log", weight: 10, full: 3000 },
+  tags: { kind: "log", weight: 5, full: 50 },
+  connected: { kind: "share", weight: 15, full: 0.8 },
+  solid: { kind: "share", weight: 12, full: 0.5 },
+  classified: { kind: "share", weight: 10, full: 0.5 },
+  reachable: { kind: "share", weight: 8, full: 0.25 },
+  reciprocal: { kind: "share", weight: 5, full: 0.2 },
+} as const satisfies Readonly<Record<string, CountItem | ShareItem>>
+
+export type HealthItem = keyof typeof healthItems
+
+export const healthItemNames = Object.keys(healthItems) as readonly HealthItem[]
+
+/** The first ones tell how much there is, these how well it hangs together. */
+export const structureItems = [
+  "connected",
+  "solid",
+  "classified",
+  "reachable",
+  "reciprocal",
+] as const satisfies readonly HealthItem[]
+
+export type StructureItem = (typeof structureItems)[number]
+
+export const scaleItems = healthItemNames.filter(
+  name => !(structureItems as readonly string[]).includes(name),
+)
+
+/** Changes with the rules: scores of other versions aren't compared. */
+export const healthVersion = 2
+
+const gradeThresholds = [30, 50, 70, 85]
+
+/** From 1 to 5. */
+export const healthGrade = (score: number): number =>
+  1 + gradeThresholds.filter(threshold => Math.round(score) >= threshold).length
+
+/** Shares of fewer notes than these say little, and earn less. */
+export const discountNotes = 20
+export const journalWindowDays = 30
+
+export const toTenth = (value: number): number =>
+  Number.isFinite(value) ? Math.round(value * 10) / 10 : 0
 
 type History = readonly HealthSnapshot[]
 

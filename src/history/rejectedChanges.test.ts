@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { rejectedReasonIssue, toRejectedChangeView } from "./rejectedChangeView.ts"
+import { rejectedReasonIssue, toRejectedChangeView } from "./rejectedChanges.ts"
 
 const context = {
   objects: new Map([["note", { id: "note", title: "Note" } as ObjectRecord]]),
