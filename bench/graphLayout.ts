@@ -1,6 +1,6 @@
 import { forceCollide, forceLink, forceManyBody, forceSimulation, forceX, forceY } from "d3-force"
+import { defaultForceParams } from "#graph/layout/layoutMessages.ts"
 import { createRandom } from "../harness/random.ts"
-import { defaultForceParams } from "../src/graph/layout/forceParams.ts"
 import { ForceSim2D } from "../src/graph/layout/forceSim2D.ts"
 import { ForceSim3D } from "../src/graph/layout/forceSim3D.ts"
 import { type Figure, median } from "./figure.ts"

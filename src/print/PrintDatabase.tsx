@@ -1,4 +1,3 @@
-import { capPreviewGroups } from "#collections/views/previewCuts.ts"
 import {
   type CollectionScope,
   databaseScope,
@@ -25,6 +24,7 @@ import {
 import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { type DatabaseView, databaseOf, type ViewFilter } from "#model/views/viewDefinitions.ts"
 import { formatDateTime, propertyValueText } from "#objects/properties/propertyText.ts"
+import { capPreviewGroups } from "../collections/views/queryCollection.ts"
 import { usePrintContext } from "./printContext.ts"
 
 const mostObjects = 20

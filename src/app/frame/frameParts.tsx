@@ -63,7 +63,7 @@ const PeekLayer = lazyInBackground(
 )
 
 const DatabaseTargetHost = lazyWhenOpened(
-  async () => (await import("#collections/database/DatabaseTargetHost.tsx")).DatabaseTargetHost,
+  async () => (await import("#collections/database/CreateDatabaseDialog.tsx")).DatabaseTargetHost,
   () => useStateStore(mediaInsertStore, ({ databaseTarget }) => databaseTarget !== null),
   { typed: true },
 )

@@ -10,9 +10,14 @@ import {
   hitSeparator,
 } from "#outline/references/BacklinkHit.tsx"
 import { Button } from "#shared/controls/Button.tsx"
-import { type BacklinkEntry, countBacklinks, groupBacklinks } from "./backlinkEntries.ts"
-import type { BacklinksViewPrefs } from "./backlinksView.ts"
-import { type GroupPages, groupsPerPage } from "./groupPages.ts"
+import {
+  type BacklinkEntry,
+  type BacklinksViewPrefs,
+  countBacklinks,
+  type GroupPages,
+  groupBacklinks,
+  groupsPerPage,
+} from "./backlinkEntries.ts"
 
 interface BacklinkListProps extends BacklinksViewPrefs {
   readonly entries: readonly BacklinkEntry[]

@@ -34,10 +34,17 @@ import {
 } from "#shared/controls/Menu.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
+import { tagWallStore } from "../tags/tagStats.ts"
 import { tagHierarchy, tagSubtree } from "../tags/tagUsage.ts"
-import { tagWallStore } from "../tags/tagWallPrefs.ts"
 import { BacklinkList, backlinkPanes } from "./BacklinkList.tsx"
-import { type BacklinkSort, backlinkEntries, countBacklinksByClass } from "./backlinkEntries.ts"
+import {
+  type BacklinkSort,
+  backlinkEntries,
+  backlinksViewStore,
+  countBacklinksByClass,
+  setBacklinksView,
+  useGroupPages,
+} from "./backlinkEntries.ts"
 import {
   type BacklinkTab,
   type BacklinkTabView,
@@ -46,10 +53,7 @@ import {
   pickBacklinkTab,
 } from "./backlinkTabs.ts"
 import "./backlinks.css"
-import { backlinksViewStore, setBacklinksView } from "./backlinksView.ts"
-import { useGroupPages } from "./groupPages.ts"
-import { MentionList } from "./MentionList.tsx"
-import { mentionLimit, useUnlinkedMentions } from "./unlinkedMentions.ts"
+import { MentionList, mentionLimit, useUnlinkedMentions } from "./MentionList.tsx"
 
 interface BacklinksSectionProps {
   readonly objectId: string

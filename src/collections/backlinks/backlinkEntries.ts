@@ -1,8 +1,13 @@
 /** Blocks and properties that link to a note, in the order and the groups in which they are shown. */
+
+import { useState } from "react"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { jsonCodec, prefDerivedStore, setPref } from "#data/prefs/preference.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
 import type { BlockHit } from "#shared/objectDisplay/groupHits.ts"
 import { collatorOf } from "../views/sortObjects.ts"
 
@@ -87,4 +92,54 @@ export const groupBacklinks = (
     sourceId,
     [...items.filter(({ link }) => link), ...items.filter(({ link }) => !link)],
   ])
+}
+
+// How the links to a note are laid out, a preference of the account
+
+export interface BacklinksViewPrefs {
+  readonly layout: "cards" | "list"
+  readonly sort: BacklinkSort
+}
+
+const readView = (value: unknown): BacklinksViewPrefs => {
+  const { layout, sort } = isRecord(value) ? value : {}
+  return {
+    layout: layout === "list" ? "list" : "cards",
+    sort: sort === "oldest" || sort === "title" ? sort : "recent",
+  }
+}
+
+const backlinksViewPref = accountPref<BacklinksViewPrefs>("backlinksView", jsonCodec(readView))
+
+export const backlinksViewStore = prefDerivedStore(() => backlinksViewPref.read())
+
+export const setBacklinksView = (change: Partial<BacklinksViewPrefs>): void => {
+  backlinksViewStore.setState(change)
+  setPref(backlinksViewPref, backlinksViewStore.getState())
+}
+
+// How far the user has unfolded a list of sources; it lives as long as the section under a note
+
+export const groupsPerPage = 20
+
+export interface GroupPages {
+  /** How many sources show. */
+  readonly count: number
+  /** Sources that show all that they have. */
+  readonly expanded: ReadonlySet<string>
+  readonly more: () => void
+  readonly restart: () => void
+  readonly expand: (sourceId: string) => void
+}
+
+export const useGroupPages = (): GroupPages => {
+  const [count, setCount] = useState(groupsPerPage)
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  return {
+    count,
+    expanded,
+    more: () => setCount(count + groupsPerPage),
+    restart: () => setCount(groupsPerPage),
+    expand: sourceId => setExpanded(new Set(expanded).add(sourceId)),
+  }
 }

@@ -1,11 +1,112 @@
-/** Questions before the type or the layout of many notes changes. */
-
+/** Other types and layouts for many notes at once, and the questions before that. */
+import { useState } from "react"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { layoutOverrides, type NoteLayout, noteLayoutLabel } from "#data/objects/noteLayouts.ts"
+import { updateObjectsBatch } from "#data/objects/updateObject.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
+import { isNoteClass, noteClasses, otherNoteClasses } from "#model/objects/classRegistry.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
-import { applyConversion, type ConversionPlan } from "./conversion.ts"
-import { type LayoutPlan, layoutChoiceLabel, writeBatchLayout } from "./layoutPlan.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { showToast } from "#shared/lib/toasts.ts"
+import { applyBulkChanges, type BulkChange, liveObject, writeBulkProperty } from "./bulkChanges.ts"
+
+// The note layout of many notes at once
+
+/** `default`: as the type of the note has it. */
+export type LayoutChoice = NoteLayout | "default"
+
+export const layoutChoices: readonly LayoutChoice[] = ["document", "outline", "default"]
+
+export interface LayoutPlan {
+  readonly choice: LayoutChoice
+  readonly changes: ReturnType<typeof layoutOverrides>
+}
+
+export const layoutChoiceLabel = (choice: LayoutChoice): string =>
+  translate(choice === "default" ? "noteLayout.followDefault" : noteLayoutLabel(choice))
+
+const ownLayoutOf = (choice: LayoutChoice): NoteLayout | null =>
+  choice === "default" ? null : choice
+
+/** Null, and a word about it, when all of them look so already. */
+export const layoutChangesFor = (
+  objects: Iterable<ObjectRecord>,
+  choice: LayoutChoice,
+): LayoutPlan | null => {
+  const changes = layoutOverrides(objects, ownLayoutOf(choice))
+  if (changes.length) return { choice, changes }
+  showToast(translate("noteLayout.batchNothing", { layout: layoutChoiceLabel(choice) }))
+  return null
+}
+
+export const writeBatchLayout = ({ choice, changes }: LayoutPlan): Promise<number> =>
+  writeBulkProperty({
+    key: "layout",
+    changes: changes.map(change => ({ ...change, after: ownLayoutOf(choice) ?? undefined })),
+    touch: false,
+    message: count =>
+      translate("noteLayout.batchDone", { count, layout: layoutChoiceLabel(choice) }),
+  })
+
+// Turns many notes into another kind of note. Their properties stay as they are.
+
+export interface ConversionPlan {
+  readonly targetClassId: string
+  readonly changes: readonly BulkChange<string>[]
+  /** They are of the kind already. */
+  readonly unchanged: number
+  /** They are no notes. */
+  readonly skipped: number
+}
+
+export const convertTargetsFor = (classIds: Iterable<string>): readonly string[] => {
+  const [first, ...rest] = [...new Set(classIds)].filter(isNoteClass)
+  if (!first) return []
+  return rest.length ? noteClasses() : otherNoteClasses(first)
+}
+
+export const conversionChangesFor = (
+  objects: readonly ObjectRecord[],
+  targetClassId: string,
+): ConversionPlan => {
+  const live = isNoteClass(targetClassId) ? objects.filter(isLive) : []
+  const notes = live.filter(({ objectClassId }) => isNoteClass(objectClassId))
+  const changes = notes.flatMap(({ id, objectClassId }) =>
+    objectClassId === targetClassId ? [] : [{ id, before: objectClassId, after: targetClassId }],
+  )
+  return {
+    targetClassId,
+    changes,
+    unchanged: notes.length - changes.length,
+    skipped: live.length - notes.length,
+  }
+}
+
+export const applyConversion = ({
+  targetClassId,
+  changes,
+  skipped,
+}: ConversionPlan): Promise<number> =>
+  applyBulkChanges({
+    changes,
+    write: (list, side) => {
+      const classes = new Map(list.map(change => [change.id, change[side]]))
+      return updateObjectsBatch(classes.keys(), (object, now) => ({
+        ...object,
+        objectClassId: classes.get(object.id)!,
+        lastUpdated: now,
+      }))
+    },
+    // The class to go back to may have been deleted since.
+    isAt: (change, side) =>
+      liveObject(change.id)?.objectClassId === change[side] &&
+      isNoteClass(change[side === "after" ? "before" : "after"]),
+    message: count =>
+      translate("bulkEdit.convertDone", { count, type: classLabel(targetClassId) }) +
+      (skipped ? translate("bulkEdit.convertSkippedTail", { count: skipped }) : ""),
+  })
 
 interface ConfirmProps<Plan> {
   readonly plan: Plan
@@ -55,5 +156,24 @@ export const LayoutConfirm = ({ plan, onClose }: ConfirmProps<LayoutPlan>) => {
         {translate("noteLayout.confirm")}
       </AlertDialogAction>
     </AlertDialog>
+  )
+}
+
+/** The layout of all notes that a view shows. */
+export const BatchLayoutSection = ({ objects }: { readonly objects: readonly ObjectRecord[] }) => {
+  const [plan, setPlan] = useState<LayoutPlan | null>(null)
+  const n = formatNumber(objects.length)
+  return (
+    <section className="mt-3 grid gap-1.5 border-t border-border pt-3">
+      <p className="text-xs text-muted-foreground">{translate("noteLayout.batchTitle", { n })}</p>
+      <div className="flex flex-wrap gap-1.5">
+        {layoutChoices.map(choice => (
+          <Button key={choice} size="sm" onClick={() => setPlan(layoutChangesFor(objects, choice))}>
+            {layoutChoiceLabel(choice)}
+          </Button>
+        ))}
+      </div>
+      {plan && <LayoutConfirm plan={plan} onClose={() => setPlan(null)} />}
+    </section>
   )
 }

@@ -15,10 +15,14 @@ import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
-import { needsBatchConfirm } from "../lists/needsBatchConfirm.ts"
-import { type BulkChange, type BulkOp, bulkChangesFor } from "./bulkChanges.ts"
-import type { BulkField } from "./bulkFields.ts"
-import { writeBulkProperty } from "./writeBulk.ts"
+import { needsBatchConfirm } from "../lists/rowSelection.ts"
+import {
+  type BulkChange,
+  type BulkField,
+  type BulkOp,
+  bulkChangesFor,
+  writeBulkProperty,
+} from "./bulkChanges.ts"
 
 export interface BulkEditRequest {
   readonly field: BulkField

@@ -2,10 +2,15 @@ import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { importanceProperty, maturityProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { groupTrashBatches } from "../trash/trashList.ts"
-import { applyBulkOp, type BulkOp, bulkChangesFor } from "./bulkChanges.ts"
-import { bulkFieldOf, commonBulkFields } from "./bulkFields.ts"
-import { conversionChangesFor, convertTargetsFor } from "./conversion.ts"
+import { groupTrashBatches } from "../trash/TrashScreen.tsx"
+import { conversionChangesFor, convertTargetsFor } from "./BatchConfirms.tsx"
+import {
+  applyBulkOp,
+  type BulkOp,
+  bulkChangesFor,
+  bulkFieldOf,
+  commonBulkFields,
+} from "./bulkChanges.ts"
 
 const note = (id: string, fields: Partial<ObjectRecord> = {}): ObjectRecord => ({
   id,

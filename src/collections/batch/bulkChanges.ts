@@ -1,9 +1,98 @@
 /** What a change of one property means for each of many objects. */
+
+import { showUndoToast } from "#data/history/transactionEntries.ts"
+import { updateObjectsBatch } from "#data/objects/updateObject.ts"
+import { cleanProperties } from "#model/links/iconsAndCovers.ts"
+import {
+  taskCompletedProperty,
+  taskDateProperty,
+  taskDeadlineProperty,
+  taskRepeatProperty,
+  taskStatusProperty,
+} from "#model/objects/builtinProperties.ts"
+import { classProperties, propertyTargets } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { kindInfo, type PropertyKind } from "#model/objects/propertyKinds.ts"
+import {
+  isLabelProperty,
+  isObjectProperty,
+  isSystemProperty,
+  kindInfo,
+  type PropertyDefinition,
+  type PropertyKind,
+  type PropertyOption,
+} from "#model/objects/propertyKinds.ts"
 import { idsIn } from "#model/objects/propertyValues.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { typedValueOf } from "#objects/properties/propertyKindViews.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
-import type { BulkField } from "./bulkFields.ts"
+
+// The properties that can be changed for many objects at once
+
+export interface BulkField {
+  readonly key: string
+  readonly property: PropertyDefinition
+  readonly kind: PropertyKind
+  readonly multiple: boolean
+  readonly options: readonly PropertyOption[]
+  /** The classes of the objects that it can point at. */
+  readonly targets: readonly string[]
+}
+
+/** Each of them has rules of its own, which a plain write would pass over. */
+const taskProperties = new Set(
+  [
+    taskStatusProperty,
+    taskDateProperty,
+    taskDeadlineProperty,
+    taskRepeatProperty,
+    taskCompletedProperty,
+  ].map(({ id }) => id),
+)
+
+export const bulkFieldOf = (property: PropertyDefinition): BulkField | null => {
+  const { id: key, kind, multiple = false, options = [] } = property
+  if (property.locked || taskProperties.has(key)) return null
+  if (isSystemProperty(property) && !typedValueOf(kind)) return null
+  return { key, property, kind, multiple, options, targets: propertyTargets(property) }
+}
+
+const inAll = <Entry>(
+  entries: readonly Entry[],
+  others: readonly (readonly Entry[])[],
+  keyOf: (entry: Entry) => string,
+): readonly Entry[] =>
+  entries.filter(entry => others.every(list => list.some(other => keyOf(other) === keyOf(entry))))
+
+/** What all of the classes have, with the choices that all of them offer. */
+export const commonBulkFields = (classIds: Iterable<string>): BulkField[] => {
+  const [first, ...rest] = [...new Set(classIds)].map(id =>
+    classProperties(id).flatMap(property => bulkFieldOf(property) ?? []),
+  )
+  return (first ?? []).flatMap(field => {
+    const same = rest.map(fields =>
+      fields.find(
+        ({ key, kind, multiple }) =>
+          key === field.key && kind === field.kind && multiple === field.multiple,
+      ),
+    )
+    if (same.includes(undefined)) return []
+    const others = same as BulkField[]
+    const options = inAll(
+      field.options,
+      others.map(other => other.options),
+      ({ id }) => id,
+    )
+    const targets = inAll(
+      field.targets,
+      others.map(other => other.targets),
+      id => id,
+    )
+    const isUseless =
+      (isLabelProperty(field.property) && !options.length) ||
+      (isObjectProperty(field.property) && !targets.length)
+    return isUseless ? [] : [{ ...field, options, targets }]
+  })
+}
 
 export type BulkOp =
   | { readonly op: "clear" }
@@ -39,7 +128,7 @@ const normalizeBulkValue = (kind: PropertyKind, value: unknown): unknown => {
   }
 }
 
-export const sameBulkValue = (kind: PropertyKind, a: unknown, b: unknown): boolean => {
+const sameBulkValue = (kind: PropertyKind, a: unknown, b: unknown): boolean => {
   const [first, second] = [normalizeBulkValue(kind, a), normalizeBulkValue(kind, b)]
   if (!Array.isArray(first) || !Array.isArray(second)) return first === second
   return first.length === second.length && first.every(id => second.includes(id))
@@ -89,4 +178,84 @@ export const bulkChangesFor = (
     const before = properties[field.key]
     const after = applyBulkOp(field, op, before, id)
     return sameBulkValue(field.kind, before, after) ? [] : [{ id, before, after }]
+  })
+
+// Writes a change of many objects, tells how many it reached, and can undo it as one step
+
+type Side = "before" | "after"
+
+interface BulkWrite<Value> {
+  readonly changes: readonly BulkChange<Value>[]
+  /** Answers the ids that were written. */
+  readonly write: (changes: readonly BulkChange<Value>[], side: Side) => Promise<readonly string[]>
+  /** False for objects that somebody has changed or trashed since: undo leaves those alone. */
+  readonly isAt: (change: BulkChange<Value>, side: Side) => boolean
+  readonly message: (count: number) => string
+}
+
+/** Answers how many were written. */
+export const applyBulkChanges = async <Value>({
+  changes,
+  write,
+  isAt,
+  message,
+}: BulkWrite<Value>): Promise<number> => {
+  const written = new Set(await write(changes, "after"))
+  const applied = changes.filter(({ id }) => written.has(id))
+  if (!applied.length) return 0
+  const move = (from: Side, to: Side) =>
+    write(
+      applied.filter(change => isAt(change, from)),
+      to,
+    )
+  showUndoToast({
+    objectId: applied[0]!.id,
+    message: message(applied.length),
+    undo: () => move("after", "before"),
+    redo: async () => (await move("before", "after")).length > 0,
+  })
+  return applied.length
+}
+
+export const liveObject = (id: string): ObjectRecord | undefined => {
+  const object = outlineStore.getState().objects.get(id)
+  return object && isLive(object) ? object : undefined
+}
+
+interface PropertyWrite {
+  readonly key: string
+  /** Values of no kind are compared as they are. */
+  readonly kind?: PropertyKind
+  readonly changes: readonly BulkChange[]
+  /** Counts as work on the objects. */
+  readonly touch: boolean
+  readonly message: (count: number) => string
+}
+
+export const writeBulkProperty = ({
+  key,
+  kind,
+  changes,
+  touch,
+  message,
+}: PropertyWrite): Promise<number> =>
+  applyBulkChanges({
+    changes,
+    message,
+    write: (list, side) => {
+      const values = new Map(list.map(change => [change.id, change[side]]))
+      return updateObjectsBatch(values.keys(), (object, now) => ({
+        ...object,
+        properties: cleanProperties({ ...object.properties, [key]: values.get(object.id) }),
+        lastUpdated: touch ? now : object.lastUpdated,
+      }))
+    },
+    isAt: (change, side) => {
+      const object = liveObject(change.id)
+      if (!object) return false
+      const value = object.properties[key]
+      return kind
+        ? sameBulkValue(kind, value, change[side])
+        : (value ?? null) === (change[side] ?? null)
+    },
   })

@@ -15,23 +15,29 @@ import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import type { RowPicks } from "../layouts/rowPicks.tsx"
-import { needsBatchConfirm } from "../lists/needsBatchConfirm.ts"
-import { useRowSelection } from "../lists/rowSelection.ts"
+import { needsBatchConfirm, useRowSelection } from "../lists/rowSelection.ts"
 import type { PendingTrash } from "../trash/ConfirmTrash.tsx"
 import type { ViewGroup } from "../views/queryCollection.ts"
-import { BatchBar } from "./BatchBar.tsx"
-import { ConvertConfirm, LayoutConfirm } from "./BatchConfirms.tsx"
-import type { BulkEditRequest } from "./BulkEditDialog.tsx"
-import { commonBulkFields } from "./bulkFields.ts"
+import {
+  BatchBar,
+  RowActionsButton,
+  type RowMenuActions,
+  RowMenuItems,
+  type SelectionActions,
+} from "./BatchActions.tsx"
 import {
   applyConversion,
   type ConversionPlan,
+  ConvertConfirm,
   conversionChangesFor,
   convertTargetsFor,
-} from "./conversion.ts"
-import { type LayoutPlan, layoutChangesFor, writeBatchLayout } from "./layoutPlan.ts"
-import { RowActionsButton, type RowMenuActions, RowMenuItems } from "./RowMenu.tsx"
-import type { SelectionActions } from "./selectionActions.tsx"
+  LayoutConfirm,
+  type LayoutPlan,
+  layoutChangesFor,
+  writeBatchLayout,
+} from "./BatchConfirms.tsx"
+import type { BulkEditRequest } from "./BulkEditDialog.tsx"
+import { commonBulkFields } from "./bulkChanges.ts"
 
 const BulkEditDialog = lazyComponent(
   async () => (await import("./BulkEditDialog.tsx")).BulkEditDialog,

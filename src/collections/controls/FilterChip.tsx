@@ -15,8 +15,7 @@ import {
   sameDatePreset,
 } from "../views/scopeFields.ts"
 import { dateFilterLabel, FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
-import { filterLabel, filterValueOptions } from "./filterValues.tsx"
-import { ValueFinder } from "./ValueFinder.tsx"
+import { filterLabel, filterValueOptions, ValueFinder } from "./filterValues.tsx"
 
 interface FilterChipProps {
   readonly rule: ViewFilter

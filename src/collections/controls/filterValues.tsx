@@ -1,5 +1,5 @@
 /** What a filter can be set to, and how a filter reads. */
-import type { ReactNode } from "react"
+import { type ReactNode, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { joinItems, labelled } from "#model/i18n/punctuation.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
@@ -13,12 +13,21 @@ import {
   type PropertyDefinition,
 } from "#model/objects/propertyKinds.ts"
 import { listedClassIds, type ViewFilter } from "#model/views/viewDefinitions.ts"
+import { Checkbox } from "#shared/controls/Checkbox.tsx"
+import {
+  CommandEmpty,
+  CommandInput,
+  CommandItem,
+  CommandList,
+  CommandResults,
+} from "#shared/controls/CommandList.tsx"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { isDateFilter, propertyOfField } from "../views/scopeFields.ts"
 import { collatorOf } from "../views/sortObjects.ts"
 import { dateFilterLabel, fieldLabel } from "../views/viewLabels.tsx"
+import { readableCount } from "./FieldPicker.tsx"
 
-export interface FilterValueOption {
+interface FilterValueOption {
   readonly value: string
   /** What it is searched by and called in labels. */
   readonly text: string
@@ -133,4 +142,55 @@ export const filterLabel = (
   const value = joinItems(texts) || translate("notesDb.anyValue")
   if (rule.op === "is") return labelled(field, value)
   return `${field} ${translate(rule.op === "not" ? "notesDb.opNot" : "notesDb.opContains")} ${value}`
+}
+
+interface ValueFinderProps {
+  readonly options: readonly FilterValueOption[]
+  readonly chosen: readonly string[]
+  readonly onToggle: (value: string) => void
+}
+
+const shownCount = 100
+
+export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => {
+  const [query, setQuery] = useState("")
+  const wanted = query.trim().toLowerCase()
+  const found = options.filter(({ text }) => text.toLowerCase().includes(wanted))
+  const isChosen = ({ value }: FilterValueOption) => chosen.includes(value)
+  const shown = [...found.filter(isChosen), ...found.filter(option => !isChosen(option))]
+  const label = translate("notesDb.findValue")
+  const hasSearch = options.length > readableCount
+  return (
+    <CommandList
+      label={label}
+      shouldFilter={false}
+      // Without a field to type in, the list itself takes the arrow keys.
+      tabIndex={hasSearch ? -1 : 0}
+      className="-mx-1.5"
+    >
+      {hasSearch && (
+        <CommandInput autoFocus value={query} onValueChange={setQuery} placeholder={label} />
+      )}
+      <CommandResults className="max-h-60">
+        {!shown.length && <CommandEmpty>{translate("notesDb.noValues")}</CommandEmpty>}
+        {shown.slice(0, shownCount).map(option => (
+          <CommandItem
+            key={option.value}
+            value={option.value}
+            onSelect={() => onToggle(option.value)}
+          >
+            <Checkbox
+              aria-hidden
+              // The row is what one chooses.
+              inert
+              tabIndex={-1}
+              checked={isChosen(option)}
+              className="pointer-events-none"
+            />
+            <span className="flex min-w-0 items-center gap-1.5 truncate">{option.node}</span>
+          </CommandItem>
+        ))}
+      </CommandResults>
+    </CommandList>
+  )
 }

@@ -2,13 +2,15 @@
 import { Plus } from "lucide-react"
 import { type KeyboardEvent, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { insertMediaBlocks, mediaInsertStore } from "#data/assets/importFiles.ts"
+import { toIssue } from "#model/errors/appError.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { className, noteClasses } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -209,5 +211,24 @@ export const CreateDatabaseDialog = ({
         </div>
       </DialogContent>
     </Dialog>
+  )
+}
+
+/** Asks which database to put into a note, after the slash command. */
+export const DatabaseTargetHost = () => {
+  const target = useStateStore(mediaInsertStore, state => state.databaseTarget)
+  if (!target) return null
+  const insert = (id: string) => {
+    try {
+      insertMediaBlocks(target, [{ kind: "embed", content: [{ type: "wikiLink", attrs: { id } }] }])
+    } catch (error) {
+      mediaInsertStore.setState({ error: toIssue(error) })
+    }
+  }
+  return (
+    <CreateDatabaseDialog
+      onChoose={insert}
+      onClose={() => mediaInsertStore.setState({ databaseTarget: null })}
+    />
   )
 }

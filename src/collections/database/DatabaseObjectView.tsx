@@ -18,9 +18,8 @@ import { EmptyState } from "#shared/controls/EmptyState.tsx"
 import { databaseScope } from "../views/scopeFields.ts"
 import { pickView } from "../views/viewLists.ts"
 import { createInDatabase } from "./createDatabase.ts"
-import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
+import { NewInDatabaseDialog, openCreated } from "./NewInDatabaseDialog.tsx"
 import { NotesDatabase } from "./NotesDatabase.tsx"
-import { openCreated } from "./openCreated.ts"
 import { offerIfThere, offerToOpen } from "./viewCommands.ts"
 
 /** Nothing when it would no longer show anything. */

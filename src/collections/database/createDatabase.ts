@@ -14,10 +14,9 @@ import {
   defaultDatabaseViews,
   parseDatabaseDefinition,
 } from "#model/views/viewDefinitions.ts"
-import { databaseNewItemPreset, presetForNewItem } from "../views/newItemPresets.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { databaseScope, scopeProperties } from "../views/scopeFields.ts"
-import { newItemClass } from "./viewCommands.ts"
+import { databaseNewItemPreset, newItemClass, presetForNewItem } from "./viewCommands.ts"
 
 /** Tags don't count: a database may be called like one. */
 const isTaken = (name: string): boolean => liveObjectsCalled(name, false).length > 0

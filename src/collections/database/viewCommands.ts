@@ -4,14 +4,79 @@ import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { findNote } from "#data/objects/findObjects.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
-import { customClassIds } from "#model/objects/classRegistry.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import { customClassIds, labelProperties } from "#model/objects/classRegistry.ts"
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isLabelProperty, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { tagsOf } from "#model/objects/propertyValues.ts"
+import type {
+  DatabaseDefinition,
+  ValueFilter,
+  ViewFilter,
+  ViewSort,
+} from "#model/views/viewDefinitions.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { presetForNewItem } from "../views/newItemPresets.ts"
-import type { ViewGroup } from "../views/queryCollection.ts"
-import { type CollectionScope, namesClasses } from "../views/scopeFields.ts"
+import type { GroupPreset, ViewGroup } from "../views/queryCollection.ts"
+import {
+  type CollectionScope,
+  isDateFilter,
+  namesClasses,
+  propertyOfField,
+} from "../views/scopeFields.ts"
+
+// What a new object must have to appear in the view, and in the group, in which it was made
+
+const equalities = (filters: readonly ViewFilter[]): ValueFilter[] =>
+  filters.filter((filter): filter is ValueFilter => !isDateFilter(filter) && filter.op === "is")
+
+/** `@this` is a place in a filter and no object to point at. */
+const idsOf = ({ values }: ValueFilter): readonly string[] =>
+  values.filter(value => value !== "@this")
+
+const soleValue = (filter: ValueFilter): string | undefined =>
+  filter.values.length === 1 ? idsOf(filter)[0] : undefined
+
+export const presetForNewItem = (
+  given: ObjectProperties,
+  preset: GroupPreset | undefined,
+  scope: CollectionScope,
+  filters: readonly ViewFilter[],
+  properties: readonly PropertyDefinition[],
+): ObjectProperties => {
+  const patch: Record<string, unknown> = {}
+  const wanted = equalities(filters)
+  const before = tagsOf({ properties: given })
+  const tags = new Set(before)
+  if (preset && "tag" in preset) tags.add(preset.tag)
+  if (scope.tag) tags.add(scope.tag)
+  for (const filter of wanted) {
+    const value = soleValue(filter)
+    if (value === undefined) continue
+    if (filter.field === "tag") tags.add(value)
+    const property = propertyOfField(filter.field, properties)
+    if (property && isLabelProperty(property)) patch[property.id] = [value]
+  }
+  if (tags.size > before.length) patch.tags = [...tags]
+  if (preset && "property" in preset) patch[preset.property] = [preset.option]
+  return patch
+}
+
+/** For an object made in a database from elsewhere, without a view. */
+export const databaseNewItemPreset = (
+  { filters }: DatabaseDefinition,
+  classId: string,
+): ObjectProperties => {
+  const labels = labelProperties(classId)
+  const wanted = equalities(filters)
+  const tags = new Set(wanted.flatMap(filter => (filter.field === "tag" ? idsOf(filter) : [])))
+  const properties: Record<string, unknown> = tags.size ? { tags: [...tags] } : {}
+  for (const filter of wanted) {
+    const value = soleValue(filter)
+    const property = propertyOfField(filter.field, labels)
+    if (!value || !property || property.multiple) continue
+    if (property.options?.some(({ id }) => id === value)) properties[property.id] = [value]
+  }
+  return properties
+}
 
 /** The classes whose objects people make by typing a title. */
 export const createdClasses = (): readonly string[] => [

@@ -13,14 +13,12 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { PreviewRowsMenu } from "../controls/PreviewRowsMenu.tsx"
 import { ViewTabs } from "../controls/ViewTabs.tsx"
-import { NewInDatabaseDialog } from "../database/NewInDatabaseDialog.tsx"
-import { openCreated } from "../database/openCreated.ts"
+import { NewInDatabaseDialog, openCreated } from "../database/NewInDatabaseDialog.tsx"
 import { databaseScope } from "../views/scopeFields.ts"
 import { useDatabaseView, useQueryContext } from "../views/useDatabaseView.ts"
 import { pickView } from "../views/viewLists.ts"
-import { EmbedPreview } from "./EmbedPreview.tsx"
+import { EmbedPreview, PreviewRowsMenu } from "./EmbedPreview.tsx"
 
 export const DatabaseEmbed = ({ object, blockId, viewId, rows }: EmbedRendererProps) => {
   useLanguage()

@@ -2,13 +2,24 @@
 import { Ellipsis } from "lucide-react"
 import { useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
+import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
-import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import {
+  type DatabaseDefinition,
+  type DatabaseView,
+  listedClassIds,
+  parseView,
+  type ViewFilter,
+  type ViewSort,
+} from "#model/views/viewDefinitions.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { TextField } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import {
   Menu,
@@ -20,14 +31,134 @@ import {
   MenuSeparator,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { showToast } from "#shared/lib/toasts.ts"
 import { FilterBar } from "../controls/FilterBar.tsx"
-import { PreviewRowsMenu } from "../controls/PreviewRowsMenu.tsx"
-import { everything, filterFields, scopeProperties, sortFields } from "../views/scopeFields.ts"
+import { createDatabase } from "../database/createDatabase.ts"
+import {
+  everything,
+  filterFields,
+  namesClasses,
+  scopeProperties,
+  sortFields,
+} from "../views/scopeFields.ts"
 import { useDatabaseView, useQueryContext } from "../views/useDatabaseView.ts"
 import { LayoutIcon, layoutLabel, layouts } from "../views/viewLabels.tsx"
-import { EmbedPreview } from "./EmbedPreview.tsx"
-import { parseQuerySpec, type QuerySpec, viewOfQuery } from "./querySpec.ts"
-import { SaveQueryDialog } from "./SaveQueryDialog.tsx"
+import { EmbedPreview, PreviewRowsMenu } from "./EmbedPreview.tsx"
+
+// The query of a block: a view of all notes that lives in the note itself
+
+interface QuerySpec {
+  readonly filters: readonly ViewFilter[]
+  readonly sorts: readonly ViewSort[]
+  readonly layout: DatabaseView["layout"]
+  readonly columns?: readonly string[]
+}
+
+const defaultSorts: readonly ViewSort[] = [{ field: "updated", desc: true }]
+
+export const parseQuerySpec = (stored: unknown): QuerySpec => {
+  const view = isRecord(stored) ? parseView({ ...stored, id: "query", group: "none" }) : null
+  if (!view) return { filters: [], sorts: defaultSorts, layout: "table" }
+  const { filters, sorts, layout, columns } = view
+  return {
+    filters,
+    sorts: sorts.length ? sorts : defaultSorts,
+    layout,
+    ...(columns && { columns }),
+  }
+}
+
+/** A view that evaluates the query; the filters are handed over beside it. */
+const viewOfQuery = ({ sorts, layout, columns }: QuerySpec): DatabaseView => ({
+  id: "query",
+  layout,
+  filters: [],
+  sorts,
+  group: "none",
+  ...(columns && { columns }),
+})
+
+/** The database that shows the same. */
+export const querySpecToDatabase = (spec: QuerySpec): DatabaseDefinition => {
+  const listed = listedClassIds()
+  // Tasks show only in a query that names them.
+  const unnamed = listed.filter(id => notesPageOf(id) === "listed")
+  const named = spec.filters.find(namesClasses)
+  const classIds = named?.values.filter(id => listed.includes(id)) ?? []
+  return {
+    classIds: classIds.length ? classIds : unnamed,
+    filters: spec.filters.filter(filter => filter !== named),
+    views: [{ ...viewOfQuery(spec), id: "all" }],
+  }
+}
+
+// Makes a database of a query; the block then shows that database
+
+interface SaveQueryDialogProps {
+  readonly blockId: string
+  readonly spec: QuerySpec
+  readonly pane: string
+  readonly onClose: () => void
+}
+
+const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps) => {
+  const [name, setName] = useState("")
+  const [isTaken, setTaken] = useState(false)
+  const [isSaving, setSaving] = useState(false)
+  const canSave = name.trim() !== "" && !isSaving
+  const save = async () => {
+    if (!canSave) return
+    setSaving(true)
+    try {
+      const database = await createDatabase(name, querySpecToDatabase(spec))
+      if (database) {
+        dispatch({ type: "queryToEmbed", id: blockId, databaseId: database.id }, undefined, pane)
+        showToast(translate("query.saved", { name: database.title }))
+        onClose()
+        return
+      }
+      setTaken(true)
+    } catch (error) {
+      toastFailure(error)
+    }
+    setSaving(false)
+  }
+  return (
+    <Dialog open onOpenChange={isOpen => !isOpen && onClose()}>
+      <DialogContent
+        width="sm"
+        title={translate("query.saveAsDatabase")}
+        description={translate("query.saveHint")}
+        onMouseDown={event => event.stopPropagation()}
+        actions={
+          <>
+            <Button look="outline" onClick={onClose}>
+              {translate("dataMenu.cancel")}
+            </Button>
+            <Button look="primary" disabled={!canSave} onClick={() => void save()}>
+              {translate("query.save")}
+            </Button>
+          </>
+        }
+      >
+        <TextField
+          label={translate("query.dbName")}
+          error={isTaken ? translate("query.nameTaken") : undefined}
+          value={name}
+          onChange={event => {
+            setName(event.target.value)
+            setTaken(false)
+          }}
+          onKeyDown={event => {
+            if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) void save()
+          }}
+        />
+      </DialogContent>
+    </Dialog>
+  )
+}
 
 /** More than these belong on a page of their own. */
 const mostShown = 200

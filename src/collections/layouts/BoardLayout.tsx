@@ -5,16 +5,18 @@ import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { formatNumber } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useDropMark } from "#shared/controls/useDropMark.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import type { ViewGroup } from "../views/queryCollection.ts"
-import { GroupIcon } from "./GroupHeader.tsx"
+import { GroupIcon, NewItemField } from "./GroupHeader.tsx"
 import "./layouts.css"
-import { NewItemField } from "./NewItemField.tsx"
-import { OpenRightButton } from "./OpenRightButton.tsx"
+import { customProperties } from "#model/objects/classRegistry.ts"
+import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { selectedOptions } from "#model/objects/propertyValues.ts"
+import { OpenRightButton } from "./ObjectRows.tsx"
 
 const cardType = "application/x-plenkos-card"
 const cardPitch = 92
@@ -213,4 +215,34 @@ export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
       ))}
     </div>
   )
+}
+
+// Which cards of a board can be moved, and what a move changes
+
+type Properties = readonly PropertyDefinition[]
+
+const movableProperty = (field: string, properties: Properties): PropertyDefinition | undefined =>
+  properties.find(
+    ({ id, kind, multiple, locked }) =>
+      id === field && kindInfo(kind).board && !multiple && !locked,
+  )
+
+export const canDragCard = (field: string, properties: Properties): boolean =>
+  movableProperty(field, properties) !== undefined
+
+/** Null when the drop would change nothing. The column `none` clears the property. */
+export const cardMoveChange = (
+  object: ObjectRecord,
+  field: string,
+  key: string,
+  properties: Properties,
+): ObjectProperties | null => {
+  const property = movableProperty(field, properties)
+  if (!property || customProperties(object.objectClassId).every(({ id }) => id !== field)) {
+    return null
+  }
+  const isClear = key === "none"
+  if (!isClear && !property.options?.some(({ id }) => id === key)) return null
+  const current = selectedOptions(object.properties, property)[0]?.id ?? "none"
+  return current === key ? null : { [field]: isClear ? [] : [key] }
 }

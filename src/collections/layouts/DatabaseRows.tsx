@@ -1,21 +1,133 @@
 /** The table and the list: a virtualised list of groups, objects and places for new ones. */
-import { type ReactNode, useCallback, useMemo, useRef, useState } from "react"
+import { type PointerEvent, type ReactNode, useCallback, useMemo, useRef, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { rangePick, triState } from "../lists/rowSelection.ts"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { columnWidth } from "../views/viewColumns.ts"
-import { type ColumnActions, ColumnHeader } from "./ColumnHeader.tsx"
-import { GroupHeader } from "./GroupHeader.tsx"
-import { ListRow } from "./ListRow.tsx"
+import { GroupHeader, NewItemField } from "./GroupHeader.tsx"
+import { ListRow, TableRow } from "./ObjectRows.tsx"
 import "./layouts.css"
-import { NewItemField } from "./NewItemField.tsx"
+import { ArrowDown, ArrowUp, EyeOff, ListFilter } from "lucide-react"
+import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { clamp } from "#shared/lib/clamp.ts"
+import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
+import { FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
 import { type DatabaseRow, databaseRows } from "./rowModel.ts"
 import { PickBox, type RowPick, type RowPicks } from "./rowPicks.tsx"
-import { TableRow } from "./TableRow.tsx"
+
+// The head of a column: sorts, filters and hides it, and changes its width
+
+interface ColumnActions {
+  /** The field that the column stands for, when the view can be sorted or filtered by it. */
+  readonly sortOf: (column: string) => ViewSort["field"] | null
+  readonly filterOf: (column: string) => ViewFilter["field"] | null
+  readonly onSort: (field: ViewSort["field"], desc: boolean) => void
+  readonly onFilter: (field: ViewFilter["field"]) => void
+  readonly onHide: (column: string) => void
+  readonly onWidth: (column: string, width: number) => void
+}
+
+interface ColumnHeaderProps extends ColumnActions {
+  readonly column: string
+  /** Absent for the title, which takes what is left. */
+  readonly width?: number
+  readonly properties: readonly PropertyDefinition[]
+}
+
+const widthRange = { min: 60, max: 600 }
+
+const ColumnHeader = ({
+  column,
+  width,
+  properties,
+  sortOf,
+  filterOf,
+  onSort,
+  onFilter,
+  onHide,
+  onWidth,
+}: ColumnHeaderProps) => {
+  /** While it is dragged; the view learns of it at the end. */
+  const [liveWidth, setLiveWidth] = useState<number | null>(null)
+  const label = fieldLabel(column, properties)
+  const sort = sortOf(column)
+  const filter = filterOf(column)
+
+  const startResize = (event: PointerEvent<HTMLElement>) => {
+    const start = event.currentTarget.parentElement!.offsetWidth
+    if (!start) return
+    let next = start
+    startPointerDrag(event, {
+      move: (_, dx) => {
+        next = clamp(Math.round(start + dx), widthRange.min, widthRange.max)
+        setLiveWidth(next)
+      },
+      end: release => {
+        setLiveWidth(null)
+        if (release && next !== start) onWidth(column, next)
+      },
+    })
+  }
+
+  return (
+    <th scope="col" style={{ width: liveWidth ?? width }} className="relative">
+      <Menu>
+        <MenuTrigger asChild>
+          <button
+            type="button"
+            data-column-header={column}
+            className="inline-flex h-7 max-w-full items-center gap-1.5 rounded-sm px-1.5 hover:bg-accent aria-expanded:bg-accent touch:h-9"
+          >
+            <FieldIcon field={column} properties={properties} className="size-3.5 opacity-70" />
+            <span className="truncate">{label}</span>
+          </button>
+        </MenuTrigger>
+        <MenuContent>
+          {sort && (
+            <>
+              <MenuItem onSelect={() => onSort(sort, false)}>
+                <ArrowUp aria-hidden />
+                {translate("notesDb.sortAsc")}
+              </MenuItem>
+              <MenuItem onSelect={() => onSort(sort, true)}>
+                <ArrowDown aria-hidden />
+                {translate("notesDb.sortDesc")}
+              </MenuItem>
+            </>
+          )}
+          {filter && (
+            <MenuItem onSelect={() => onFilter(filter)}>
+              <ListFilter aria-hidden />
+              {translate("notesDb.filterThis")}
+            </MenuItem>
+          )}
+          {column !== "title" && (
+            <>
+              {(sort || filter) && <MenuSeparator />}
+              <MenuItem onSelect={() => onHide(column)}>
+                <EyeOff aria-hidden />
+                {translate("notesDb.hideColumn")}
+              </MenuItem>
+            </>
+          )}
+        </MenuContent>
+      </Menu>
+      {width !== undefined && (
+        <div
+          role="separator"
+          aria-orientation="vertical"
+          aria-label={translate("notesDb.resizeColumn", { name: label })}
+          className="column-resize"
+          onPointerDown={startResize}
+        />
+      )}
+    </th>
+  )
+}
 
 interface DatabaseRowsProps extends ColumnActions {
   readonly groups: readonly ViewGroup[]

@@ -12,10 +12,9 @@ import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
-import { GroupHeader } from "./GroupHeader.tsx"
+import { GroupHeader, NewItemField } from "./GroupHeader.tsx"
 import "./layouts.css"
-import { NewItemField } from "./NewItemField.tsx"
-import { OpenRightButton } from "./OpenRightButton.tsx"
+import { OpenRightButton } from "./ObjectRows.tsx"
 import { galleryColumnCount, galleryRows } from "./rowModel.ts"
 
 interface GalleryCardProps {

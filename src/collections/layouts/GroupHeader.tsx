@@ -1,8 +1,10 @@
-import { ChevronRight } from "lucide-react"
+import { ChevronRight, Plus } from "lucide-react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { Button } from "#shared/controls/Button.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { inSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import { triState } from "../lists/rowSelection.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { PickBox, type RowPicks } from "./rowPicks.tsx"
@@ -61,5 +63,53 @@ export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeade
         </span>
       </button>
     </div>
+  )
+}
+
+// Makes objects in a group of a view, one after the other
+
+interface NewItemFieldProps {
+  readonly group: ViewGroup
+  /** Only one group of a view has its field open. */
+  readonly active: boolean
+  readonly onStart: () => void
+  readonly onDone: () => void
+  readonly onCreate: (group: ViewGroup, title: string) => Promise<unknown>
+  readonly wide?: boolean
+}
+
+export const NewItemField = ({
+  group,
+  active,
+  onStart,
+  onDone,
+  onCreate,
+  wide = false,
+}: NewItemFieldProps) => {
+  if (!active) {
+    return (
+      <Button
+        look="quiet"
+        size="sm"
+        className="font-normal! text-muted-foreground"
+        onClick={onStart}
+      >
+        <Plus aria-hidden className="size-3.5" />
+        {translate("notesDb.newHere")}
+      </Button>
+    )
+  }
+  const placeholder =
+    group.preset && group.label
+      ? translate("notesDb.newIn", { value: group.label })
+      : translate("notesDb.newTitle")
+  return (
+    <NewTitleField
+      label={placeholder}
+      placeholder={placeholder}
+      onCreate={inSeries(title => onCreate(group, title))}
+      onLeave={onDone}
+      className={wide ? "h-7! w-full" : "h-7! w-80!"}
+    />
   )
 }

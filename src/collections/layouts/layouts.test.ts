@@ -3,7 +3,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { maturityProperty, periodGranularityProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
-import { canDragCard, cardMoveChange } from "./cardMoves.ts"
+import { canDragCard, cardMoveChange } from "./BoardLayout.tsx"
 import { databaseRows, galleryColumnCount, galleryRows } from "./rowModel.ts"
 
 const note = (id: string, objectClassId: string = classIds.concept): ObjectRecord => ({

@@ -4,18 +4,49 @@ import { useEffect } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { openObjectFromEventClosingPanel } from "#core/navigation/links/linkClicks.tsx"
 import { closePanelOnPhoneWeb } from "#core/navigation/tabs/panel.ts"
+import { loadBody } from "#data/bodies/bodyLoading.ts"
+import { insertWikiLinkAtCaret } from "#editor/menus/linkInsertion.ts"
+import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
+import { emitEvent } from "#model/events/eventsBus.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { basePaneKey } from "#model/store/outlineState.ts"
+import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { insertRelatedLink } from "./insertRelatedLink.ts"
-import type { RelatedItem, RelatedProblem } from "./relatedAnswer.ts"
-import { relatedPanelStore, requestWhereMissing } from "./relatedRequests.ts"
+import {
+  type RelatedItem,
+  type RelatedProblem,
+  relatedPanelStore,
+  requestWhereMissing,
+} from "./relatedRequests.ts"
+
+const insertAtCaret = (hostId: string, targetId: string): boolean => {
+  const { editing, panes } = outlineStore.getState()
+  const pane = editing?.pane ?? "main"
+  const isHost = basePaneKey(pane) === "main" && panes.get(pane)?.objectId === hostId
+  return Boolean(
+    editing &&
+      isHost &&
+      activeEditor?.view.hasFocus() &&
+      insertWikiLinkAtCaret(activeEditor.view, targetId),
+  )
+}
+
+/** At the caret of the note, else as its last line. True when it stands there. */
+const insertRelatedLink = async (hostId: string, targetId: string): Promise<boolean> => {
+  if (insertAtCaret(hostId, targetId)) return true
+  await loadBody(hostId)
+  const blocks = [{ content: [{ type: "wikiLink" as const, attrs: { id: targetId } }] }]
+  const { changed } = dispatch({ type: "importBlocks", blocks }, undefined, { objectId: hostId })
+  if (changed) emitEvent("link.created", { objectId: hostId, targetId, createdTarget: false })
+  return changed
+}
 
 const problems: Readonly<Record<RelatedProblem, MessageKey>> = {
   busy: "related.busy",

@@ -5,20 +5,113 @@ import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToHref, useRouteSearch } from "#core/navigation/routes/router.ts"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
+import type { ServerHit } from "#data/api/readEndpoints.ts"
 import { liveObjects } from "#data/objects/findObjects.ts"
+import { InlineContentView } from "#editor/view/InlineContentView.tsx"
+import { blockFromRow, blockRowFromServer } from "#exchange/rowMappers.ts"
+import { normalizePart, treeKey } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { rankObjectsByTitle } from "#model/titles/objectNames.ts"
+import { type RankedObject, rankObjectsByTitle } from "#model/titles/objectNames.ts"
+import { OutlinePane } from "#outline/pane/OutlinePane.tsx"
+import { HitPath } from "#outline/references/BacklinkHit.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { useHasFinePointer, useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+import type { HitRow } from "#shared/objectDisplay/groupHits.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
-import { useHitHighlight } from "../hits/hitHighlight.ts"
-import { SearchPageHit } from "./SearchPageHit.tsx"
-import { SearchPageObjects } from "./SearchPageObjects.tsx"
+import { HitText, useHitHighlight } from "../hits/HitText.tsx"
+import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import { perNote, useSearchGroups, useSearchHits } from "./useSearchResults.ts"
+
+const snippetContext = 40
+const rowHeights = { pointer: 34, finger: 44 }
+
+interface SearchPageObjectsProps {
+  readonly found: readonly RankedObject[]
+  readonly query: string
+}
+
+/** The notes whose names hold the query: for a single letter, most of a library. */
+const SearchPageObjects = ({ found, query }: SearchPageObjectsProps) => {
+  const isPhoneWidth = useIsPhoneWidth()
+  const hasFinePointer = useHasFinePointer()
+  const height = hasFinePointer && !isPhoneWidth ? rowHeights.pointer : rowHeights.finger
+  const { ref, items, before, after } = useVirtualWindow({
+    count: found.length,
+    sizeOf: () => height,
+    keyOf: index => found[index]!.object.id,
+  })
+  return (
+    <div ref={ref}>
+      <div aria-hidden style={{ height: before }} />
+      {items
+        .flatMap(({ index }) => found[index] ?? [])
+        .map(({ object, alias }) => (
+          <ObjectLink
+            key={object.id}
+            objectId={object.id}
+            data-search-page-object={object.title}
+            style={{ height }}
+            className="menu-row -mx-2.5 min-h-0! hover:bg-accent"
+          >
+            <ObjectIcon
+              object={object}
+              className={`flex-none ${classIconColor(object.objectClassId)}`}
+            />
+            <span className="min-w-0 truncate">
+              <HitText path text={object.title} query={query} context={snippetContext} />
+            </span>
+            <span className="row-note">
+              {alias ? (
+                <>
+                  {translate("formatToolbar.alias")}{" "}
+                  <HitText text={alias} query={query} context={snippetContext} />
+                </>
+              ) : (
+                classLabel(object.objectClassId)
+              )}
+            </span>
+          </ObjectLink>
+        ))}
+      <div aria-hidden style={{ height: after }} />
+    </div>
+  )
+}
+
+interface SearchPageHitProps {
+  readonly hit: HitRow<ServerHit>
+  readonly first: boolean
+}
+
+/** A block that holds the query, as an outline that can be written in where it stands. */
+const SearchPageHit = ({ hit: { row, path }, first }: SearchPageHitProps) => {
+  const { id, object_id: objectId } = row
+  const part = normalizePart(row.part)
+  const tree = useOutlineStore(({ trees }) => trees.get(treeKey(objectId, part)))
+  if (tree && !tree.blocks.has(id)) return null
+  return (
+    <div
+      data-search-page-block={id}
+      className={first ? "" : "mt-1 border-t border-dashed border-border pt-1"}
+    >
+      <HitPath id={id} objectId={objectId} path={path} part={part} />
+      <div data-search-hit="">
+        {/* The note may take a while to come; what was found can be read at once. */}
+        {!tree && (
+          <p data-block-text="" className="py-0.5">
+            <InlineContentView content={blockFromRow(blockRowFromServer(row)).content} />
+          </p>
+        )}
+        <OutlinePane nested pane={`search:${id}`} objectId={objectId} part={part} scope={id} />
+      </div>
+    </div>
+  )
+}
 
 const cardsPerStep = 30
 const hitsPerCard = 5

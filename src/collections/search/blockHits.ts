@@ -11,7 +11,7 @@ import { dataStore } from "#data/store/dataStore.ts"
 import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { queryTokens } from "../hits/matchRanges.ts"
+import { queryTokens } from "../hits/HitText.tsx"
 
 export interface PaletteHit {
   readonly blockId: string

@@ -7,20 +7,95 @@ import { relativeDateLabel } from "#model/dates/dayLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
+import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { TextInput } from "#shared/controls/Field.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { FloatingActionBar } from "../lists/FloatingActionBar.tsx"
-import { needsBatchConfirm } from "../lists/needsBatchConfirm.ts"
-import { rangePick, triState, useRowSelection } from "../lists/rowSelection.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { FloatingActionBar } from "../batch/BatchActions.tsx"
+import { needsBatchConfirm, rangePick, triState, useRowSelection } from "../lists/rowSelection.ts"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import { ConfirmTrash } from "../trash/ConfirmTrash.tsx"
-import { RenameTagDialog } from "./RenameTagDialog.tsx"
 import { TagPickDialog } from "./TagPickDialog.tsx"
-import { mergeTags, moveTags } from "./tagEdits.ts"
-import { type TagListRow, tagListRows } from "./tagListRows.ts"
-import type { TagEntry, TagSort } from "./tagStats.ts"
+import { mergeTags, moveTags, renameTag } from "./tagEdits.ts"
+import { isTagCalled, type TagEntry, type TagSort, tagWallSorters } from "./tagStats.ts"
+
+interface RenameTagDialogProps {
+  readonly id: string
+  readonly onClose: () => void
+  readonly onDone: () => void
+}
+
+const RenameTagDialog = ({ id, onClose, onDone }: RenameTagDialogProps) => {
+  const [title, setTitle] = useState(() => loadedObject(id)?.title ?? "")
+  const save = async () => {
+    if (!(await renameTag(id, title))) return
+    onDone()
+    onClose()
+  }
+  return (
+    <Dialog open onOpenChange={isOpen => !isOpen && onClose()}>
+      <DialogContent
+        width="sm"
+        data-tag-rename-dialog=""
+        title={translate("tagList.rename")}
+        description={translate("tagList.renameHint")}
+        actions={
+          <>
+            <Button look="outline" onClick={onClose}>
+              {translate("tagList.cancel")}
+            </Button>
+            <Button look="primary" onClick={() => void save()}>
+              {translate("tagList.save")}
+            </Button>
+          </>
+        }
+      >
+        <TextInput
+          aria-label={translate("tagList.rename")}
+          value={title}
+          onChange={event => setTitle(event.target.value)}
+          onKeyDown={event => {
+            if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) void save()
+          }}
+        />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+interface TagListRow {
+  readonly entry: TagEntry
+  readonly depth: number
+  readonly hasChildren: boolean
+  readonly open: boolean
+}
+
+/** A search opens whatever leads to a match. */
+export const tagListRows = (
+  roots: readonly TagEntry[],
+  sort: TagSort,
+  openIds: ReadonlySet<string>,
+  query: string,
+): TagListRow[] => {
+  const key = titleKey(query)
+  const isWanted = (entry: TagEntry): boolean =>
+    isTagCalled(entry.tag, key) || entry.children.some(isWanted)
+  const visit = (entries: readonly TagEntry[], depth: number): TagListRow[] =>
+    entries
+      .filter(entry => !key || isWanted(entry))
+      .toSorted(tagWallSorters[sort])
+      .flatMap(entry => {
+        const { children, tag } = entry
+        const hasChildren = children.length > 0
+        const open = hasChildren && (key ? children.some(isWanted) : openIds.has(tag.id))
+        return [{ entry, depth, hasChildren, open }, ...(open ? visit(children, depth + 1) : [])]
+      })
+  return visit(roots, 0)
+}
 
 const rowHeight = 32
 

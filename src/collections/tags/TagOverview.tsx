@@ -1,10 +1,12 @@
 /** All tags: as a wall, where those in use stand out, or as a list to tidy up in. */
-import { Search, Sparkles } from "lucide-react"
+import { Plus, Search, Sparkles } from "lucide-react"
 import { type ReactNode, useEffect, useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
-import { ensureTagParents } from "#data/objects/tags.ts"
+import { ensureTag, ensureTagParents } from "#data/objects/tags.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -15,11 +17,46 @@ import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { NewTagButton } from "./NewTagButton.tsx"
+import { NewTitleField } from "../controls/NewTitleField.tsx"
 import { TagList } from "./TagList.tsx"
-import { type TagEntry, type TagSort, tagWallSections } from "./tagStats.ts"
-import { setTagWall, tagWallStore } from "./tagWallPrefs.ts"
-import { useTagStats } from "./useTagUsage.ts"
+import {
+  setTagWall,
+  type TagEntry,
+  type TagSort,
+  tagWallSections,
+  tagWallStore,
+} from "./tagStats.ts"
+import { useTagStats } from "./tagUsage.ts"
+
+const NewTagButton = () => {
+  const [isNaming, setNaming] = useState(false)
+  if (!isNaming) {
+    return (
+      <Button size="sm" data-new-tag="" onClick={() => setNaming(true)}>
+        <Plus aria-hidden className="size-3.5" />
+        {translate("tagWall.newTag")}
+      </Button>
+    )
+  }
+  const create = async (title: string, field: Element) => {
+    const open = openObjectFrom(field)
+    try {
+      const { id } = await ensureTag(title)
+      setNaming(false)
+      open(id)
+    } catch (error) {
+      toastFailure(error)
+    }
+  }
+  return (
+    <NewTitleField
+      label={translate("tagWall.newTag")}
+      placeholder={translate("tagWall.newTagPlaceholder")}
+      onCreate={(title, field) => void create(title, field)}
+      onLeave={() => setNaming(false)}
+    />
+  )
+}
 
 interface ChipsProps {
   readonly entries: readonly TagEntry[]

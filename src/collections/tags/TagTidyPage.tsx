@@ -13,14 +13,13 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
-import { needsBatchConfirm } from "../lists/needsBatchConfirm.ts"
-import { useRowSelection } from "../lists/rowSelection.ts"
+import { needsBatchConfirm, useRowSelection } from "../lists/rowSelection.ts"
 import { ConfirmTrash } from "../trash/ConfirmTrash.tsx"
 import { TagPickDialog } from "./TagPickDialog.tsx"
 import { mergeTags } from "./tagEdits.ts"
 import { buildTagStats, type TagEntry } from "./tagStats.ts"
 import { buildTagTidyReport, type TagPair } from "./tagTidyReport.ts"
-import { useTagUsage } from "./useTagUsage.ts"
+import { useTagUsage } from "./tagUsage.ts"
 
 const shownPairs = 30
 const shownPicks = 40

@@ -8,7 +8,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { setObjects, upsertObject } from "#model/store/outlineStore.ts"
 import { TaggedObjectsSection } from "./TaggedObjectsSection.tsx"
-import { setListedTag } from "./tagWallPrefs.ts"
+import { setListedTag } from "./tagStats.ts"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
 vi.mock("#data/objects/byTitle.ts", () => ({ findOrCreateTitled: vi.fn() }))

@@ -19,14 +19,12 @@ import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { ClassMenuItems } from "../controls/ClassMenuItems.tsx"
-import { inSeries, NewTitleField } from "../controls/NewTitleField.tsx"
+import { ClassMenuItems, inSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
 import { offerIfThere } from "../database/viewCommands.ts"
 import { useViewQuery } from "../views/useDatabaseView.ts"
-import { sameNameNote, tagSubtree, tagUsageSummary } from "./tagUsage.ts"
-import { setListedTag, setTagWall, tagWallStore } from "./tagWallPrefs.ts"
-import { useTagUsage } from "./useTagUsage.ts"
+import { setListedTag, setTagWall, tagWallStore } from "./tagStats.ts"
+import { sameNameNote, tagSubtree, tagUsageSummary, useTagUsage } from "./tagUsage.ts"
 
 const previewRows = 10
 

@@ -1,13 +1,19 @@
 /** Which notes use which tags: as a whole, or somewhere in their text. */
+
+import { useEffect, useMemo, useRef, useState } from "react"
+import { dataStore } from "#data/store/dataStore.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { groupIn, keepLast, liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { taggedObjects } from "#model/objects/propertyLinks.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { type TitleTree, titleNodeOf, titleTreeOf } from "#model/titles/titleTree.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
+import { buildTagStats, type TagStats } from "./tagStats.ts"
 
 /** How many blocks of a note name a tag. */
 export interface TagRefRow {
@@ -114,3 +120,56 @@ export const hasSameNameNote = (objects: Objects, title: string): boolean =>
 /** The last one that was written in. */
 export const sameNameNote = (objects: Objects, title: string): ObjectRecord | undefined =>
   sameNameNotes(objects, title).sort((a, b) => b.lastUpdated - a.lastUpdated)[0]
+
+let asked: { readonly version: number; readonly rows: Promise<readonly TagRefRow[]> } | null = null
+
+/** One read for all who ask about the same state of the data. */
+const tagRefsFor = (version: number): Promise<readonly TagRefRow[]> => {
+  if (asked?.version === version) return asked.rows
+  const rows = dataStore.tagRefs().then(answer => answer.rows)
+  asked = { version, rows }
+  rows.catch(() => {
+    if (asked?.rows === rows) asked = null
+  })
+  return rows
+}
+
+interface TagRefs {
+  /** Undefined until the first answer. */
+  readonly rows: readonly TagRefRow[] | undefined
+  readonly failed: boolean
+}
+
+export const useTagRefs = (): TagRefs => {
+  const version = useOutlineStore(({ dataVersion }) => dataVersion)
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  const [refs, setRefs] = useState<TagRefs>({ rows: undefined, failed: false })
+  const latest = useRef(version)
+  latest.current = version
+  useEffect(() => {
+    if (isLoading) return
+    tagRefsFor(version).then(
+      rows => {
+        if (latest.current !== version) return
+        setRefs(known => ({
+          rows: known.rows && sameValue(known.rows, rows) ? known.rows : rows,
+          failed: false,
+        }))
+      },
+      () => setRefs(({ rows }) => ({ rows, failed: true })),
+    )
+  }, [version, isLoading])
+  return refs
+}
+
+export const useTagUsage = () => {
+  const objects = useOutlineStore(state => state.objects)
+  const { rows, failed } = useTagRefs()
+  const usage = useMemo(() => tagUsage(rows), [rows])
+  return { objects, usage, hierarchy: tagHierarchy(objects), isKnown: !!rows, failed }
+}
+
+export const useTagStats = (): TagStats => {
+  const { objects, usage, hierarchy } = useTagUsage()
+  return useMemo(() => buildTagStats(objects, usage, hierarchy), [objects, usage, hierarchy])
+}

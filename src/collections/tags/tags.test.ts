@@ -2,11 +2,10 @@ import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
-import { tagListRows } from "./tagListRows.ts"
-import { buildTagStats, tagWallSections } from "./tagStats.ts"
+import { tagListRows } from "./TagList.tsx"
+import { buildTagStats, parseTagWallPref, tagWallSections } from "./tagStats.ts"
 import { buildTagTidyReport } from "./tagTidyReport.ts"
 import { tagHierarchy, tagUsage } from "./tagUsage.ts"
-import { parseTagWallPref } from "./tagWallPrefs.ts"
 
 const object = (id: string, classId: string, title: string, properties: ObjectProperties = {}) => [
   id,

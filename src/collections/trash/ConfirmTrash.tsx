@@ -1,13 +1,43 @@
 /** Asks before many objects go to the trash, and says what hangs on them. */
-import { useState } from "react"
-import { trashWithUndo } from "#data/history/trash.ts"
+import { useEffect, useState } from "react"
+import { deleteForever, deleteTrashedObject, trashWithUndo } from "#data/history/trash.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { flushSaves } from "#data/saving/saveScheduler.ts"
+import { dataStore } from "#data/store/dataStore.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { objectsLinkingTo } from "#model/objects/propertyLinks.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { showToast } from "#shared/lib/toasts.ts"
-import { useIncomingLinkCount } from "./incomingLinks.ts"
+
+// How many notes link to those that are about to go
+
+const countIncomingLinks = async (ids: readonly string[]): Promise<number> => {
+  if (!ids.length) return 0
+  await flushSaves()
+  const { ids: sources } = await dataStore.incomingLinkSources({ ids })
+  return new Set([...sources, ...objectsLinkingTo(outlineStore.getState().objects, ids)]).size
+}
+
+/** Null while it is being counted. */
+const useIncomingLinkCount = (ids: readonly string[]): number | null => {
+  const key = ids.join()
+  const [found, setFound] = useState<{ key: string; count: number } | null>(null)
+  useEffect(() => {
+    let isWanted = true
+    countIncomingLinks(key ? key.split(",") : []).then(
+      count => isWanted && setFound({ key, count }),
+      () => isWanted && setFound({ key, count: 0 }),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [key])
+  return found?.key === key ? found.count : null
+}
 
 export interface PendingTrash {
   readonly ids: readonly string[]
@@ -69,6 +99,56 @@ export const ConfirmTrash = ({ pending, dailyScope, onClose, onDone }: ConfirmTr
       <AlertDialogCancel>{translate("dataMenu.cancel")}</AlertDialogCancel>
       <AlertDialogAction look="destructive" onClick={() => void confirm()}>
         {translate("batchTrash.moveToTrash")}
+      </AlertDialogAction>
+    </AlertDialog>
+  )
+}
+
+// The only way to delete anything for good
+
+interface DeleteForeverConfirmProps {
+  readonly ids: readonly string[]
+  readonly onClose: () => void
+  /** Only after everything is gone. */
+  readonly onDone?: () => void
+}
+
+export const DeleteForeverConfirm = ({ ids, onClose, onDone }: DeleteForeverConfirmProps) => {
+  const objects = useOutlineStore(state => state.objects)
+  const links = useIncomingLinkCount(ids)
+  const isMany = ids.length > 1
+  const hasDatabase = ids.some(id => objects.get(id)?.objectClassId === classIds.database)
+  const confirm = () => {
+    const deletion = isMany ? deleteForever(ids) : deleteTrashedObject(ids[0]!)
+    deletion.then(() => onDone?.(), showSaveFailure)
+  }
+  return (
+    <AlertDialog
+      open
+      onOpenChange={isOpen => !isOpen && onClose()}
+      title={
+        isMany
+          ? translate("trashPage.confirmMany", { count: ids.length })
+          : translate("messages.permanentDelete", { title: objects.get(ids[0]!)?.title ?? "" })
+      }
+      description={translate(isMany ? "trashPage.manyDescription" : "trashPage.oneDescription")}
+      body={
+        <div className="grid grid-cols-1 gap-1.5">
+          {hasDatabase && <p>{translate("database.foreverNote")}</p>}
+          {links === null && (
+            <p className="text-muted-foreground">{translate("trashPage.checkingLinks")}</p>
+          )}
+          {links !== null && links > 0 && (
+            <p className="font-medium">
+              {translate(isMany ? "trashPage.linkedMany" : "trashPage.linkedOne", { count: links })}
+            </p>
+          )}
+        </div>
+      }
+    >
+      <AlertDialogCancel>{translate("dataMenu.cancel")}</AlertDialogCancel>
+      <AlertDialogAction look="destructive" onClick={confirm}>
+        {translate("trashBanner.deletePermanently")}
       </AlertDialogAction>
     </AlertDialog>
   )

@@ -7,7 +7,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { DeleteForeverConfirm } from "./DeleteForeverConfirm.tsx"
+import { DeleteForeverConfirm } from "./ConfirmTrash.tsx"
 
 interface TrashBannerProps {
   readonly objectId: string

@@ -6,11 +6,14 @@ import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { restoreFromTrash, restoreObject } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
+import { daysBetween } from "#model/dates/dayMath.ts"
+import { dayOfTime } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { normalizeTitle } from "#model/titles/titleKeys.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { EmptyState } from "#shared/controls/EmptyState.tsx"
@@ -19,8 +22,38 @@ import { Select } from "#shared/controls/Select.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { triState, useRowSelection } from "../lists/rowSelection.ts"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
-import { DeleteForeverConfirm } from "./DeleteForeverConfirm.tsx"
-import { groupTrashBatches, matchesTrashFilter, trashDayCount } from "./trashList.ts"
+import { DeleteForeverConfirm } from "./ConfirmTrash.tsx"
+
+// What lies in the trash, in the batches in which it got there
+
+const deletionOf = ({ deletedAt = 0 }: ObjectRecord): number => deletedAt
+
+/** The objects come newest first; each one within a minute of the next belongs to its batch. */
+export const groupTrashBatches = (
+  objects: readonly ObjectRecord[],
+  gap = 60_000,
+): ObjectRecord[][] => {
+  const batches: ObjectRecord[][] = []
+  for (const object of objects) {
+    const batch = batches.at(-1)
+    const last = batch?.at(-1)
+    if (batch && last && deletionOf(last) - deletionOf(object) < gap) batch.push(object)
+    else batches.push([object])
+  }
+  return batches
+}
+
+const matchesTrashFilter = (
+  { title, objectClassId }: ObjectRecord,
+  text: string,
+  classId: string | null,
+): boolean =>
+  (classId === null || objectClassId === classId) &&
+  normalizeTitle(title).includes(normalizeTitle(text))
+
+/** Whole days, by the user's calendar. */
+const trashDayCount = (deletedAt: number, now: number): number =>
+  Math.max(0, daysBetween(dayOfTime(deletedAt), dayOfTime(now)))
 
 type Row =
   | { readonly key: string; readonly batch: readonly ObjectRecord[] }

@@ -4,10 +4,11 @@ import { importanceProperty, maturityProperty } from "#model/objects/builtinProp
 import { labelSet } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import { presetForNewItem } from "../database/viewCommands.ts"
 import { matchesFilter } from "./matchesFilter.ts"
-import { presetForNewItem } from "./newItemPresets.ts"
-import { capPreviewGroups, cutPreviewGroups } from "./previewCuts.ts"
 import {
+  capPreviewGroups,
+  cutPreviewGroups,
   type QueryOptions,
   queryCollection,
   sortedObjects,

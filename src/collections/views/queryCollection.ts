@@ -1,6 +1,6 @@
 /** Runs a view in memory: selects objects, sorts them and cuts them into groups. */
-
 import { dayOfTime } from "#model/dates/timeZone.ts"
+import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import type { GroupLabels } from "#model/objects/classLabels.ts"
 import { customProperties, installedClasses } from "#model/objects/classRegistry.ts"
@@ -13,7 +13,7 @@ import {
 } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
-import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { matchesFilter, type QueryContext } from "./matchesFilter.ts"
 import {
@@ -220,4 +220,53 @@ export const queryCollection = (
   return property
     ? optionGroups(shown, property, keepEmpty, surroundings)
     : [{ key: "all", label: "", objects: shown }]
+}
+
+// Shortens the groups of a view where only the first objects are shown
+
+type Groups = readonly ViewGroup[]
+
+const first = (group: ViewGroup, count: number): ViewGroup => ({
+  ...group,
+  objects: group.objects.slice(0, count),
+  total: group.objects.length,
+})
+
+const countObjects = (groups: Groups): number =>
+  new Set(groups.flatMap(group => group.objects.map(({ id }) => id))).size
+
+/** A board gives each column the limit; in other layouts all groups share it. */
+export const capPreviewGroups = (
+  groups: Groups,
+  layout: DatabaseView["layout"],
+  limit = defaultPreviewCount(layout, null),
+): { groups: Groups; shown: number; total: number } => {
+  let left = limit
+  const capped = groups.flatMap(group => {
+    if (layout === "board") return [first(group, limit)]
+    const kept = first(group, left)
+    left -= kept.objects.length
+    return kept.objects.length ? [kept] : []
+  })
+  return { groups: capped, shown: countObjects(capped), total: countObjects(groups) }
+}
+
+/** Folded groups cost nothing of the limit, since one sees only their headings. */
+export const cutPreviewGroups = (
+  groups: Groups,
+  limit: number,
+  collapsed: readonly string[] = [],
+): Groups => {
+  let left = limit
+  const shown: ViewGroup[] = []
+  for (const group of groups) {
+    if (left <= 0) break
+    if (group.label && collapsed.includes(group.key)) {
+      shown.push(group)
+      continue
+    }
+    shown.push(group.objects.length > left ? first(group, left) : group)
+    left -= group.objects.length
+  }
+  return shown
 }

@@ -12,8 +12,8 @@ import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
 import type { QueryContext } from "./matchesFilter.ts"
-import { capPreviewGroups } from "./previewCuts.ts"
 import {
+  capPreviewGroups,
   type QueryOptions,
   queryCollection,
   searchSelector,

@@ -1,5 +1,5 @@
 import { clamp } from "#shared/lib/clamp.ts"
-import { mixToward } from "../shared/focusMotion.ts"
+import { mixToward } from "../shared/graphFocus.ts"
 import type { ScreenCircle, ScreenView } from "../shared/graphOverlay.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
 import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"

@@ -4,7 +4,7 @@
  * up what there is to know about it in tables, which are textures. So a frame sends one table.
  */
 import type { Rgb } from "#shared/lib/cssColorPixel.ts"
-import type { LineLook } from "../shared/linkLooks.ts"
+import type { LineLook } from "../shared/graphPalette.ts"
 import type { Camera2D } from "./camera2D.ts"
 
 const columns = 1024

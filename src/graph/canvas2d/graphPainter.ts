@@ -1,9 +1,14 @@
 /** Draws a frame of the flat graph: its notes and links below, titles and marks above. */
 import { cssColourToRgb, type Rgb } from "#shared/lib/cssColorPixel.ts"
-import { FocusFade } from "../shared/focusFade.ts"
+import { FocusFade } from "../shared/graphFocus.ts"
 import { GraphOverlay, type OverlayFrame } from "../shared/graphOverlay.ts"
-import { type GraphPalette, graphPaletteDefaults } from "../shared/graphPalette.ts"
-import { type LinkLooks, linkLooks, linkOpacity } from "../shared/linkLooks.ts"
+import {
+  type GraphPalette,
+  graphPaletteDefaults,
+  type LinkLooks,
+  linkLooks,
+  linkOpacity,
+} from "../shared/graphPalette.ts"
 import { nodeRadius, type SceneGraph, type SceneNode } from "../shared/sceneGraph.ts"
 import type { Camera2D } from "./camera2D.ts"
 import { GraphLayer } from "./graphLayer.ts"

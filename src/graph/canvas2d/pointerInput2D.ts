@@ -1,7 +1,7 @@
 /** What pointer, wheel and keys do to the flat graph. */
 import { GraphTaps, isFar, pointIn, type ScreenPoint, wheelZoom } from "../shared/graphTaps.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"
-import type { GraphCanvas2D } from "./graphCanvas2D.ts"
+import type { GraphCanvas2D } from "./GlobalCanvas.tsx"
 
 const middle = (a: ScreenPoint, b: ScreenPoint): ScreenPoint => ({
   x: (a.x + b.x) / 2,

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from "vitest"
 import { Camera2D } from "../canvas2d/camera2D.ts"
 import { SceneGraph, type SceneNode } from "../shared/sceneGraph.ts"
 import { DeepCamera } from "./deepCamera.ts"
-import { ScreenPlaces } from "./screenPlaces.ts"
+import { ScreenPlaces } from "./deepPainter.ts"
 
 const view = { cx: 40, cy: -25, scale: 0.4 }
 let camera: DeepCamera

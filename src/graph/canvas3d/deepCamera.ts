@@ -1,7 +1,7 @@
 /** The eye before the deep graph. The hand turns and shifts it; the graph brings it to what is asked for. */
 import { MOUSE, PerspectiveCamera, Plane, Quaternion, Ray, Vector3 } from "three"
 import { OrbitControls } from "three/addons/controls/OrbitControls.js"
-import { mixToward } from "../shared/focusMotion.ts"
+import { mixToward } from "../shared/graphFocus.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
 import { farthestPlace } from "../shared/nodePlacement.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"

@@ -20,7 +20,7 @@ import {
   WebGLRenderer,
 } from "three"
 import type { Rgb } from "#shared/lib/cssColorPixel.ts"
-import type { LineLook } from "../shared/linkLooks.ts"
+import type { LineLook } from "../shared/graphPalette.ts"
 import type { DeepCamera } from "./deepCamera.ts"
 
 const columns = 1024

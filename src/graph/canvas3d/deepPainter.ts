@@ -1,14 +1,114 @@
 /** Draws a frame of the deep graph: its notes and links below, titles and marks above. */
+
+import { clamp01 } from "#shared/lib/clamp.ts"
 import { hexToRgb } from "#shared/lib/cssColorPixel.ts"
-import { FocusFade } from "../shared/focusFade.ts"
-import { mixToward } from "../shared/focusMotion.ts"
-import { GraphOverlay, type OverlayFrame } from "../shared/graphOverlay.ts"
-import { type GraphPalette, graphPaletteDefaults } from "../shared/graphPalette.ts"
-import { type LinkLooks, linkLooks, linkOpacity } from "../shared/linkLooks.ts"
+import { FocusFade, mixToward } from "../shared/graphFocus.ts"
+import {
+  GraphOverlay,
+  type OverlayFrame,
+  type ScreenCircle,
+  type ScreenView,
+} from "../shared/graphOverlay.ts"
+import {
+  type GraphPalette,
+  graphPaletteDefaults,
+  type LinkLooks,
+  linkLooks,
+  linkOpacity,
+} from "../shared/graphPalette.ts"
+import type { ScreenPoint } from "../shared/graphTaps.ts"
+import { titleClarity } from "../shared/labelPlacement.ts"
 import { nodeRadius, type SceneGraph, type SceneNode } from "../shared/sceneGraph.ts"
 import type { DeepCamera } from "./deepCamera.ts"
 import { DeepLayer } from "./deepLayer.ts"
-import { ScreenPlaces } from "./screenPlaces.ts"
+
+/** Where the notes are on the screen, worked out once for each frame. */
+export class ScreenPlaces implements ScreenView {
+  width = 0
+  height = 0
+  /** For each note x, y, radius, and how far before the eye it is. */
+  private data = new Float32Array(4096)
+  private fog: readonly [near: number, far: number] = [0, 1]
+  private focal = 1
+
+  /** `nodeScale` is the radius of all notes, times this, and none is larger than `largest` pixels. */
+  project(
+    nodes: readonly SceneNode[],
+    camera: DeepCamera,
+    nodeScale: number,
+    largest: number,
+  ): void {
+    const { width, height, focal, eye } = camera
+    Object.assign(this, { width, height, focal, fog: camera.fog })
+    if (this.data.length < 4 * nodes.length) this.data = new Float32Array(8 * nodes.length)
+    const { data } = this
+    const m = eye.matrixWorldInverse.elements
+    for (let i = 0; i < nodes.length; i++) {
+      const node = nodes[i]!
+      const [x, y, z] = [node.shown[0]!, node.shown[1]!, node.shown[2]!]
+      const depth = -(m[2]! * x + m[6]! * y + m[10]! * z + m[14]!)
+      data[4 * i + 3] = depth
+      if (depth <= 0) continue
+      const scale = focal / depth
+      data[4 * i] = width / 2 + (m[0]! * x + m[4]! * y + m[8]! * z + m[12]!) * scale
+      data[4 * i + 1] = height / 2 - (m[1]! * x + m[5]! * y + m[9]! * z + m[13]!) * scale
+      data[4 * i + 2] = Math.min(
+        largest,
+        nodeRadius(node) * node.size * node.grown * nodeScale * scale,
+      )
+    }
+  }
+
+  circleOf({ index }: SceneNode): ScreenCircle | null {
+    const { data } = this
+    if (!(data[4 * index + 3]! > 0)) return null
+    return { x: data[4 * index]!, y: data[4 * index + 1]!, r: data[4 * index + 2]! }
+  }
+
+  isNearby({ index }: SceneNode): boolean {
+    const { data, width, height } = this
+    if (!(data[4 * index + 3]! > 0)) return false
+    const [x, y] = [data[4 * index]!, data[4 * index + 1]!]
+    return x > -200 && x < width + 200 && y > -40 && y < height + 40
+  }
+
+  /** Whether there is nowhere to go on to: at most one of several is in sight. */
+  isDeserted(count: number): boolean {
+    const { data, width, height, fog } = this
+    let inSight = 0
+    for (let i = 0; i < count && inSight < 2; i++) {
+      const [x, y, depth] = [data[4 * i]!, data[4 * i + 1]!, data[4 * i + 3]!]
+      if (depth > 0 && depth < fog[1] && x > 0 && x < width && y > 0 && y < height) inSight++
+    }
+    return inSight < Math.min(count, 2)
+  }
+
+  /** How clearly its title shows: less far away and in the fog. */
+  clarity({ index }: SceneNode): number {
+    const depth = this.data[4 * index + 3]!
+    if (depth <= 0) return 0
+    const [near, far] = this.fog
+    const inFog = clamp01((2 * (far - depth)) / (far - near) - 0.5)
+    return titleClarity(this.focal / depth) * inFog
+  }
+
+  /** The foremost of those that the point touches, or that it misses by less than `slack`. */
+  nodeAt(nodes: readonly SceneNode[], { x, y }: ScreenPoint, slack: number): SceneNode | null {
+    const { data, fog } = this
+    // Nobody can point at what the fog has taken from sight.
+    const farthest = fog[0] + (fog[1] - fog[0]) * 0.95
+    let [foremost, least]: [SceneNode | null, number] = [null, farthest]
+    for (let i = 0; i < nodes.length; i++) {
+      const depth = data[4 * i + 3]!
+      if (depth <= 0 || depth >= least) continue
+      const [dx, dy, reach] = [data[4 * i]! - x, data[4 * i + 1]! - y, data[4 * i + 2]! + slack]
+      if (dx * dx + dy * dy > reach * reach) continue
+      foremost = nodes[i]!
+      least = depth
+    }
+    return foremost
+  }
+}
 
 interface DeepPicture
   extends Omit<OverlayFrame, "palette" | "nodes" | "view" | "clarity" | "home" | "all"> {

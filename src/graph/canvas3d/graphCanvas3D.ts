@@ -1,7 +1,6 @@
 /** The graph of all notes in space. */
 import { translate } from "#model/i18n/translate.ts"
-import { defaultForceParams } from "../layout/forceParams.ts"
-import type { GraphCanvasHooks } from "../shared/graphCanvas.ts"
+import { defaultForceParams } from "../layout/layoutMessages.ts"
 import type { GraphPalette } from "../shared/graphPalette.ts"
 import { type FrameTime, GraphScene } from "../shared/graphScene.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
@@ -15,6 +14,7 @@ import {
   squareLaw,
 } from "../shared/savedPositions.ts"
 import { isPlaced, type PlaceNew, type PlaceOf, type SceneNode } from "../shared/sceneGraph.ts"
+import type { GraphCanvasHooks } from "../shared/useGraphCanvas.tsx"
 import {
   type FlatLayout,
   fitView,
@@ -22,10 +22,9 @@ import {
   type HandoffSlot,
 } from "../shared/viewHandover.ts"
 import { DeepCamera } from "./deepCamera.ts"
-import { Flattening, Swing } from "./deepMotion.ts"
+import { Flattening, Glide, Swing } from "./deepMotion.ts"
 import { DeepPainter } from "./deepPainter.ts"
 import { type CameraView, FlyControl, type FlyHooks, type FlyScene } from "./flyControl.ts"
-import { Glide } from "./glide.ts"
 import { PointerInput3D } from "./pointerInput3D.ts"
 
 /** In pixels, by which a pointer may miss a node. */

@@ -1,4 +1,4 @@
-import { alphaStep, defaultForceParams, type ForceParams } from "./forceParams.ts"
+import { alphaStep, defaultForceParams, type ForceParams } from "./layoutMessages.ts"
 
 /** A power of two. */
 const bucketCount = 1 << 17

@@ -1,6 +1,6 @@
 import { ChargeTree } from "./chargeTree.ts"
-import type { ForceParams } from "./forceParams.ts"
 import { ForceSim } from "./forceSim.ts"
+import type { ForceParams } from "./layoutMessages.ts"
 
 type Numbers = Float64Array
 

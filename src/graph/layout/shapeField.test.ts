@@ -1,7 +1,6 @@
 import { expect, test } from "vitest"
-import { brainOutlinePaths, buildBrainField } from "./brainConfinement.ts"
-import { parsePathPolygons } from "./pathPolygons.ts"
-import { buildShapeField, shapeFieldForce } from "./shapeField.ts"
+import { brainOutlinePaths, buildBrainField } from "./layoutSession.ts"
+import { buildShapeField, parsePathPolygons, shapeFieldForce } from "./shapeField.ts"
 
 test("paths become polygons", () => {
   expect(parsePathPolygons("M0 0 10 0L10,10z")).toEqual([

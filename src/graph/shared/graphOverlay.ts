@@ -8,7 +8,7 @@ import {
   drawSelectionRing,
   selectionRingRadius,
   trimSegment,
-} from "./focusMarks.ts"
+} from "./graphFocus.ts"
 import type { GraphPalette } from "./graphPalette.ts"
 import { drawLabels, faintestTitle, type LabelCandidate, placeLabels } from "./labelPlacement.ts"
 import { byWeight, type SceneNode } from "./sceneGraph.ts"

@@ -5,13 +5,10 @@
 import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { mediaQuery, prefersReducedMotion } from "#shared/lib/platform.ts"
-import { heldAlpha } from "../layout/forceParams.ts"
-import type { GraphLayout } from "../layout/layoutMessages.ts"
-import type { Vector } from "./focusMotion.ts"
-import type { GraphCanvas, GraphCanvasHooks } from "./graphCanvas.ts"
+import { type GraphLayout, heldAlpha } from "../layout/layoutMessages.ts"
+import type { Vector } from "./graphFocus.ts"
 import type { GraphPalette } from "./graphPalette.ts"
-import type { GrowthPlan } from "./growthPlan.ts"
-import { GrowthPlayer } from "./growthPlayer.ts"
+import { type GrowthPlan, GrowthPlayer } from "./growth.ts"
 import { LayoutClient, packPlaces } from "./layoutClient.ts"
 import { Morph } from "./morph.ts"
 import type { SavedPoint } from "./savedPositions.ts"
@@ -22,8 +19,13 @@ import {
   SceneGraph,
   type SceneNode,
 } from "./sceneGraph.ts"
-import { SceneSelection } from "./sceneSelection.ts"
-import { nextSelectionState, type SelectionEvent, type SelectionState } from "./selectionState.ts"
+import {
+  nextSelectionState,
+  SceneSelection,
+  type SelectionEvent,
+  type SelectionState,
+} from "./sceneSelection.ts"
+import type { GraphCanvas, GraphCanvasHooks } from "./useGraphCanvas.tsx"
 import { type FlatView, type GraphHandoff, type HandoffSlot, takeHandoff } from "./viewHandover.ts"
 
 const idleFrames = 60

@@ -1,10 +1,15 @@
 /** What clicks on a graph do, and the key that takes them back. */
 import { isNewTabGesture } from "#core/navigation/links/linkClicks.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import type { GraphCanvasHooks } from "./graphCanvas.ts"
 import type { SceneNode } from "./sceneGraph.ts"
-import type { SceneSelection } from "./sceneSelection.ts"
-import { isAtTap, isDoubleTap, type LastTap, type SelectionEvent } from "./selectionState.ts"
+import {
+  isAtTap,
+  isDoubleTap,
+  type LastTap,
+  type SceneSelection,
+  type SelectionEvent,
+} from "./sceneSelection.ts"
+import type { GraphCanvasHooks } from "./useGraphCanvas.tsx"
 
 /** In pixels of the screen, from the corner of the graph. */
 export interface ScreenPoint {

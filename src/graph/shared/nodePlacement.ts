@@ -1,5 +1,5 @@
 /** Where notes begin that no saved layout knows. */
-import { unitHash } from "./focusMotion.ts"
+import { unitHash } from "./graphFocus.ts"
 
 interface Point {
   readonly x: number

@@ -1,5 +1,5 @@
 /** The notes and links that a graph shows, flat or deep, as long as it is open. */
-import type { Vector } from "./focusMotion.ts"
+import type { Vector } from "./graphFocus.ts"
 
 export interface SceneNodeLook {
   readonly id: string

@@ -1,5 +1,6 @@
 /** The place of a graph on the page, flat or deep; what it shows is told to its scene. */
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react"
+import type { ClickKeys } from "#core/navigation/links/linkClicks.tsx"
 import type { GraphFilter, GraphPace } from "#core/navigation/notes/viewPreferences.ts"
 import { useIsDark, useThemeSignature } from "#core/navigation/theme/themeStore.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
@@ -7,10 +8,50 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import type { GraphSnapshot } from "../view/graphSnapshot.ts"
-import type { GraphCanvas, GraphCanvasHooks, NodeRequest } from "./graphCanvas.ts"
-import { buildGraphPalette, nodeLooks } from "./graphPalette.ts"
-import type { GrowthPlan } from "./growthPlan.ts"
+import { buildGraphPalette, type GraphPalette, nodeLooks } from "./graphPalette.ts"
+import type { GraphProgress, GrowthPlan } from "./growth.ts"
+import type { SceneData } from "./sceneGraph.ts"
 import type { HandoffSlot } from "./viewHandover.ts"
+
+// What the screen around a graph and the graph itself, flat or deep, expect of each other
+
+export interface GraphCanvasHooks {
+  /** A note was clicked. */
+  readonly onOpen: (id: string, event: ClickKeys) => void
+  /** The user selected a note of the global graph, or none. */
+  readonly onSelect: (id: string | null) => void
+  /** A note of a local graph was clicked twice. */
+  readonly onRecenter: (id: string) => void
+  /** Null once the growth has been replayed. */
+  readonly onProgress: (progress: GraphProgress | null) => void
+  readonly onPlayEnd: () => void
+  /** The first notes are drawn. */
+  readonly onReady: () => void
+  readonly onError: (message: string) => void
+}
+
+/** Asking for the same note again is a new request. */
+export interface NodeRequest {
+  readonly id: string
+  readonly revision: number
+}
+
+export interface GraphCanvas {
+  setTheme(palette: GraphPalette): void
+  setData(data: SceneData): void
+  play(plan: GrowthPlan, pace: GraphPace): void
+  stop(): void
+  setPace(pace: GraphPace): void
+  /** Also when the user has looked elsewhere. */
+  showAll(): void
+  /** Goes to the note and names it. */
+  focus(id: string | null): void
+  /** As if the note had been clicked. */
+  selectNode(id: string): void
+  /** Without waiting for the next frame. */
+  drawNow(): void
+  destroy(): void
+}
 
 export interface GraphCanvasProps
   extends Pick<GraphCanvasHooks, "onOpen" | "onSelect" | "onProgress" | "onPlayEnd">,

@@ -8,9 +8,8 @@ import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { prefersReducedMotion } from "#shared/lib/platform.ts"
-import { type TreeNode, treeNodes } from "./noteTree.ts"
+import { type Folded, type TreeNode, treeNodes } from "./noteTree.ts"
 import type { TreeFormProps } from "./TreeOutline.tsx"
-import type { Folded } from "./treeLevels.ts"
 
 type Drawn = NonNullable<Markmap["state"]["data"]>
 

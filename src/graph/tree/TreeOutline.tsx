@@ -5,8 +5,7 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import type { TreeNode } from "./noteTree.ts"
-import type { Folded } from "./treeLevels.ts"
+import type { Folded, TreeNode } from "./noteTree.ts"
 
 export interface TreeFormProps {
   readonly root: TreeNode

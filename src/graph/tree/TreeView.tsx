@@ -21,14 +21,20 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { useFullscreen } from "../view/useFullscreen.ts"
-import { mindMapToPng } from "./mindMapImage.ts"
-import { buildNoteTree, type TreeNode, treeNodes } from "./noteTree.ts"
-import { TreeDownloadMenu } from "./TreeDownloadMenu.tsx"
+import {
+  buildNoteTree,
+  defaultTreeLevel,
+  type Folded,
+  foldToLevel,
+  type ShownTree,
+  type TreeNode,
+  treeNodes,
+  treeToMarkdown,
+} from "./noteTree.ts"
+import { mindMapToPng, TreeDownloadMenu } from "./TreeDownloadMenu.tsx"
 import { TreeMindMap } from "./TreeMindMap.tsx"
 import { TreeOutline } from "./TreeOutline.tsx"
 import "./tree.css"
-import { defaultTreeLevel, type Folded, foldToLevel, type ShownTree } from "./treeLevels.ts"
-import { treeToMarkdown } from "./treeMarkdown.ts"
 import {
   moveTreeSelection,
   resolveTreeSelection,

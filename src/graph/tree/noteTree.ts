@@ -1,6 +1,7 @@
 /** A note as a tree of its headings and of the notes that it links to. */
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
+import { wikiLinkMarkup } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
@@ -110,7 +111,81 @@ export const buildNoteTree = (
   return root
 }
 
-export const countTreeNodes = ({ children }: TreeNode): number =>
+const countTreeNodes = ({ children }: TreeNode): number =>
   children.reduce((sum, child) => sum + countTreeNodes(child), 1)
 
 export const treeNodes = (node: TreeNode): TreeNode[] => [node, ...node.children.flatMap(treeNodes)]
+
+// Shows a tree down to one level of headings
+
+export type Folded = ReadonlySet<string>
+
+/** What of the tree is drawn, and which of its nodes are folded. */
+export interface ShownTree {
+  readonly root: TreeNode
+  readonly folded: Folded
+}
+
+/** 0 shows everything. */
+export const foldToLevel = (root: TreeNode, level: number): ShownTree => {
+  const folded = new Set<string>()
+  if (level === 0) return { root, folded }
+  const isKept = (node: TreeNode) => node.kind === "heading" && (node.level ?? 0) <= level
+  const shorten = (node: TreeNode): TreeNode => {
+    const kept = node.children.filter(isKept)
+    if (kept.length) return { ...node, children: kept.map(shorten) }
+    for (const below of treeNodes(node)) {
+      if (below.children.length && (below === node || below.kind === "heading"))
+        folded.add(below.id)
+    }
+    return node
+  }
+  return { root: shorten(root), folded }
+}
+
+/** The levels that hide anything. */
+const expandableLevels = (root: TreeNode): number[] => {
+  const count = countTreeNodes(root)
+  const levels = new Set([1, ...treeNodes(root).flatMap(({ level }) => level ?? [])])
+  return [...levels]
+    .sort((a, b) => a - b)
+    .filter(level => {
+      const shown = foldToLevel(root, level)
+      return shown.folded.size > 0 || countTreeNodes(shown.root) < count
+    })
+}
+
+/** More than these are no overview. */
+const readableNodes = 40
+
+export const defaultTreeLevel = (root: TreeNode): number =>
+  countTreeNodes(root) > readableNodes ? (expandableLevels(root).find(level => level > 1) ?? 0) : 0
+
+interface Lookups {
+  readonly titleOf: (id: string) => string | undefined
+  readonly isTag: (id: string) => boolean
+}
+
+const singleLine = (text: string): string => text.replace(/\s*[\r\n]+\s*/g, " ").trim()
+
+/** The tree as it is shown: what is folded is left out. */
+export const treeToMarkdown = (
+  { root, folded }: ShownTree,
+  { titleOf, isTag }: Lookups,
+): string => {
+  const markupOf = ({ label, targetId }: TreeNode): string => {
+    const text = singleLine(label)
+    if (!targetId) return text
+    const title = singleLine(titleOf(targetId) ?? text)
+    if (isTag(targetId) && title === text && !/\s/.test(title)) return `#${title}`
+    return wikiLinkMarkup({ id: targetId, ...(text !== title && { label: text }) }, () => title)
+  }
+  const linesOf = (node: TreeNode, depth: number): string[] =>
+    folded.has(node.id)
+      ? []
+      : node.children.flatMap(child => [
+          `${"  ".repeat(depth)}- ${markupOf(child)}`,
+          ...linesOf(child, depth + 1),
+        ])
+  return [`# ${singleLine(root.label)}`, ...linesOf(root, 0), ""].join("\n")
+}

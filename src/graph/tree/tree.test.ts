@@ -5,9 +5,14 @@ import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { buildNoteTree, type TreeNode, treeNodes } from "./noteTree.ts"
-import { defaultTreeLevel, foldToLevel } from "./treeLevels.ts"
-import { treeToMarkdown } from "./treeMarkdown.ts"
+import {
+  buildNoteTree,
+  defaultTreeLevel,
+  foldToLevel,
+  type TreeNode,
+  treeNodes,
+  treeToMarkdown,
+} from "./noteTree.ts"
 import { moveTreeSelection, stepTreeIn, stepTreeOut, stepTreePage } from "./treeSteps.ts"
 
 const object = (id: string, title: string, objectClassId: string = classIds.concept) =>

@@ -1,7 +1,6 @@
 /** What the keys do to the selected node and to what is folded. */
 import type { TreeForm } from "#core/navigation/notes/viewPreferences.ts"
-import { type TreeNode, treeNodes } from "./noteTree.ts"
-import type { Folded, ShownTree } from "./treeLevels.ts"
+import { type Folded, type ShownTree, type TreeNode, treeNodes } from "./noteTree.ts"
 
 export interface TreeStep {
   readonly selected: string

@@ -29,19 +29,39 @@ import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { LoadingView } from "#shared/controls/LoadingView.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import GlobalCanvas from "../canvas2d/GlobalCanvas.tsx"
-import type { NodeRequest } from "../shared/graphCanvas.ts"
-import { buildGrowthPlan, type GrowthPlan } from "../shared/growthPlan.ts"
-import type { GraphProgress } from "../shared/growthPlayer.ts"
+import { buildGrowthPlan, type GraphProgress, type GrowthPlan } from "../shared/growth.ts"
+import type { NodeRequest } from "../shared/useGraphCanvas.tsx"
 import { type FlatLayout, type HandoffSlot, resolveShownShape } from "../shared/viewHandover.ts"
-import { BrainWalkHint } from "./BrainWalkHint.tsx"
-import { stopFly } from "./flyMode.ts"
 import { GraphFindPopover } from "./GraphFindPopover.tsx"
-import { GraphSettingsPopover } from "./GraphSettingsPopover.tsx"
-import { playClickSound } from "./playClickSound.ts"
-import { useFlight } from "./useFlight.ts"
+import { BrainWalkHint, GraphSettingsPopover } from "./GraphSettingsPopover.tsx"
+import { useGraphSnapshot } from "./graphSnapshot.ts"
+import { stopFly, useFlight } from "./useFlight.ts"
 import { useFullscreen } from "./useFullscreen.ts"
-import { useGraphSnapshot } from "./useGraphSnapshot.ts"
 import { useLazyCanvas } from "./useLazyCanvas.ts"
+
+let audio: AudioContext | null = null
+
+/** A short drop, for notes of the graph that are clicked. */
+const playClickSound = (): void => {
+  if (document.visibilityState !== "visible") return
+  try {
+    audio ??= new AudioContext()
+    if (audio.state === "suspended") audio.resume().catch(() => {})
+    const start = audio.currentTime + 0.005
+    const tone = audio.createOscillator()
+    const volume = audio.createGain()
+    tone.frequency.setValueAtTime(900, start)
+    tone.frequency.exponentialRampToValueAtTime(260, start + 0.07)
+    volume.gain.setValueAtTime(0.0001, start)
+    volume.gain.exponentialRampToValueAtTime(0.35, start + 0.005)
+    volume.gain.exponentialRampToValueAtTime(0.0001, start + 0.07)
+    tone.connect(volume).connect(audio.destination)
+    tone.start(start)
+    tone.stop(start + 0.09)
+  } catch {
+    // A page without sound is still a page.
+  }
+}
 
 const maxLocalDepth = 2
 

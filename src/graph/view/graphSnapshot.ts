@@ -1,10 +1,15 @@
 /** Which notes the graph shows and which of them are linked. */
+
+import { useMemo } from "react"
 import type { GraphFilter } from "#core/navigation/notes/viewPreferences.ts"
 import type { GraphConnection } from "#data/store/linkQueries.ts"
 import { graphModeOf } from "#model/objects/builtinClasses.ts"
+import { madeOfObjects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { propertyEdges } from "#model/objects/propertyLinks.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
 
 interface GraphEdge {
   /** The id that comes first in the alphabet. */
@@ -85,4 +90,43 @@ export const buildGraphSnapshot = (
     nodes: nodes.filter(({ id }) => near.has(id)),
     edges: edges.filter(({ source, target }) => near.has(source) && near.has(target)),
   }
+}
+
+/** What comes back from the server is equal, but not the same. */
+const hasOtherLinks = (old: ObjectRecord | undefined, now: ObjectRecord | undefined): boolean =>
+  !old ||
+  !now ||
+  old.deletedAt !== now.deletedAt ||
+  old.objectClassId !== now.objectClassId ||
+  !sameValue(old.properties, now.properties)
+
+/** Another value for each time that a title has changed. */
+const titlesIn = madeOfObjects(
+  () => ({}),
+  (old, now) => old?.title !== now?.title,
+)
+
+interface Inputs extends GraphFilter {
+  readonly connections: readonly GraphConnection[]
+  readonly center?: string | undefined
+  readonly depth: number
+}
+
+/**
+ * Everything written changes a note's record, every few moments while one types. Only what the graph
+ * shows of it leads to a new snapshot, and only links cost the time to find them all again.
+ */
+export const useGraphSnapshot = (inputs: Inputs): GraphSnapshot => {
+  const { connections, center, depth, tags, blockRefs, time } = inputs
+  const objects = useOutlineStore(state => state.objects)
+  const snapshotIn = useMemo(
+    () => madeOfObjects(all => buildGraphSnapshot(all, connections, inputs), hasOtherLinks),
+    [connections, center, depth, tags, blockRefs, time],
+  )
+  const snapshot = snapshotIn(objects)
+  const titles = titlesIn(objects)
+  return useMemo(
+    () => ({ ...snapshot, nodes: snapshot.nodes.map(({ id }) => objects.get(id)!) }),
+    [snapshot, titles],
+  )
 }

@@ -1,7 +1,7 @@
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { reporter } from "#shared/lib/reporter.ts"
 
-const load = () => import("./flyMode.ts")
+const load = () => import("./useFlight.ts")
 
 registerPreload(load)
 

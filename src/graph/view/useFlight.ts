@@ -1,10 +1,33 @@
 import { useEffect } from "react"
-import { graphShapePref } from "#core/navigation/notes/viewPreferences.ts"
-import { usePref } from "#data/prefs/preference.ts"
+import { graphShapePref, setGraphShape } from "#core/navigation/notes/viewPreferences.ts"
+import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
+import { currentPref, usePref } from "#data/prefs/preference.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { selectedBlocks } from "#outline/selection/selectedBlocks.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { closestOverlay, editableKinds, isInside } from "#shared/lib/overlays.ts"
-import { stopFly, toggleFly, useFlyMode } from "./flyMode.ts"
+
+// Whether one flies through the graph. Not remembered: each page begins with both feet on the
+// ground.
+
+const flyModeStore = createStateStore({ on: false })
+
+const useFlyMode = (): boolean => useStateStore(flyModeStore, ({ on }) => on)
+
+/** Only the deep graph can be flown through. */
+export const startFly = (): void => {
+  if (currentPref(graphShapePref) !== "3d") setGraphShape("3d")
+  if (getRouter().state.location.pathname !== "/graph") navigateToHref("/graph")
+  flyModeStore.setState({ on: true })
+}
+
+export const stopFly = (): void => flyModeStore.setState({ on: false })
+
+const toggleFly = (): void => {
+  if (flyModeStore.getState().on) stopFly()
+  else startFly()
+}
 
 const takesKeys = [...editableKinds, "dialog", "alertdialog", "menu", "listbox"] as const
 

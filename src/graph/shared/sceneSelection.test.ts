@@ -5,7 +5,7 @@ import {
   nextSelectionState,
   type SelectionEvent,
   type SelectionState,
-} from "./selectionState.ts"
+} from "./sceneSelection.ts"
 
 const walk = (...events: SelectionEvent<string>[]) => {
   let state: SelectionState<string> = emptySelection

@@ -1,13 +1,15 @@
 import { expect, test } from "vitest"
-import { advanceBeads, makeBeads, trimSegment } from "./focusMarks.ts"
 import {
+  advanceBeads,
+  makeBeads,
   nodeStiffness,
   ringPullOffset,
   ringRadius,
   springStep,
+  trimSegment,
   unitHash,
   wobble,
-} from "./focusMotion.ts"
+} from "./graphFocus.ts"
 
 test("a note moves the same way on every device", () => {
   expect(unitHash("a")).toBeCloseTo(0.8908105595, 9)

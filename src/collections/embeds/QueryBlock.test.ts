@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { listedClassIds } from "#model/views/viewDefinitions.ts"
-import { parseQuerySpec, querySpecToDatabase } from "./querySpec.ts"
+import { parseQuerySpec, querySpecToDatabase } from "./QueryBlock.tsx"
 
 const classFilter = (...values: string[]) => ({ field: "class", op: "is", values }) as const
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { nextRelatedShown, parseRelatedResponse } from "./relatedAnswer.ts"
+import { nextRelatedShown, parseRelatedResponse } from "./relatedRequests.ts"
 
 test("an answer keeps what is sound, and a failure keeps the last answer for the same note", () => {
   const items = [

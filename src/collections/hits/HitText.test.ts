@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { hitSnippet, matchRanges } from "./matchRanges.ts"
+import { hitSnippet, matchRanges } from "./HitText.tsx"
 
 test("a query is found whole, spaced out, or word by word", () => {
   const cases: readonly [text: string, query: string, found: string[]][] = [

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { rankGraphMatches } from "./rankGraphMatches.ts"
+import { rankGraphMatches } from "./GraphFindPopover.tsx"
 
 test("the same title comes first, then shorter ones that begin with it", () => {
   const titles = ["My plan", "Planning", "plan", "Plans", "Other"]

@@ -1,7 +1,9 @@
-/** One object as a row of a table; what can be edited in place is. */
+/** An object as a row: of a table, or of a list. */
+import { PanelRightOpen } from "lucide-react"
 import { memo, type ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink, openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
+import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { relativeDateLabel } from "#model/dates/dayLabels.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { itemSeparator, joinItems } from "#model/i18n/punctuation.ts"
@@ -9,18 +11,39 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { readIcon } from "#model/links/iconsAndCovers.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
-import { customProperties } from "#model/objects/classRegistry.ts"
+import { customProperties, labelProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
+import { iterationDays, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { PropertyCell } from "#objects/properties/propertyKindViews.tsx"
 import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { propertyOfField } from "../views/scopeFields.ts"
-import { OpenRightButton } from "./OpenRightButton.tsx"
 import { type RowPick, RowPickBox, useRowPickHandlers } from "./rowPicks.tsx"
+
+interface OpenRightButtonProps {
+  readonly object: Pick<ObjectRecord, "id">
+  readonly className?: string
+}
+
+export const OpenRightButton = ({ object, className }: OpenRightButtonProps) => (
+  <IconButton
+    size="sm"
+    label={translate("notesDb.openRight")}
+    className={classNames("row-action", className)}
+    onClick={event => {
+      event.preventDefault()
+      event.stopPropagation()
+      openInPanel(object.id)
+    }}
+  >
+    <PanelRightOpen aria-hidden className="size-3.5" />
+  </IconButton>
+)
 
 interface CellProps {
   readonly object: ObjectRecord
@@ -95,7 +118,7 @@ const Cell = ({ column, ...props }: CellProps & { readonly column: string }): Re
 }
 
 /** In a list that can't be edited, a press anywhere on the row opens the object. */
-export const useRowOpening = (object: ObjectRecord, readOnly: boolean) =>
+const useRowOpening = (object: ObjectRecord, readOnly: boolean) =>
   readOnly
     ? {
         onClick: (event: React.MouseEvent<HTMLElement>) => {
@@ -153,3 +176,68 @@ export const TableRow = memo(
     )
   },
 )
+
+// One object as a line: its name, what it is about, its labels and dates
+
+interface ListRowProps {
+  readonly object: ObjectRecord
+  readonly columns: readonly string[]
+  readonly readOnly?: boolean
+  readonly pick?: RowPick | undefined
+}
+
+export const ListRow = memo(({ object, columns, readOnly = false, pick }: ListRowProps) => {
+  const language = useLanguage()
+  // A new day makes yesterday of today.
+  useToday()
+  const handlers = useRowPickHandlers(object, pick)
+  const opening = useRowOpening(object, readOnly)
+  const { id, title, objectClassId, properties } = object
+  const hasCreated = columns.includes("created")
+  const dates = [
+    ...(columns.includes("updated") || !hasCreated ? [object.lastUpdated] : []),
+    ...(hasCreated ? [object.createdAt] : []),
+  ]
+  const options = labelProperties(objectClassId)
+    .filter(property => columns.includes(`p:${property.id}`))
+    .flatMap(property => selectedOptions(properties, property))
+  return (
+    <div
+      data-row={id}
+      data-picked={pick?.checked ? "" : undefined}
+      className={classNames("list-row pick-host", readOnly && "cursor-pointer")}
+      {...handlers}
+      {...opening}
+    >
+      {pick && (
+        <span className="grid w-5 flex-none place-items-center">
+          <RowPickBox object={object} pick={pick} />
+        </span>
+      )}
+      <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
+      <ObjectLink
+        objectId={id}
+        className="min-w-16 max-w-full truncate font-medium underline-offset-4 hover:underline"
+      >
+        <PathTitle title={title} />
+      </ObjectLink>
+      <OfflineUncachedMark objectId={id} />
+      <span className="min-w-0 flex-1 shrink-[999] truncate text-muted-foreground">
+        {properties.description && `— ${properties.description}`}
+      </span>
+      {!readOnly && <OpenRightButton object={object} />}
+      {options.map(option => (
+        <LabelChip key={option.id} option={option} />
+      ))}
+      {dates.map((time, index) => (
+        <span
+          key={index}
+          className="w-16 flex-none truncate text-end text-xs text-muted-foreground tabular-nums"
+        >
+          {relativeDateLabel(time, Date.now(), language)}
+        </span>
+      ))}
+      {pick?.actionsOf(object)}
+    </div>
+  )
+})

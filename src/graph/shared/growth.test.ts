@@ -1,8 +1,7 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newNote } from "../../../harness/graphNotes.ts"
-import { buildGrowthPlan, growthRate, revealCount } from "./growthPlan.ts"
-import { GrowthPlayer } from "./growthPlayer.ts"
+import { buildGrowthPlan, GrowthPlayer, growthRate, revealCount } from "./growth.ts"
 
 const edge = (source: string, target: string) => ({ source, target })
 
