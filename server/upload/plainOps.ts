@@ -1,6 +1,6 @@
 import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
-import { mergeValue } from "#shared/lib/mergeValue.ts"
+import { mergeValue } from "#shared/lib/sameValue.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { type Row, tableRules } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"

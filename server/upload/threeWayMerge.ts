@@ -1,8 +1,7 @@
 /** What becomes of the properties, props and tables that two devices changed. */
 import { normalizeWidths, tableCellsOf, tableText } from "#model/kinds/table.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { mergeValue } from "#shared/lib/mergeValue.ts"
-import { sameValue } from "#shared/lib/sameValue.ts"
+import { mergeValue, sameValue } from "#shared/lib/sameValue.ts"
 
 /** Properties that are sets: what two devices add is added by both. */
 const setProperties: ReadonlySet<string> = new Set(["aliases", "tags", "iteration"])

@@ -6,7 +6,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Setting } from "#shared/controls/SettingsHeadings.tsx"
-import { formatFileSize } from "#shared/lib/fileSizes.ts"
+import { formatFileSize } from "../shared/lib/downloads.ts"
 import {
   downloadLibraryExport,
   type ExportJob,

@@ -10,7 +10,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { formatFileSize } from "#shared/lib/fileSizes.ts"
+import { formatFileSize } from "../shared/lib/downloads.ts"
 
 export interface ExportJob {
   readonly id: string

@@ -2,7 +2,7 @@ import type { MouseEvent } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import type { RowContext } from "#outline/kinds/rowKind.ts"
-import { keepFocus } from "#shared/controls/keepFocus.ts"
+import { keepFocus } from "../shared/controls/useFocusReturn.tsx"
 import { guidesStore, isStepDone } from "./guidesStore.ts"
 import "./guideStep.css"
 

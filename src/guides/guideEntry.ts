@@ -3,7 +3,7 @@ import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import type { Guide } from "#exchange/parseGuides.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
-import { openInBrowser } from "#shared/lib/openInBrowser.ts"
+import { openInBrowser } from "../shared/lib/platform.ts"
 import { startDocGuide } from "./docGuide.ts"
 import {
   logGuideFailure,

@@ -11,7 +11,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { Button } from "#shared/controls/Button.tsx"
-import { EmptyState } from "#shared/controls/EmptyState.tsx"
+import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { downloadTextFile } from "#shared/lib/downloads.ts"
 import {
   discardRejectedChanges,

@@ -13,9 +13,9 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { formatStorageSize } from "#model/links/mediaFiles.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { ProgressBar } from "#shared/controls/ProgressBar.tsx"
 import { clamp01 } from "#shared/lib/clamp.ts"
-import { formatFileSize } from "#shared/lib/fileSizes.ts"
+import { ProgressBar } from "../shared/controls/Placeholders.tsx"
+import { formatFileSize } from "../shared/lib/downloads.ts"
 import type { ImportJob, ImportUploadState } from "./importJobs.ts"
 import {
   groupImportProblems,

@@ -2,9 +2,9 @@
 
 import type { ImportProgress } from "#exchange/importSources.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
-import { formatFileSize } from "#shared/lib/fileSizes.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { textOf } from "#shared/lib/textOf.ts"
+import { formatFileSize } from "../shared/lib/downloads.ts"
 
 interface ImportProblem {
   readonly code: string

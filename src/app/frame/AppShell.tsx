@@ -31,7 +31,7 @@ import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEven
 import { enterOutline } from "#outline/selection/selectionKeys.ts"
 import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { SkeletonLines } from "#shared/controls/Skeleton.tsx"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { reporter } from "#shared/lib/reporter.ts"

@@ -1,6 +1,10 @@
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
-import { inAppShell, isAppleMobile } from "#shared/lib/platform.ts"
-import { coveredByKeyboard, keyboardHeight } from "#shared/lib/screenKeyboard.ts"
+import {
+  coveredByKeyboard,
+  inAppShell,
+  isAppleMobile,
+  keyboardHeight,
+} from "#shared/lib/platform.ts"
 
 /** What is left of the window. */
 const freeHeight = (): number => innerHeight - keyboardHeight()

@@ -1,11 +1,11 @@
 /** Stands in the head of the page, so that it never first shows in other colours than the user's. */
 import { loadCachedUserThemes } from "#core/navigation/theme/userThemeCache.ts"
 import { storedText } from "#data/prefs/localValues.ts"
-import { showTheme } from "#shared/lib/theme/showTheme.ts"
 import {
   builtInThemes,
   normalizeColorMode,
   normalizeContrast,
+  showTheme,
   themeById,
   themeKeys,
 } from "#shared/lib/theme/themes.ts"

@@ -12,7 +12,7 @@ import {
   searchQuery,
 } from "#core/navigation/routes/routes.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
-import { LoadingView } from "#shared/controls/LoadingView.tsx"
+import { LoadingView } from "#shared/controls/Placeholders.tsx"
 import { DayScreen, TodayScreen } from "#tasks/journal/JournalRoutes.tsx"
 import { noteRoute, ObjectScreen } from "../frame/ObjectScreen.tsx"
 

@@ -8,7 +8,7 @@ import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import type { BlockHit } from "#shared/objectDisplay/groupHits.ts"
+import type { BlockHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import { collatorOf } from "../views/sortObjects.ts"
 
 export type BacklinkSort = "recent" | "oldest" | "title"

@@ -13,8 +13,16 @@ import { propertyIcon } from "#objects/properties/propertyKindViews.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
-import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
+import {
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuSeparator,
+  MenuSub,
+  MenuSubContent,
+  MenuSubTrigger,
+  MenuTrigger,
+} from "#shared/controls/Menu.tsx"
 import { type LayoutChoice, layoutChoiceLabel, layoutChoices } from "./BatchConfirms.tsx"
 import type { BulkField } from "./bulkChanges.ts"
 

@@ -14,7 +14,7 @@ import {
   parseDatabaseDefinition,
 } from "#model/views/viewDefinitions.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { EmptyState } from "#shared/controls/EmptyState.tsx"
+import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { databaseScope } from "../views/scopeFields.ts"
 import { pickView } from "../views/viewLists.ts"
 import { createInDatabase } from "./createDatabase.ts"

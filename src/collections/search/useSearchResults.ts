@@ -4,7 +4,7 @@ import { type SearchFailure, searchFailureCode } from "#data/api/debouncedSearch
 import type { ServerHit } from "#data/api/readEndpoints.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
-import { groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/groupHits.ts"
+import { groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/ClampedHit.tsx"
 
 /** At most so many hits of one note come. */
 export const perNote = 50

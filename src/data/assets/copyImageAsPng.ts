@@ -1,5 +1,5 @@
 import type { BlockProps } from "#model/blocks/block.ts"
-import { copyPng, drawPng } from "#shared/lib/pngImages.ts"
+import { copyPng, drawPng } from "#shared/lib/downloads.ts"
 import { readAsset } from "./assetFiles.ts"
 
 const sizeOf = (value: unknown) => (typeof value === "number" ? value : 0)

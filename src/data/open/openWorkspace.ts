@@ -11,9 +11,9 @@ import {
   setSaveState,
   showInMain,
 } from "#model/store/outlineStore.ts"
-import { keepEqualEntries } from "#shared/lib/keepEqualEntries.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { keepEqualEntries } from "#shared/lib/sameValue.ts"
 import { openNote } from "../bodies/bodyLoading.ts"
 import { loadClasses } from "../objects/classes.ts"
 import { loadSpaceId } from "../objects/datedLookup.ts"

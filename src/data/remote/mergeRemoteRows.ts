@@ -2,8 +2,7 @@
 
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
-import { keepEqualEntries } from "#shared/lib/keepEqualEntries.ts"
-import { sameValue } from "#shared/lib/sameValue.ts"
+import { keepEqualEntries, sameValue } from "#shared/lib/sameValue.ts"
 import { sameBlockRow } from "../store/blockVersions.ts"
 
 interface LocalEdits {

@@ -5,7 +5,7 @@
  */
 import type { LockContext } from "@powersync/common"
 import { isoToMs } from "#exchange/rowMappers.ts"
-import { mergeValue } from "#shared/lib/mergeValue.ts"
+import { mergeValue } from "#shared/lib/sameValue.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
 
 type Columns = Readonly<Record<string, string | null>>

@@ -3,7 +3,7 @@
  * vertex data: a shader knows from the number of a vertex which disc or line it belongs to, and looks
  * up what there is to know about it in tables, which are textures. So a frame sends one table.
  */
-import type { Rgb } from "#shared/lib/cssColorPixel.ts"
+import type { Rgb } from "#shared/lib/theme/hexColor.ts"
 import type { LineLook } from "../shared/graphPalette.ts"
 import type { Camera2D } from "./camera2D.ts"
 

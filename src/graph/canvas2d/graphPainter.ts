@@ -1,5 +1,5 @@
 /** Draws a frame of the flat graph: its notes and links below, titles and marks above. */
-import { cssColourToRgb, type Rgb } from "#shared/lib/cssColorPixel.ts"
+import { cssColourToRgb, type Rgb } from "#shared/lib/theme/hexColor.ts"
 import { FocusFade } from "../shared/graphFocus.ts"
 import { GraphOverlay, type OverlayFrame } from "../shared/graphOverlay.ts"
 import {

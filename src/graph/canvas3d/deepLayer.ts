@@ -19,7 +19,7 @@ import {
   Vector4,
   WebGLRenderer,
 } from "three"
-import type { Rgb } from "#shared/lib/cssColorPixel.ts"
+import type { Rgb } from "#shared/lib/theme/hexColor.ts"
 import type { LineLook } from "../shared/graphPalette.ts"
 import type { DeepCamera } from "./deepCamera.ts"
 

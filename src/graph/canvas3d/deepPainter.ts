@@ -1,7 +1,7 @@
 /** Draws a frame of the deep graph: its notes and links below, titles and marks above. */
 
 import { clamp01 } from "#shared/lib/clamp.ts"
-import { hexToRgb } from "#shared/lib/cssColorPixel.ts"
+import { hexToRgb } from "#shared/lib/theme/hexColor.ts"
 import { FocusFade, mixToward } from "../shared/graphFocus.ts"
 import {
   GraphOverlay,

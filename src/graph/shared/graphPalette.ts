@@ -3,13 +3,14 @@ import { classNodeColorVariable } from "#core/navigation/classLooks/classAppeara
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
+  contrastRatio,
   cssColourToRgb,
   hexToRgb,
+  mixColors,
   type Rgb,
   rgbToHex,
   rgbToInt,
-} from "#shared/lib/cssColorPixel.ts"
-import { contrastRatio, mixColors } from "#shared/lib/theme/hexColor.ts"
+} from "#shared/lib/theme/hexColor.ts"
 import type { SceneNodeLook } from "./sceneGraph.ts"
 
 /** Each written as #rrggbb. */

@@ -6,9 +6,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { exportFileName, exportScale } from "#model/kinds/svgImages.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
-import { dataUrlOf } from "#shared/lib/dataUrl.ts"
-import { downloadBlob } from "#shared/lib/downloads.ts"
-import { copyPng, drawPng } from "#shared/lib/pngImages.ts"
+import { copyPng, dataUrlOf, downloadBlob, drawPng } from "#shared/lib/downloads.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 
 // Makes a picture of a mind map that looks the same outside of the page

@@ -15,7 +15,6 @@ import {
   type PropertyVisibility,
   visibilities,
 } from "#model/objects/propertyKinds.ts"
-import { keepCaretOnPress } from "#shared/controls/keepFocus.ts"
 import {
   Menu,
   MenuContent,
@@ -24,10 +23,13 @@ import {
   MenuRadioGroup,
   MenuRadioItem,
   MenuSeparator,
+  MenuSub,
+  MenuSubContent,
+  MenuSubTrigger,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
-import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
 import { Popover, PopoverAnchor, PopoverContent } from "#shared/controls/Popover.tsx"
+import { keepCaretOnPress } from "#shared/controls/useFocusReturn.tsx"
 import { PropertyName } from "../properties/PropertyGrid.tsx"
 import { propertyIcon } from "../properties/propertyKindViews.tsx"
 import {

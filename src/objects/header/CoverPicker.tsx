@@ -8,7 +8,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { TextField } from "#shared/controls/Field.tsx"
 import { Tab, TabList, TabPanel, Tabs } from "#shared/controls/Tabs.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/schemeBackground.ts"
+import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/GalleryCover.tsx"
 
 interface CoverPickerProps {
   /** Null removes the cover. */

@@ -9,7 +9,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popove
 import { clamp } from "#shared/lib/clamp.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
-import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/schemeBackground.ts"
+import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/GalleryCover.tsx"
 import { writeWhileLive } from "./iconAndCoverWrites.ts"
 
 const LoadingPicker = () => (

@@ -14,8 +14,13 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { MenuRadioGroup, MenuRadioItem } from "#shared/controls/Menu.tsx"
-import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
+import {
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuSub,
+  MenuSubContent,
+  MenuSubTrigger,
+} from "#shared/controls/Menu.tsx"
 import { markControl } from "#shared/lib/domAttributes.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 

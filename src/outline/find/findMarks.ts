@@ -8,8 +8,7 @@ import {
   paneOfElement,
   readAttribute,
 } from "#shared/lib/domAttributes.ts"
-import { prefersReducedMotion } from "#shared/lib/platform.ts"
-import { coveredByKeyboard } from "#shared/lib/screenKeyboard.ts"
+import { coveredByKeyboard, prefersReducedMotion } from "#shared/lib/platform.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
 import { paneAroundTabs } from "../state/activeTabs.ts"
 import { paneOfPart } from "./findInNote.ts"

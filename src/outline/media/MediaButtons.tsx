@@ -5,7 +5,7 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
-import { openInBrowser } from "#shared/lib/openInBrowser.ts"
+import { openInBrowser } from "#shared/lib/platform.ts"
 
 const copiedMs = 1500
 

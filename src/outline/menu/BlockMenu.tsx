@@ -3,9 +3,15 @@ import { Fragment } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { MenuCheckboxItem, MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
-import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
-import { PointMenu } from "#shared/controls/PointMenu.tsx"
+import {
+  MenuCheckboxItem,
+  MenuItem,
+  MenuSeparator,
+  MenuSub,
+  MenuSubContent,
+  MenuSubTrigger,
+  PointMenu,
+} from "#shared/controls/Menu.tsx"
 import { actingBlocks } from "../selection/selectedBlocks.ts"
 import { type BlockMenuContext, blockMenuStore, buildBlockMenuContext } from "./menuContext.ts"
 import {

@@ -6,7 +6,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { groupBy } from "#shared/lib/groupBy.ts"
-import type { BlockHit } from "#shared/objectDisplay/groupHits.ts"
+import type { BlockHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import { AbsentHits, BacklinkHit, BacklinkSource } from "./BacklinkHit.tsx"
 import { useLinkingBlocks } from "./useLinkingBlocks.ts"
 

@@ -4,7 +4,7 @@ import { dataStore } from "#data/store/dataStore.ts"
 import type { LinkingBlockRows } from "#data/store/linkQueries.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { type BlockHit, groupHits } from "#shared/objectDisplay/groupHits.ts"
+import { type BlockHit, groupHits } from "#shared/objectDisplay/ClampedHit.tsx"
 
 /**
  * A hit that somebody writes in stays until the caret leaves it, also when the link is typed away:

@@ -17,14 +17,14 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { Choices } from "#shared/controls/Choices.tsx"
+import { Choices } from "#shared/controls/SegmentedControl.tsx"
 import { Setting, SettingsPageHeading, SwitchRow } from "#shared/controls/SettingsHeadings.tsx"
-import { systemDark } from "#shared/lib/theme/showTheme.ts"
 import {
   type ColorMode,
   type ContrastChoice,
   fixedScheme,
   isDarkFor,
+  systemDark,
   themeById,
   userThemeId,
 } from "#shared/lib/theme/themes.ts"

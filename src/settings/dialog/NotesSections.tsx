@@ -26,7 +26,7 @@ import { useClassDefinition } from "#objects/classEditor/PropertySettingsPopover
 import { ClassSettings } from "#objects/types/ClassSettings.tsx"
 import { ObjectTypesList } from "#objects/types/ObjectTypesList.tsx"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
-import { Choices } from "#shared/controls/Choices.tsx"
+import { Choices } from "#shared/controls/SegmentedControl.tsx"
 import { Setting, SettingsPageHeading, SwitchRow } from "#shared/controls/SettingsHeadings.tsx"
 import { isDesktopBrowser } from "#shared/lib/platform.ts"
 

@@ -13,20 +13,22 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { isHexColor, opaqueHex } from "#shared/lib/theme/hexColor.ts"
 import {
-  type FontId,
-  type FontSlot,
-  fontSlots,
-  radiusSteps,
-  type ThemeRadius,
-  themeFontStacks,
-} from "#shared/lib/theme/themeShape.ts"
-import {
   type ColorTokenName,
   keyTokenNames,
   type ThemeTokenGroup,
   themeTokens,
 } from "#shared/lib/theme/themeTokens.ts"
-import { editThemeToken, themeContrastIssues, type UserTheme } from "#shared/lib/theme/userTheme.ts"
+import {
+  editThemeToken,
+  type FontId,
+  type FontSlot,
+  fontSlots,
+  radiusSteps,
+  type ThemeRadius,
+  themeContrastIssues,
+  themeFontStacks,
+  type UserTheme,
+} from "#shared/lib/theme/userTheme.ts"
 import { longestThemeName } from "./themeFile.ts"
 import { exportThemeFile, updateUserTheme, userThemes } from "./userThemes.ts"
 

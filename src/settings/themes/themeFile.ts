@@ -1,6 +1,12 @@
 /** Themes as files: what is written, and what is taken from a file that may say anything. */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isHexColor } from "#shared/lib/theme/hexColor.ts"
+import { type ColorScheme, userThemeId } from "#shared/lib/theme/themes.ts"
+import {
+  type ColorTokenName,
+  colorTokenNames,
+  isColorToken,
+} from "#shared/lib/theme/themeTokens.ts"
 import {
   defaultRadius,
   defaultThemeFonts,
@@ -8,15 +14,10 @@ import {
   fontStack,
   isFontId,
   radiusSteps,
+  type ThemeColors,
   type ThemeFonts,
-} from "#shared/lib/theme/themeShape.ts"
-import { type ColorScheme, userThemeId } from "#shared/lib/theme/themes.ts"
-import {
-  type ColorTokenName,
-  colorTokenNames,
-  isColorToken,
-} from "#shared/lib/theme/themeTokens.ts"
-import type { ThemeColors, UserTheme } from "#shared/lib/theme/userTheme.ts"
+  type UserTheme,
+} from "#shared/lib/theme/userTheme.ts"
 
 const fileKind = "plenk-os-theme"
 const themeApi = 1

@@ -9,21 +9,21 @@ import {
 import { showUserThemes } from "#core/navigation/theme/userThemeCache.ts"
 import { sharedSetting } from "#data/prefs/sharedSetting.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { readCssColor } from "#shared/lib/cssColorPixel.ts"
 import { downloadBlob } from "#shared/lib/downloads.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { formatHexColor } from "#shared/lib/theme/hexColor.ts"
+import { formatHexColor, readCssColor } from "#shared/lib/theme/hexColor.ts"
+import { type ColorScheme, type UserThemeDef, userThemeId } from "#shared/lib/theme/themes.ts"
+import { colorTokenNames } from "#shared/lib/theme/themeTokens.ts"
 import {
   defaultRadius,
   fontIdFromStack,
   hasOwnFonts,
   nearestRadius,
+  type ThemeColors,
   type ThemeFonts,
-} from "#shared/lib/theme/themeShape.ts"
-import { type ColorScheme, type UserThemeDef, userThemeId } from "#shared/lib/theme/themes.ts"
-import { colorTokenNames } from "#shared/lib/theme/themeTokens.ts"
-import type { ThemeColors, UserTheme } from "#shared/lib/theme/userTheme.ts"
+  type UserTheme,
+} from "#shared/lib/theme/userTheme.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import {
   parseThemeFile,

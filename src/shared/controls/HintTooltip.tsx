@@ -2,7 +2,7 @@ import { Tooltip } from "radix-ui"
 import { type ReactNode, useEffect, useState } from "react"
 import { flushSync } from "react-dom"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { KeyCap } from "./KeyCap.tsx"
+import { KeyCap } from "./KeyHints.tsx"
 
 /** Stands once above everything that has tooltips and sets how long a pointer must rest. */
 export const TooltipProvider = ({ delay, children }: { delay: number; children: ReactNode }) => (

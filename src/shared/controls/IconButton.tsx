@@ -1,7 +1,7 @@
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { HintTooltip, type HintTooltipProps } from "./HintTooltip.tsx"
-import { keepFocus } from "./keepFocus.ts"
+import { keepFocus } from "./useFocusReturn.tsx"
 
 const sizes = {
   sm: "size-6.5 rounded-sm",

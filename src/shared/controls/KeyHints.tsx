@@ -1,5 +1,12 @@
 import type { ReactNode } from "react"
-import { KeyCap } from "./KeyCap.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+
+/** A key or a combination, as text beside the thing that it does. */
+export const KeyCap = ({ children, className }: { children: ReactNode; className?: string }) => (
+  <kbd className={classNames("font-sans text-xs font-normal whitespace-nowrap", className)}>
+    {children}
+  </kbd>
+)
 
 /** Says at the foot of a dialog what its keys do. On a phone, also on its side, there are none. */
 export const KeyHints = ({ children }: { readonly children: ReactNode }) => (

@@ -1,13 +1,20 @@
-import { Check } from "lucide-react"
+import { Check, ChevronRight } from "lucide-react"
 import { DropdownMenu, Slot } from "radix-ui"
-import type { ComponentProps, MouseEvent, ReactNode } from "react"
+import {
+  type ComponentProps,
+  createContext,
+  type MouseEvent,
+  type ReactNode,
+  use,
+  useState,
+} from "react"
 import { classNames } from "#shared/lib/classNames.ts"
-import { keepCaretOnPress } from "./keepFocus.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { useFocusReturn } from "./useFocusReturn.tsx"
+import { keepCaretOnPress, useFocusReturn } from "./useFocusReturn.tsx"
 
 /** Above the backdrop, also of one that opens while the menu before it is still fading out. */
-export const menuSurface = "floating float-in z-63 min-w-44 overflow-y-auto p-[5px]"
+const menuSurface = "floating float-in z-63 min-w-44 overflow-y-auto p-[5px]"
 
 /**
  * Not modal in Radix's sense, which hides the whole page from screen readers and locks its scroll
@@ -78,7 +85,7 @@ interface RowProps {
   inset?: boolean
 }
 
-export const menuRowClass = (inset: boolean | undefined, className: string | undefined) =>
+const menuRowClass = (inset: boolean | undefined, className: string | undefined) =>
   classNames("menu-row", inset && "pl-[35px]", className)
 
 const RowNote = ({ children }: { children: ReactNode }) =>
@@ -158,3 +165,145 @@ export const MenuLabel = ({ className, ...props }: ComponentProps<typeof Dropdow
 export const MenuSeparator = () => (
   <DropdownMenu.Separator className="mx-[9px] my-[5px] h-px bg-border [[role=separator]+&]:hidden" />
 )
+
+/** On a phone there is no room beside the menu: the sub-menu opens inside it. */
+const PhoneSubMenu = createContext<{ open: boolean; toggle: () => void } | null>(null)
+
+interface MenuSubProps {
+  open?: boolean
+  defaultOpen?: boolean
+  onOpenChange?: (open: boolean) => void
+  children: ReactNode
+}
+
+export const MenuSub = ({ open, defaultOpen = false, onOpenChange, children }: MenuSubProps) => {
+  const [ownOpen, setOwnOpen] = useState(defaultOpen)
+  const shown = open ?? ownOpen
+  const change = (next: boolean) => {
+    setOwnOpen(next)
+    onOpenChange?.(next)
+  }
+  const phone = useIsPhoneWidth()
+  return phone ? (
+    <PhoneSubMenu value={{ open: shown, toggle: () => change(!shown) }}>{children}</PhoneSubMenu>
+  ) : (
+    <DropdownMenu.Sub open={shown} onOpenChange={change}>
+      {children}
+    </DropdownMenu.Sub>
+  )
+}
+
+interface MenuSubTriggerProps
+  extends Pick<ComponentProps<"div">, "className" | "children" | "title"> {
+  inset?: boolean
+  disabled?: boolean
+}
+
+export const MenuSubTrigger = ({ inset, className, children, ...props }: MenuSubTriggerProps) => {
+  const phone = use(PhoneSubMenu)
+  const shared = {
+    ...props,
+    "data-inset": inset || undefined,
+    className: menuRowClass(inset, className),
+  }
+  const chevron = (
+    <ChevronRight
+      aria-hidden
+      className={classNames("ml-auto transition-transform", phone?.open && "rotate-90")}
+    />
+  )
+  if (!phone)
+    return (
+      <DropdownMenu.SubTrigger data-slot="dropdown-menu-sub-trigger" {...shared}>
+        {children}
+        {chevron}
+      </DropdownMenu.SubTrigger>
+    )
+  return (
+    <DropdownMenu.Item
+      data-slot="dropdown-menu-sub-trigger"
+      aria-expanded={phone.open}
+      onSelect={event => {
+        event.preventDefault()
+        phone.toggle()
+      }}
+      {...shared}
+    >
+      {children}
+      {chevron}
+    </DropdownMenu.Item>
+  )
+}
+
+/** What has just opened may lie below the end of a menu that scrolls. */
+const showWhole = (group: HTMLElement | null): void => group?.scrollIntoView({ block: "nearest" })
+
+export const MenuSubContent = ({
+  className,
+  children,
+}: Pick<ComponentProps<"div">, "className" | "children">) => {
+  const phone = use(PhoneSubMenu)
+  if (phone)
+    return phone.open ? (
+      <div role="group" className="pl-4" ref={showWhole}>
+        {children}
+      </div>
+    ) : null
+  return (
+    <DropdownMenu.Portal>
+      <DropdownMenu.SubContent
+        data-slot="dropdown-menu-sub-content"
+        sideOffset={4}
+        alignOffset={-5}
+        collisionPadding={8}
+        loop
+        className={classNames(
+          menuSurface,
+          "max-h-(--radix-dropdown-menu-content-available-height) min-w-24",
+          className,
+        )}
+        {...keepPopupEvents({})}
+      >
+        {children}
+      </DropdownMenu.SubContent>
+    </DropdownMenu.Portal>
+  )
+}
+
+export interface MenuPoint {
+  readonly x: number
+  readonly y: number
+}
+
+interface PointMenuProps extends Omit<ComponentProps<typeof MenuContent>, "align"> {
+  /** Where in the window the menu opens; null while it is closed. */
+  at: MenuPoint | null
+  onClose: () => void
+}
+
+/** A menu that belongs to a place instead of a button. It takes the same items as any other. */
+export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
+  // The last place is kept, so that the menu does not jump while it fades.
+  const [place, setPlace] = useState(at)
+  if (at && at !== place) setPlace(at)
+  return (
+    <Menu
+      // Radix measures the anchor only when the menu opens.
+      key={place ? `${place.x} ${place.y}` : ""}
+      open={at !== null}
+      onOpenChange={open => {
+        if (!open) onClose()
+      }}
+    >
+      <MenuTrigger asChild>
+        <span
+          aria-hidden
+          tabIndex={-1}
+          className="pointer-events-none fixed size-0"
+          style={{ left: place?.x ?? 0, top: place?.y ?? 0 }}
+        />
+      </MenuTrigger>
+      <MenuContent sideOffset={2} {...content} />
+    </Menu>
+  )
+}

@@ -1,9 +1,8 @@
 import { Popover as Radix } from "radix-ui"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
-import { keepCaretOnPress } from "./keepFocus.ts"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { useFocusReturn } from "./useFocusReturn.tsx"
+import { keepCaretOnPress, useFocusReturn } from "./useFocusReturn.tsx"
 
 export const Popover = Radix.Root
 

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react"
+import { type DragEvent, useEffect, useRef, useState } from "react"
 import { type Press, startPointerDrag } from "#shared/lib/pointerDrag.ts"
 
 interface DropMarker {
@@ -83,4 +83,22 @@ export const useDragReorder = <List extends HTMLElement = HTMLElement>(
     marker,
     start,
   }
+}
+
+/** For an element that shows as long as something it takes is dragged over it. */
+export const useDropMark = () => {
+  const [isMarked, setMarked] = useState(false)
+  useEffect(() => {
+    if (!isMarked) return
+    const end = () => setMarked(false)
+    addEventListener("dragend", end)
+    return () => removeEventListener("dragend", end)
+  }, [isMarked])
+  const onDragLeave = (event: DragEvent): void => {
+    const { currentTarget, relatedTarget, clientX, clientY } = event
+    // Safari doesn't tell whether the drag only goes on to a part of the element.
+    const next = relatedTarget ?? document.elementFromPoint(clientX, clientY)
+    if (!currentTarget.contains(next as Node | null)) setMarked(false)
+  }
+  return { isMarked, setMarked, onDragLeave }
 }

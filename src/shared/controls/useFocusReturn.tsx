@@ -1,4 +1,4 @@
-import { type RefObject, useRef, useState } from "react"
+import { type MouseEvent, type RefObject, useRef, useState } from "react"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
@@ -54,4 +54,16 @@ export const useFocusReturn = (own?: (event: Event) => void) => {
       else next?.focus({ preventScroll: true })
     },
   }
+}
+
+/** For `onMouseDown` of a button that leaves the caret where it is. */
+export const keepFocus = (event: MouseEvent): void => event.preventDefault()
+
+/**
+ * For the button of a popup: whoever writes gets the caret back when the popup closes, also by a
+ * second press of the button.
+ */
+export const keepCaretOnPress = (event: MouseEvent): void => {
+  const isOpen = event.currentTarget.getAttribute("aria-expanded") === "true"
+  if (isOpen || outlineStore.getState().editing) event.preventDefault()
 }

@@ -133,3 +133,21 @@ export const desktopHistoryStep = (
   if (!event.metaKey || event.ctrlKey || event.altKey || event.shiftKey) return 0
   return event.key === "ArrowLeft" ? -1 : event.key === "ArrowRight" ? 1 : 0
 }
+
+/** An address outside of the application. The page behind it learns nothing of this one. */
+export const openInBrowser = (url: string): void => {
+  window.open(url, "_blank", "noopener,noreferrer")
+}
+
+/**
+ * The keyboard on the screen of a phone lies over the foot of the window, which stays as high as it
+ * was. Whoever zooms in sees less of the page too, but nothing lies over it.
+ */
+export const keyboardHeight = (): number => {
+  const view = globalThis.visualViewport
+  return view ? Math.max(0, Math.round(innerHeight - view.height * view.scale)) : 0
+}
+
+/** The browser may have pushed the page up, and part of it out of the window. */
+export const coveredByKeyboard = (): number =>
+  Math.max(0, keyboardHeight() - (globalThis.visualViewport?.offsetTop ?? 0))

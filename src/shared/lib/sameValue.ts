@@ -1,4 +1,5 @@
 import { isRecord } from "./isRecord.ts"
+import type { PersistentMap } from "./persistentMap.ts"
 
 const membersOf = (record: Readonly<Record<string, unknown>>): string[] =>
   Object.keys(record).filter(name => record[name] !== undefined)
@@ -15,4 +16,80 @@ export const sameValue = (a: unknown, b: unknown): boolean => {
     names.length === membersOf(b).length &&
     names.every(name => Object.hasOwn(b, name) && sameValue(a[name], b[name]))
   )
+}
+
+const keyOfItem = (item: unknown): string | null => {
+  if (typeof item === "string") return item
+  return isRecord(item) && typeof item.id === "string" ? item.id : null
+}
+
+type Items = ReadonlyMap<string, unknown>
+
+/** The items by id or text; null for a list whose items can't be told apart. */
+const itemsOf = (list: unknown): Items | null => {
+  if (list === undefined || list === null) return new Map()
+  if (!Array.isArray(list)) return null
+  const items = new Map<string, unknown>()
+  for (const item of list) {
+    const key = keyOfItem(item)
+    if (key === null || items.has(key)) return null
+    items.set(key, item)
+  }
+  return items
+}
+
+/** In the order of `next`, with what `now` added at the end and without what it removed. */
+const mergeItems = (then: Items, now: Items, next: Items): unknown[] => {
+  const merged: unknown[] = []
+  for (const [key, item] of next) {
+    if (then.has(key) && !now.has(key) && sameValue(then.get(key), item)) continue
+    merged.push(mergeValue(then.get(key), now.get(key), item))
+  }
+  for (const [key, item] of now) {
+    if (!next.has(key) && !(then.has(key) && sameValue(then.get(key), item))) merged.push(item)
+  }
+  return merged
+}
+
+/**
+ * Merges what two sides made of one value. `then` is what both started from, `now` what is stored, and
+ * `next` what somebody wants there; undefined means that there is no value. Lists of ids and records are
+ * merged item by item and key by key; where both sides changed the same thing, `next` holds.
+ */
+export const mergeValue = (then: unknown, now: unknown, next: unknown): unknown => {
+  if (sameValue(now, then) || sameValue(now, next)) return next
+  // Removed by the one and changed by the other: the change holds.
+  if (sameValue(next, then) || next === undefined) return now
+  if (isRecord(now) && isRecord(next)) {
+    const old = isRecord(then) ? then : {}
+    const keys = new Set([...Object.keys(now), ...Object.keys(next)])
+    return Object.fromEntries(
+      [...keys]
+        .map(key => [key, mergeValue(old[key], now[key], next[key])] as const)
+        .filter(([, value]) => value !== undefined),
+    )
+  }
+  if (Array.isArray(now) && Array.isArray(next)) {
+    const lists = [itemsOf(then), itemsOf(now), itemsOf(next)] as const
+    if (lists[0] && lists[1] && lists[2]) return mergeItems(lists[0], lists[1], lists[2])
+  }
+  return next
+}
+
+/**
+ * The new entries, with the old value wherever both are equal, so that whoever compares by identity
+ * sees only what changed. The old map itself when nothing did.
+ */
+export const keepEqualEntries = <V>(
+  old: PersistentMap<V>,
+  next: ReadonlyMap<string, V>,
+  isEqual: (old: V, next: V) => boolean,
+): PersistentMap<V> => {
+  const kept = old.edit()
+  for (const key of old.keys()) if (!next.has(key)) kept.delete(key)
+  for (const [key, value] of next) {
+    const known = old.get(key)
+    if (known === undefined || !isEqual(known, value)) kept.set(key, value)
+  }
+  return kept.finish()
 }

@@ -1,5 +1,8 @@
 import { type ReactNode, useLayoutEffect, useState } from "react"
-import { Button } from "../controls/Button.tsx"
+import { blockFromRow, type HitBlockRow } from "#exchange/rowMappers.ts"
+import { type Block, normalizePart, type ObjectPart } from "#model/blocks/block.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { groupBy } from "#shared/lib/groupBy.ts"
 
 interface ClampedHitProps {
   readonly labels: { readonly expand: string; readonly collapse: string }
@@ -48,4 +51,61 @@ export const ClampedHit = ({ labels, children }: ClampedHitProps) => {
       )}
     </>
   )
+}
+
+// Blocks that matched something, each with the blocks above it
+
+export interface BlockHit {
+  readonly block: Block
+  readonly objectId: string
+  readonly part: ObjectPart
+  /** From the outermost down. */
+  readonly path: readonly Block[]
+}
+
+const pathOf = (rows: readonly HitBlockRow[]): Block[] =>
+  rows
+    .filter(({ depth }) => depth > 0)
+    .sort((a, b) => b.depth - a.depth)
+    .map(blockFromRow)
+
+/** Newest first. What lies under another hit shows inside that one. */
+export const groupHits = (rows: readonly HitBlockRow[]): BlockHit[] => {
+  const hits = [...groupBy(rows, ({ hit }) => hit).values()].flatMap((bucket): BlockHit[] => {
+    const row = bucket.find(({ depth }) => depth === 0)
+    if (!row) return []
+    return [
+      {
+        block: blockFromRow(row),
+        objectId: row.object_id,
+        part: normalizePart(row.part),
+        path: pathOf(bucket),
+      },
+    ]
+  })
+  const ids = new Set(hits.map(({ block }) => block.id))
+  return hits
+    .filter(({ path }) => !path.some(({ id }) => ids.has(id)))
+    .sort((a, b) => b.block.lastUpdated - a.block.lastUpdated)
+}
+
+export interface HitRow<Row> {
+  readonly row: Row
+  readonly path: readonly Block[]
+}
+
+/** For answers of the server, which give the hits in order and the blocks above them beside. */
+export const groupHitRowsByObject = <
+  Row extends { readonly id: string; readonly object_id: string },
+>(
+  rows: readonly Row[],
+  ancestors: readonly HitBlockRow[],
+): Map<string, HitRow<Row>[]> => {
+  const above = groupBy(ancestors, ({ hit }) => hit)
+  const ids = new Set(rows.map(({ id }) => id))
+  const found = rows.flatMap((row): HitRow<Row>[] => {
+    const path = pathOf(above.get(row.id) ?? [])
+    return path.some(({ id }) => ids.has(id)) ? [] : [{ row, path }]
+  })
+  return groupBy(found, ({ row }) => row.object_id)
 }

@@ -1,7 +1,14 @@
+import type { CSSProperties } from "react"
 import { useAssetUrl } from "#data/assets/useAssetUrl.ts"
 import { type CoverValue, coverPresets } from "#model/links/iconsAndCovers.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import { schemeBackground, schemeBackgroundClass } from "./schemeBackground.ts"
+
+/** A background that has one value for light appearance and one for dark. */
+export const schemeBackgroundClass =
+  "[background:var(--light-background)] dark:[background:var(--dark-background)]"
+
+export const schemeBackground = (light: string, dark: string): CSSProperties =>
+  ({ "--light-background": light, "--dark-background": dark }) as CSSProperties
 
 /** The strip with the cover of a note, at the head of its card. */
 export const GalleryCover = ({ cover }: { readonly cover: CoverValue }) => {

@@ -15,8 +15,8 @@ import {
 import { linkedObjectStates } from "#model/objects/propertyLinks.ts"
 import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { HintTooltip } from "../controls/HintTooltip.tsx"
-import { textOf } from "../lib/textOf.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { textOf } from "#shared/lib/textOf.ts"
 import { LabelChip } from "./LabelChip.tsx"
 
 interface MissingObjectChipProps {

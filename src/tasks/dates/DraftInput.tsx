@@ -1,6 +1,5 @@
 import { type ComponentProps, useEffect, useRef, useState } from "react"
-import { TextInput } from "#shared/controls/Field.tsx"
-import { useFieldValue } from "#shared/controls/useFieldValue.ts"
+import { TextInput, useFieldValue } from "#shared/controls/Field.tsx"
 
 interface DraftInputProps
   extends Omit<ComponentProps<"input">, "value" | "onChange" | "onFocus" | "onBlur"> {

@@ -9,7 +9,7 @@ import { taskQuadrantProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { titleRefusal } from "#objects/fields/refusalReason.ts"
-import { keepFocus } from "#shared/controls/keepFocus.ts"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 
 /** A title that no task could be made of. */

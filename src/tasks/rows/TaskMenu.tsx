@@ -28,9 +28,11 @@ import {
   MenuItem,
   MenuLabel,
   MenuSeparator,
+  MenuSub,
+  MenuSubContent,
+  MenuSubTrigger,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
-import { MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/MenuSub.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { completeRepeatingTask } from "../actions/occurrences.ts"
 import {

@@ -4,7 +4,7 @@ import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { setPref, usePref } from "#data/prefs/preference.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
-import { keepFocus } from "#shared/controls/keepFocus.ts"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import {
   closeSidebarSheet,

@@ -8,7 +8,7 @@ import {
   CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
-import { keepFocus } from "#shared/controls/keepFocus.ts"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import type { AllTabsProps } from "./MainTabStrip.tsx"
 import type { MainTabItem } from "./mainTabItems.tsx"

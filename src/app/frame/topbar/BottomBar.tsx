@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
-import { keyboardHeight } from "#shared/lib/screenKeyboard.ts"
+import { keyboardHeight } from "#shared/lib/platform.ts"
 
 /** A step of the wheel or a finger sets off scrolling that goes on for a while. */
 const scrollPauseMs = 300

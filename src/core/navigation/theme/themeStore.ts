@@ -8,7 +8,6 @@ import {
   setPref,
   textCodec,
 } from "#data/prefs/preference.ts"
-import { showTheme, systemContrast, systemDark } from "#shared/lib/theme/showTheme.ts"
 import {
   builtInThemes,
   type ColorMode,
@@ -16,6 +15,9 @@ import {
   isUserThemeId,
   normalizeColorMode,
   normalizeContrast,
+  showTheme,
+  systemContrast,
+  systemDark,
   type ThemeDef,
   themeById,
   themeKeys,

@@ -5,7 +5,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { type CalloutType, calloutTypes } from "#model/kinds/calloutsAndTabs.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
-import { keepFocus } from "#shared/controls/keepFocus.ts"
 import {
   Menu,
   MenuContent,
@@ -16,6 +15,7 @@ import {
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 
 const icons: Readonly<Record<CalloutType, LucideIcon>> = {
   note: Info,

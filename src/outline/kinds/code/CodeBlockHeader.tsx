@@ -11,8 +11,7 @@ import { dispatch } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { CopyButton } from "#outline/media/MediaButtons.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
-import { KeyCap } from "#shared/controls/KeyCap.tsx"
-import { keepFocus } from "#shared/controls/keepFocus.ts"
+import { KeyCap } from "#shared/controls/KeyHints.tsx"
 import {
   Menu,
   MenuContent,
@@ -20,6 +19,7 @@ import {
   MenuRadioItem,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 
 const translated: Readonly<Record<string, MessageKey>> = {
   text: "codeLanguages.plainText",

@@ -1,6 +1,6 @@
 /** Draws diagrams that are written in Mermaid. The package loads with the first of them. */
 import { isDark } from "#core/navigation/theme/themeStore.ts"
-import { cssColourToRgb, rgbToHex } from "#shared/lib/cssColorPixel.ts"
+import { cssColourToRgb, rgbToHex } from "#shared/lib/theme/hexColor.ts"
 
 interface MermaidOptions {
   /** In the colours of paper. */

@@ -12,7 +12,7 @@ import {
 } from "#model/kinds/diagramScene.ts"
 import { svgMime, svgSize } from "#model/kinds/svgImages.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
-import { dataUrlOf } from "#shared/lib/dataUrl.ts"
+import { dataUrlOf } from "#shared/lib/downloads.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 
 export interface SceneFile {

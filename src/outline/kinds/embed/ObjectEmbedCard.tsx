@@ -24,13 +24,16 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { openInBrowser } from "#shared/lib/openInBrowser.ts"
+import { openInBrowser } from "#shared/lib/platform.ts"
 import { textOf } from "#shared/lib/textOf.ts"
-import { GalleryCover } from "#shared/objectDisplay/GalleryCover.tsx"
+import {
+  GalleryCover,
+  schemeBackground,
+  schemeBackgroundClass,
+} from "#shared/objectDisplay/GalleryCover.tsx"
 import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/schemeBackground.ts"
 import { EmbedOptionsMenu } from "./EmbedOptionsMenu.tsx"
 
 /** The labels and tags of an embedded note. */

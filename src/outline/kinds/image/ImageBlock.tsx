@@ -9,7 +9,7 @@ import { httpSrc } from "#model/links/httpUrl.ts"
 import { CopyLinkButton } from "#outline/media/MediaButtons.tsx"
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "#outline/media/MediaResize.tsx"
 import { stopPress, useIsNear } from "#outline/media/mediaTools.ts"
-import type { MenuPoint } from "#shared/controls/PointMenu.tsx"
+import type { MenuPoint } from "#shared/controls/Menu.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
 import type { RowContext } from "../rowKind.ts"
 import {

@@ -9,9 +9,8 @@ import { localImageInfo } from "#model/links/mediaFiles.ts"
 import { CopyLinkButton, OpenInBrowserButton } from "#outline/media/MediaButtons.tsx"
 import { useIsSmallFrame } from "#outline/media/mediaTools.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
-import { type MenuPoint, PointMenu } from "#shared/controls/PointMenu.tsx"
-import { openInBrowser } from "#shared/lib/openInBrowser.ts"
+import { MenuItem, type MenuPoint, MenuSeparator, PointMenu } from "#shared/controls/Menu.tsx"
+import { openInBrowser } from "#shared/lib/platform.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 
 /** Sites may keep their pictures from being read; then the address is copied. */

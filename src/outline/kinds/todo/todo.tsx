@@ -2,7 +2,7 @@ import { plainLayout, type RowContext, type RowKind } from "../rowKind.ts"
 import "./todo.css"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
-import { keepFocus } from "#shared/controls/keepFocus.ts"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 
 export const TodoCheckbox = ({ id, block, pane, markerClass, openMenu }: RowContext) => {
   const isDone = block.kind === "done"

@@ -1,9 +1,16 @@
 import { expect, test } from "vitest"
 import { contrastRatio, formatHexColor, isHexColor, mixColors, parseHexColor } from "./hexColor.ts"
-import { defaultThemeFonts, fontIdFromStack, hasOwnFonts, nearestRadius } from "./themeShape.ts"
 import { appearanceFor, isDarkFor, themeById, validBuiltInThemeId } from "./themes.ts"
 import { colorTokenNames, keyTokenNames, themeTokens } from "./themeTokens.ts"
-import { editThemeToken, themeContrastIssues, type UserTheme } from "./userTheme.ts"
+import {
+  defaultThemeFonts,
+  editThemeToken,
+  fontIdFromStack,
+  hasOwnFonts,
+  nearestRadius,
+  themeContrastIssues,
+  type UserTheme,
+} from "./userTheme.ts"
 
 const theme: UserTheme = {
   id: "a",

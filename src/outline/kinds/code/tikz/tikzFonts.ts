@@ -1,6 +1,6 @@
 /** The letters of TeX, for drawings on the page and in files. */
 import licence from "node-tikzjax/css/bakoma/LICENCE?raw"
-import { dataUrlOf } from "#shared/lib/dataUrl.ts"
+import { dataUrlOf } from "#shared/lib/downloads.ts"
 import { fetchBytes, renderTikz } from "./tikzEngine.ts"
 
 const files = import.meta.glob<string>(

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { mergeValue } from "./mergeValue.ts"
+import { mergeValue } from "./sameValue.ts"
 
 test.each([
   ["only the device changed it", 1, 1, 2, 2],

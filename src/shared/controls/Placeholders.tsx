@@ -1,0 +1,85 @@
+/** What stands where there is nothing, or nothing yet. */
+import type { ReactNode } from "react"
+import { translate } from "#model/i18n/translate.ts"
+import { classNames } from "#shared/lib/classNames.ts"
+
+interface EmptyStateProps {
+  icon?: ReactNode
+  /** One sentence. */
+  children: ReactNode
+  /** One button. */
+  action?: ReactNode
+  className?: string
+}
+
+/** What a list or page shows when there is nothing to show. */
+export const EmptyState = ({ icon, children, action, className }: EmptyStateProps) => (
+  <div
+    data-slot="empty"
+    className={classNames(
+      "flex flex-col items-center gap-3 px-6 py-14 text-center text-balance text-muted-foreground",
+      className,
+    )}
+  >
+    {icon && <span className="opacity-60 [&>.lucide]:size-6 [&>.lucide]:stroke-[1.5]">{icon}</span>}
+    <p className="max-w-80">{children}</p>
+    {action}
+  </div>
+)
+
+/** Holds the place of something that is loading. What comes within 150 ms never shows one. */
+const Skeleton = ({ className }: { className?: string }) => (
+  <span
+    aria-hidden
+    data-slot="skeleton"
+    className={classNames("skeleton block rounded-sm bg-foreground/7", className)}
+  />
+)
+
+const widths = ["w-11/12", "w-3/5", "w-4/5", "w-2/5", "w-3/4", "w-1/2"]
+
+/** A text that is loading. */
+export const SkeletonLines = ({
+  label,
+  lines = 3,
+  className,
+}: {
+  /** Said to screen readers. */
+  label: string
+  lines?: number
+  className?: string
+}) => (
+  <div role="status" className={classNames("grid gap-3", className)}>
+    <span className="sr-only">{label}</span>
+    {Array.from({ length: lines }, (_, line) => (
+      <Skeleton key={line} className={classNames("h-3.5", widths[line % widths.length])} />
+    ))}
+  </div>
+)
+
+/** Stands in place of a view whose code is on its way. */
+export const LoadingView = () => (
+  <p
+    role="status"
+    className="skeleton grid h-full flex-1 place-items-center text-compact text-muted-foreground"
+  >
+    {translate("graphTools.loadingView")}
+  </p>
+)
+
+/** Work of which it is known how much is done. */
+export const ProgressBar = ({ percent, label }: { percent: number; label: string }) => (
+  <div
+    role="progressbar"
+    aria-label={label}
+    aria-valuenow={percent}
+    aria-valuemin={0}
+    aria-valuemax={100}
+    className="h-1.5 overflow-hidden rounded-full bg-foreground/9"
+  >
+    <div
+      className="h-full rounded-full bg-primary transition-[width] duration-300"
+      style={{ width: `${percent}%` }}
+    />
+  </div>
+)
