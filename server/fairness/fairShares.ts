@@ -2,7 +2,9 @@
  * What keeps one account from taking the server from all others, however much it asks for: breaks in long
  * work, turns, a share of the memory, and threads.
  */
+
 import { Worker } from "node:worker_threads"
+import { createQueue, type Queue } from "#shared/lib/queue.ts"
 
 /** Those who wait for their next stretch. */
 const waiting: (() => void)[] = []
@@ -41,20 +43,16 @@ interface Turns {
 }
 
 export const createTurns = (): Turns => {
-  const queues = new Map<string, { last: Promise<unknown>; count: number }>()
+  const queues = new Map<string, Queue>()
   return {
-    waiting: key => queues.get(key)?.count ?? 0,
+    waiting: key => queues.get(key)?.waiting() ?? 0,
     take: async (key, work) => {
-      const queue = queues.get(key) ?? { last: Promise.resolve(), count: 0 }
+      const queue = queues.get(key) ?? createQueue()
       queues.set(key, queue)
-      queue.count++
-      const turn = queue.last.then(work)
-      // Whoever comes next doesn't mind how this one ended.
-      queue.last = turn.catch(() => {})
       try {
-        return await turn
+        return await queue(work)
       } finally {
-        if (--queue.count === 0) queues.delete(key)
+        if (!queue.waiting()) queues.delete(key)
       }
     },
   }

@@ -16,6 +16,7 @@ import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { currentPane } from "#model/store/outlineState.ts"
 import { dispatch, dispatchAndSelect, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { createQueue } from "#shared/lib/queue.ts"
 import { writeFailure } from "../saving/saveScheduler.ts"
 import { storeAsset } from "./assetFiles.ts"
 
@@ -201,10 +202,10 @@ const importNow = async (
   if (failures.length) throw failures[0]
 }
 
-let lastImport: Promise<void> = Promise.resolve()
+const inTurn = createQueue()
 
 /** Resolves when all imports begun so far have ended, well or not. */
-export const importsSettled = (): Promise<void> => lastImport
+export const importsSettled = (): Promise<void> => inTurn(() => {})
 
 /** The blocks come in the order of the calls. A failure is shown and never thrown. */
 export const importFiles = (
@@ -215,13 +216,15 @@ export const importFiles = (
   const given = [...files]
   const known = blockAt(target)
   mediaInsertStore.setState(({ pending }) => ({ pending: pending + 1 }))
-  lastImport = lastImport
-    .then(() => importNow(given, target, options, known))
-    .catch(error => {
+  return inTurn(async () => {
+    try {
+      await importNow(given, target, options, known)
+    } catch (error) {
       reportMediaError(error)
-    })
-    .finally(() => mediaInsertStore.setState(({ pending }) => ({ pending: pending - 1 })))
-  return lastImport
+    } finally {
+      mediaInsertStore.setState(({ pending }) => ({ pending: pending - 1 }))
+    }
+  })
 }
 
 export const imageAccept = "image/png,image/jpeg,image/gif,image/webp,image/avif"

@@ -9,6 +9,7 @@ import { hasParts } from "#model/objects/classRegistry.ts"
 import { outlineStore, setTree, showInMain } from "#model/store/outlineStore.ts"
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { createQueue } from "#shared/lib/queue.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { dismissToast, showToast } from "#shared/lib/toasts.ts"
 import { loadSpaceId, syncedSpaceId } from "../objects/datedLookup.ts"
@@ -34,30 +35,22 @@ const isObject = (objectId: string) => getState().objects.has(objectId)
 
 // One after another
 
-let bodyLoadChain: Promise<unknown> = Promise.resolve()
+const inTurn = createQueue()
 
 /**
  * Whoever reads blocks and puts them into the store does it in here, so that two readers never mix.
  * A step must not wait for another one. False when it was left out, because a merge runs and brings
  * outlines of its own.
  */
-export const inBodyLoadChain = (step: () => Promise<void>): Promise<boolean> => {
-  const result = bodyLoadChain.then(async () => {
+export const inBodyLoadChain = (step: () => Promise<void>): Promise<boolean> =>
+  inTurn(async () => {
     if (getState().mergeBusy) return false
     await step()
     return true
   })
-  bodyLoadChain = result.catch(() => {})
-  return result
-}
 
 /** Resolves when no step runs or waits. */
-export const bodyLoadsEnd = async (): Promise<void> => {
-  for (let last: unknown = null; last !== bodyLoadChain; ) {
-    last = bodyLoadChain
-    await last
-  }
-}
+export const bodyLoadsEnd = inTurn.idle
 
 const readRows = async (objectId: string): Promise<readonly BlockRow[]> =>
   (await dataStore.readBlocks({ objectId })).rows

@@ -2,8 +2,10 @@
  * What pages could not write before they were closed is written by the next one, or by another tab. The
  * rows then show as those that change elsewhere do.
  */
+
 import { AppError } from "#model/errors/appError.ts"
 import { outlineStore, setSaveState } from "#model/store/outlineStore.ts"
+import { createQueue } from "#shared/lib/queue.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
 import { hasUnsavedWork, writeFailure } from "../saving/saveScheduler.ts"
@@ -47,13 +49,10 @@ const takeUpAll = async (): Promise<void> => {
   if (isRetry && !hasUnsavedWork()) setSaveState("saved")
 }
 
-let lastTakeUp = Promise.resolve()
+const inTurn = createQueue()
 
 /** One after the other: what a running one writes would be written twice. */
-export const takeUpLeftWork = (): Promise<void> => {
-  lastTakeUp = lastTakeUp.then(takeUpAll)
-  return lastTakeUp
-}
+export const takeUpLeftWork = (): Promise<void> => inTurn(takeUpAll)
 
 /** A tab that is only hidden, or closes in peace, has long written everything by then. */
 const leftBehindMs = 3000

@@ -21,6 +21,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import type { StateListener } from "#model/store/stateStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
+import { createQueue } from "#shared/lib/queue.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { areWritesNoted, type NotedWrite, noteWrite, setPageLeft } from "../store/writeJournal.ts"
 import { pendingCreations } from "./creations.ts"
@@ -55,7 +56,7 @@ let hasEnded = false
 let timer: ReturnType<typeof setTimeout> | undefined
 /** When the oldest change that waits for the timer has to be written; null while none does. */
 let latestFlush: number | null = null
-let lastFlush: Promise<void> = Promise.resolve()
+const inTurn = createQueue()
 let endedWrites = 0
 
 /** For the open sequence, once the database is open and the first data is loaded. */
@@ -156,8 +157,7 @@ export const scheduleFlush = (): void => {
 export const flushSaves = (): Promise<void> => {
   clearTimeout(timer)
   latestFlush = null
-  lastFlush = lastFlush.then(writeDirtyBlocks)
-  return lastFlush
+  return inTurn(writeDirtyBlocks)
 }
 
 const writeDirtyBlocks = async (): Promise<void> => {

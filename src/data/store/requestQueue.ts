@@ -1,5 +1,7 @@
 /** The queue of the data store: writes and reads run one after another, each in its turn. */
+
 import type { LockContext } from "@powersync/common"
+import { createQueue } from "#shared/lib/queue.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { keepNotedWrites, type LeftWrite, noteWrite, type RequestRecord } from "./writeJournal.ts"
 
@@ -37,7 +39,7 @@ export interface NotedTurn {
   readonly isLate: boolean
 }
 
-let last: Promise<unknown> = Promise.resolve()
+const inTurn = createQueue()
 
 export const noWrites: NotedTurn = { ids: [], isLate: false }
 let turn = noWrites
@@ -46,17 +48,11 @@ let turn = noWrites
  * Runs the work after all work that asked before, so that a read sees the writes before it. A
  * failure goes to whoever asked. Work that runs in a turn must not wait for another one.
  */
-export const takeTurn = <Result>(
-  work: () => Promise<Result>,
-  writes = noWrites,
-): Promise<Result> => {
-  const result = last.then(() => {
+export const takeTurn = <Result>(work: () => Promise<Result>, writes = noWrites): Promise<Result> =>
+  inTurn(() => {
     turn = writes
     return work()
   })
-  last = result.catch(() => {})
-  return result
-}
 
 /** Another tab has written what a closed page had left. */
 class WrittenAlready extends Error {}

@@ -1,3 +1,4 @@
+import { createQueue } from "#shared/lib/queue.ts"
 import { accountPrefTexts } from "../prefs/accountPrefs.ts"
 import { storedText } from "../prefs/localValues.ts"
 import {
@@ -17,7 +18,7 @@ const prefsOwner = storedText("plenk-os:prefs-owner")
 let accountRows: AccountPrefRows | null = null
 
 /** Pulls run one after another, so that rows read earlier never win over later ones. */
-let lastPull: Promise<void> = Promise.resolve()
+const inTurn = createQueue()
 
 const pull = async (rows: AccountPrefRows, mayPush: boolean): Promise<void> => {
   const writesBefore = new Map(accountPrefTexts.map(pref => [pref.key, prefWriteCount(pref.key)]))
@@ -44,10 +45,7 @@ const pull = async (rows: AccountPrefRows, mayPush: boolean): Promise<void> => {
 /** Brings the local values in line with the account's; does nothing before the sync has started. */
 export const pullAccountPrefs = (mayPush: boolean): Promise<void> => {
   const rows = accountRows
-  if (!rows) return Promise.resolve()
-  const run = lastPull.then(() => pull(rows, mayPush))
-  lastPull = run.catch(() => {})
-  return run
+  return rows ? inTurn(() => pull(rows, mayPush)) : Promise.resolve()
 }
 
 /** Runs once per page. Values of another user are replaced by this user's own. */

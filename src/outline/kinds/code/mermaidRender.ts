@@ -1,5 +1,7 @@
 /** Draws diagrams that are written in Mermaid. The package loads with the first of them. */
+
 import { isDark } from "#core/navigation/theme/themeStore.ts"
+import { createQueue } from "#shared/lib/queue.ts"
 import { cssColourToRgb, rgbToHex } from "#shared/lib/theme/hexColor.ts"
 
 interface MermaidOptions {
@@ -60,18 +62,11 @@ const drawNow = async (
   }
 }
 
-let last: Promise<unknown> = Promise.resolve()
+const inTurn = createQueue()
 
 /** One after the other, since all share the settings of the package. */
-export const renderMermaid = (
-  id: string,
-  text: string,
-  options: MermaidOptions,
-): Promise<string> => {
-  const drawn = last.then(() => drawNow(id, text, options))
-  last = drawn.catch(() => {})
-  return drawn
-}
+export const renderMermaid = (id: string, text: string, options: MermaidOptions): Promise<string> =>
+  inTurn(() => drawNow(id, text, options))
 
 let files = 0
 

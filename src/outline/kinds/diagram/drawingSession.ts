@@ -15,6 +15,7 @@ import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import type { DiagramTarget } from "#outline/state/diagramTarget.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { createQueue } from "#shared/lib/queue.ts"
 import {
   type DiagramScene,
   defaultBackground,
@@ -42,14 +43,11 @@ const directoryName = (): string => {
 
 const fileName = (blockId: string): string => `${blockId.replace(/[^\w-]/g, "_")}.json`
 
-let last: Promise<unknown> = Promise.resolve()
+const queue = createQueue()
 
 /** One after the other, or a draft that is still being written would outlive its removal. */
-const inTurn = <Result>(work: (directory: FileDirectory) => Promise<Result>): Promise<Result> => {
-  const turn = last.then(async () => work(await openDirectory(directoryName())))
-  last = turn.catch(() => {})
-  return turn
-}
+const inTurn = <Result>(work: (directory: FileDirectory) => Promise<Result>): Promise<Result> =>
+  queue(async () => work(await openDirectory(directoryName())))
 
 const parseDraft = (text: string): DiagramDraft | null => {
   const draft = parseJsonText(text)

@@ -1,7 +1,9 @@
 /** Drawings written in TikZ, by a TeX engine that runs in a worker of its own. */
+
 import core from "node-tikzjax/tex/core.dump.gz?url"
 import wasm from "node-tikzjax/tex/tex.wasm.gz?url"
 import files from "node-tikzjax/tex/tex_files.tar.gz?url"
+import { createQueue } from "#shared/lib/queue.ts"
 import { type TikzProblem, tikzDocument, tikzProblemFromLog } from "./tikzDocument.ts"
 import { sanitizeTikzSvg } from "./tikzSvg.ts"
 
@@ -107,14 +109,13 @@ const runTikzJob = (input: string): Promise<TikzResult> =>
 
 const mostKept = 200
 const results = new Map<string, Promise<TikzResult>>()
-let last: Promise<unknown> = Promise.resolve()
+const inTurn = createQueue()
 
 /** One after the other, and each text once: it may show in several places. */
 export const renderTikz = (text: string): Promise<TikzResult> => {
   const known = results.get(text)
   if (known) return known
-  const result = last.then(() => runTikzJob(tikzDocument(text)))
-  last = result
+  const result = inTurn(() => runTikzJob(tikzDocument(text)))
   results.set(text, result)
   if (results.size > mostKept) results.delete(results.keys().next().value!)
   void result.then(done => {
