@@ -127,9 +127,9 @@ export const syncTexts = {
   ],
   "syncStatus.lastSynced": ["上次同步 {{v0}}", "上次同步 {{v0}}", "Last synced {{v0}}"],
   "syncStatus.filesActive": [
-    "{{formattedCount}} 个文件正在上传",
-    "{{formattedCount}} 個檔案正在上傳",
-    { one: "{{formattedCount}} file uploading", other: "{{formattedCount}} files uploading" },
+    "还有 {{formattedCount}} 个文件要上传",
+    "還有 {{formattedCount}} 個檔案要上傳",
+    { one: "{{formattedCount}} file to upload", other: "{{formattedCount}} files to upload" },
   ],
   "syncStatus.filesFailed": [
     "{{formattedCount}} 个文件上传失败",
