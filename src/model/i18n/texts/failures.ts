@@ -110,9 +110,9 @@ export const failuresTexts = {
     "This is not a known export file",
   ],
   "errors.historyStale": [
-    "内容已在别处改变，无法撤销",
-    "內容已在別處改變，無法復原",
-    "The note was changed elsewhere, so this can no longer be undone",
+    "内容已在别处改变，无法撤销或重做",
+    "內容已在別處改變，無法復原或重做",
+    "The note was changed elsewhere, so this can no longer be undone or redone",
   ],
 
   // For each kind of failure a title and a text, once for browsers and once for the native shells.
