@@ -38,6 +38,7 @@ import { printDialogStore } from "#print/printDialogStore.ts"
 import { matrixThemeId } from "#settings/matrix/matrixPrefs.ts"
 import { LoadingView } from "#shared/controls/Placeholders.tsx"
 import { quickAddStore } from "#tasks/quickAdd/quickAddStore.ts"
+import { paletteCommands } from "../commands/palette.ts"
 import { firstDownload, firstNoteDrawn } from "../startup/firstLines.ts"
 import { isSignInPage } from "../startup/signInPage.ts"
 
@@ -73,6 +74,8 @@ const SearchDialog = lazyWhenOpened(
   () => useStateStore(searchDialogStore, ({ open }) => open),
   { typed: true },
 )
+
+const Palette = () => <SearchDialog appCommands={paletteCommands} />
 
 const BlockMenu = lazyWhenOpened(
   async () => (await import("#outline/menu/BlockMenu.tsx")).BlockMenu,
@@ -242,7 +245,7 @@ export const overlays: readonly ComponentType[] = [
   TemplateSwitchDialog,
   MergePicker,
   RatingDialog,
-  SearchDialog,
+  Palette,
   ThemeEditorHost,
   MatrixEffects,
   HistoryDialogHost,

@@ -1,4 +1,3 @@
-import { setPaletteCommands } from "#collections/search/paletteCommands.ts"
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { watchPanel } from "#core/navigation/tabs/panel.ts"
 import { importsSettled, mediaInsertStore } from "#data/assets/importFiles.ts"
@@ -15,7 +14,6 @@ import { leaveZoomForCaret, showReselectedSoon } from "#outline/commands/leaveZo
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { openPartDrawer } from "#outline/state/partDrawers.ts"
-import { buildPaletteCommands } from "../keyboard/paletteTable.ts"
 import { followOwner, resumeExpiredSessions } from "../session/otherTabs.ts"
 
 let installed = false
@@ -39,7 +37,6 @@ export const installModuleEffects = (): void => {
     settle: importsSettled,
   })
   setMergeHooks(objectMergeHooks)
-  setPaletteCommands(buildPaletteCommands)
   resumeExpiredSessions()
   followOwner()
   registerPreload(() => import("#data/store/snapshotWrites.ts"))

@@ -33,7 +33,7 @@ import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { HitText } from "../hits/HitText.tsx"
 import { type PaletteHit, usePaletteBlockHits } from "./blockHits.ts"
-import { filterCommands, type PaletteCommand, paletteCommands } from "./paletteCommands.ts"
+import { filterCommands, type PaletteCommand } from "./paletteCommands.ts"
 import { closeSearchDialog, searchDialogStore } from "./searchDialogStore.ts"
 
 const rankedCounts = { query: 8, recent: 16 }
@@ -69,7 +69,16 @@ const creationItems = (
   return [...direct.map(item), ...(more ? others : [])]
 }
 
-const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void }) => {
+interface SearchDialogProps {
+  /** The commands of the application as they are at that moment. */
+  readonly appCommands: () => readonly PaletteCommand[]
+}
+
+interface PaletteProps extends SearchDialogProps {
+  readonly runLater: (run: () => void) => void
+}
+
+const Palette = ({ appCommands, runLater }: PaletteProps) => {
   useLanguage()
   const objects = useOutlineStore(state => state.objects)
   const [text, setText] = useState("")
@@ -88,7 +97,7 @@ const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void })
   const isExpanded = expandedFor === query
   const commands = [
     ...creationItems(query, isExpanded, () => setExpandedFor(query)),
-    ...filterCommands(paletteCommands(), query),
+    ...filterCommands(appCommands(), query),
   ]
   useEffect(() => {
     const frame = requestAnimationFrame(() => field.current?.focus())
@@ -293,7 +302,7 @@ const Palette = ({ runLater }: { readonly runLater: (run: () => void) => void })
   )
 }
 
-export const SearchDialog = () => {
+export const SearchDialog = ({ appCommands }: SearchDialogProps) => {
   const isOpen = useStateStore(searchDialogStore, ({ open }) => open)
   const waiting = useRef<(() => void) | null>(null)
   const runWaiting = () => {
@@ -312,6 +321,7 @@ export const SearchDialog = () => {
         onCloseAutoFocus={runWaiting}
       >
         <Palette
+          appCommands={appCommands}
           runLater={run => {
             waiting.current = run
           }}

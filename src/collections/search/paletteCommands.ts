@@ -1,4 +1,4 @@
-/** The palette runs commands of the whole application, which start-up brings along. */
+/** The palette runs commands of the whole application, which the frame hands to it. */
 import type { LucideIcon } from "lucide-react"
 import { supportedLanguages } from "#model/i18n/languages.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -17,15 +17,6 @@ export interface PaletteCommand {
   readonly stay?: boolean
   /** Runs when the text that was written in has the caret again, as it had before the palette. */
   readonly needsCaret?: boolean
-}
-
-/** Each time the palette is drawn: labels say what the command would change now. */
-let buildCommands: () => readonly PaletteCommand[] = () => []
-
-export const paletteCommands = (): readonly PaletteCommand[] => buildCommands()
-
-export const setPaletteCommands = (build: typeof buildCommands): void => {
-  buildCommands = build
 }
 
 /** A text in all languages, so that a command is found in any of them. */

@@ -1,8 +1,8 @@
 import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
+import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { handledShortcutId, matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
-import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import type { Block } from "#model/blocks/block.ts"
 import {
   currentPane,
@@ -43,7 +43,7 @@ export interface KeyPress {
 /** A row in a table of keys. It applies when all that it asks for holds. */
 export interface KeyRule {
   readonly key?: string | readonly string[]
-  readonly shortcut?: ShortcutId
+  readonly shortcut?: CommandId
   /** The modifiers that may be held; any of them when absent. */
   readonly held?: "none" | "shift"
   readonly when?: (press: KeyPress) => boolean
@@ -109,11 +109,11 @@ export const readKeyPress = (
 const typesCharacter = (event: KeyboardEvent): boolean =>
   hasAltGraph(event) && !event.metaKey && [...event.key].length === 1
 
-const isShortcut = (event: KeyboardEvent, id: ShortcutId): boolean =>
+const isShortcut = (event: KeyboardEvent, id: CommandId): boolean =>
   !typesCharacter(event) && matchesShortcut(id, event)
 
 /** The command of the outline that the key stands for. */
-export const commandOf = ({ event, mod, alt }: KeyPress): ShortcutId | null =>
+export const commandOf = ({ event, mod, alt }: KeyPress): CommandId | null =>
   (mod || alt) && !typesCharacter(event) ? handledShortcutId(event) : null
 
 const headingShortcuts = [

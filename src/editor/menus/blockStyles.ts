@@ -1,6 +1,7 @@
 /** The styles of text blocks, as every menu offers them. */
+
+import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
-import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import type { BlockTree } from "#model/blocks/block.ts"
 import { contentRefs } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -17,7 +18,7 @@ interface BlockStyle {
   /** What one types at the start of a block to get the style. */
   readonly markdown?: string
   /** The command of a single key on selected blocks. */
-  readonly singleKey?: ShortcutId
+  readonly singleKey?: CommandId
 }
 
 export const blockStyles: readonly BlockStyle[] = [

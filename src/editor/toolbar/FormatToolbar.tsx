@@ -13,8 +13,8 @@ import {
 } from "lucide-react"
 import type { EditorView } from "prosemirror-view"
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
+import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
-import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -57,7 +57,7 @@ interface ToolbarItem {
   readonly id: PressableItem | "outdent" | "indent" | "mention"
   readonly label: MessageKey
   readonly icon?: LucideIcon
-  readonly shortcut?: ShortcutId
+  readonly shortcut?: CommandId
   readonly press: () => void
 }
 

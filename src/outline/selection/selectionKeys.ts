@@ -1,12 +1,12 @@
 /** The keyboard while whole blocks are selected. */
 import { flushSync } from "react-dom"
+import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import {
   handledShortcutId,
   matchesShortcut,
   sequencePending,
   singleKeyShortcutId,
 } from "#core/navigation/keys/shortcutKeys.ts"
-import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import { copyBlockReference } from "#core/navigation/links/linkSharing.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { currentHighlightColor } from "#editor/content/colors.ts"
@@ -76,7 +76,7 @@ const openMenu = ({ pane: { pane }, head }: SelectedBlocks): void => {
 
 type Command = (selected: SelectedBlocks) => unknown
 
-const commands: Readonly<Partial<Record<ShortcutId, Command>>> = {
+const commands: Readonly<Partial<Record<CommandId, Command>>> = {
   selNext: selected => stepSelection(selected, false),
   selPrev: selected => stepSelection(selected, true),
   selTodo: toggleTodos,
@@ -98,11 +98,11 @@ const commands: Readonly<Partial<Record<ShortcutId, Command>>> = {
 }
 
 /** Steps go on while the key is held; everything else is done once. */
-const repeated: readonly ShortcutId[] = ["selNext", "selPrev"]
+const repeated: readonly CommandId[] = ["selNext", "selPrev"]
 
 /** False for a command that isn't one on blocks. */
 const runSelectionCommand = (
-  id: ShortcutId,
+  id: CommandId,
   selected: SelectedBlocks,
   isRepeat = false,
 ): boolean => {

@@ -1,19 +1,17 @@
 import { Search, SearchX } from "lucide-react"
 import { useState } from "react"
 import {
-  combinationLabel,
-  platformKeys,
-  shortcutKeyParts,
-} from "#core/navigation/keys/shortcutKeys.ts"
+  type CommandId,
+  type CommandRow,
+  commandTable,
+} from "#core/navigation/keys/commandTable.ts"
 import {
   buildShortcutRegistry,
+  combinationLabel,
+  platformKeys,
   type ShortcutEntry,
-} from "#core/navigation/keys/shortcutRegistry.ts"
-import {
-  type ShortcutId,
-  type ShortcutRow,
-  shortcutTable,
-} from "#core/navigation/keys/shortcutTable.ts"
+  shortcutKeyParts,
+} from "#core/navigation/keys/shortcutKeys.ts"
 import { useRelatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -40,8 +38,8 @@ const ShortcutKeys = ({
   first = false,
   className,
 }: ShortcutKeysProps) => {
-  if (!Object.hasOwn(shortcutTable, id)) return null
-  const row: ShortcutRow = shortcutTable[id as ShortcutId]
+  if (!Object.hasOwn(commandTable, id)) return null
+  const row: CommandRow = commandTable[id as CommandId]
   const combinations = platformKeys(row, system).slice(0, first ? 1 : undefined)
   return (
     <span

@@ -34,7 +34,7 @@ const overlaySelector = (names: readonly OverlayName[]): string =>
   names.map(name => overlaySelectors[name]).join(", ")
 
 export const isOverlayOpen = (names: readonly OverlayName[]): boolean =>
-  document.querySelector(overlaySelector(names)) !== null
+  names.some(name => document.querySelector(overlaySelectors[name]) !== null)
 
 export const closestOverlay = (
   target: EventTarget | null | undefined,

@@ -8,8 +8,8 @@ import {
   Sparkles,
 } from "lucide-react"
 import { useEffect } from "react"
+import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
-import type { ShortcutId } from "#core/navigation/keys/shortcutTable.ts"
 import { usePanelNoteTarget } from "#core/navigation/notes/currentNote.ts"
 import { useRelatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
 import {
@@ -31,7 +31,7 @@ interface PanelViewInfo {
   readonly view: PanelView
   readonly label: MessageKey
   readonly icon: LucideIcon
-  readonly shortcut?: ShortcutId
+  readonly shortcut?: CommandId
 }
 
 /** In the order of their buttons. */

@@ -1,57 +1,101 @@
 import { Fragment } from "react"
+import {
+  type AppCommandId,
+  type AppCommandRow,
+  appCommandRows,
+} from "#core/navigation/keys/commandTable.ts"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import { useNoteLayout } from "#data/objects/noteLayouts.ts"
+import { ConflictsDot } from "#history/ConflictsDot.tsx"
 import { translate } from "#model/i18n/translate.ts"
+import { hasParts } from "#model/objects/classRegistry.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { NoteLayoutMenu } from "#objects/page/NoteLayoutMenu.tsx"
+import { openPartAndEdit } from "#outline/commands/partPanes.ts"
+import { partIcons, partLabel } from "#outline/pane/PartLabels.tsx"
 import { MenuItem, MenuLabel, MenuSeparator } from "#shared/controls/Menu.tsx"
-import { type NoteMenuItem, noteMenuGroups, type ShownNote } from "./noteMenuItems.ts"
-import { WritePartRows } from "./WritePartRows.tsx"
+import { groupBy } from "#shared/lib/groupBy.ts"
+import { commands } from "../../commands/commands.ts"
 import { wordCountLabel } from "./wordCount.ts"
 
-const WordCountLabel = ({ object, pane }: ShownNote) => (
-  <MenuLabel className="tabular-nums">{wordCountLabel(object.id, pane)}</MenuLabel>
-)
-
-interface NoteMenuRowProps {
-  readonly item: NoteMenuItem
-  readonly note: ShownNote
+/** A note as it stands in a pane. */
+export interface ShownNote {
+  readonly object: ObjectRecord
+  readonly pane: string
 }
 
-const NoteMenuRow = ({ item, note }: NoteMenuRowProps) => {
-  const { label, icon: Icon, shortcut, destructive = false, hindrance, Mark, run } = item
-  const reason = hindrance?.(note)
+interface CommandItemProps extends ShownNote {
+  readonly id: AppCommandId
+  readonly row: AppCommandRow
+}
+
+const CommandItem = ({ id, row, object, pane }: CommandItemProps) => {
+  const { fits, hindrance, run } = commands[id]
+  if (fits?.(object) === false) return null
+  const reason = hindrance?.(object)
+  const Icon = row.icon!
   return (
     <MenuItem
-      destructive={destructive}
+      destructive={id === "deleteNote"}
       disabled={Boolean(reason)}
-      note={reason ? translate(reason) : shortcut && shortcutHint(shortcut)}
-      onSelect={() => void run(note)}
+      note={reason ? translate(reason) : row.keys.length > 0 ? shortcutHint(id) : undefined}
+      onSelect={() => void run({ side: pane === "main" ? "main" : "panel", pane, note: object })}
     >
       <Icon aria-hidden />
-      {translate(label)}
-      {Mark && <Mark objectId={note.object.id} />}
+      {translate(row.label)}
+      {id === "noteHistory" && <ConflictsDot objectId={object.id} />}
     </MenuItem>
   )
 }
 
+const writableParts = [
+  { part: "agency", command: "pagePart2" },
+  { part: "reference", command: "pagePart3" },
+] as const
+
+/** A document doesn't show the parts that nobody has begun, so they are begun from here. */
+export const WritePartRows = ({ object, pane }: ShownNote) => {
+  const layout = useNoteLayout(object.id)
+  if (layout !== "document" || !hasParts(object.objectClassId)) return null
+  return writableParts.map(({ part, command }) => {
+    const Icon = partIcons[part]
+    return (
+      <MenuItem
+        key={part}
+        note={shortcutHint(command)}
+        onSelect={() => void openPartAndEdit(pane, object.id, part)}
+      >
+        <Icon aria-hidden />
+        {translate("noteLayout.writePart", { part: partLabel(part) })}
+      </MenuItem>
+    )
+  })
+}
+
+const offered = appCommandRows
+  .flatMap(([id, row]) => (row.noteMenu ? [{ id, row, place: row.noteMenu }] : []))
+  .sort((a, b) => a.place - b.place)
+
+const groups = [...groupBy(offered, ({ place }) => Math.floor(place / 10)).values()]
+
+/** What can be done with a note as a whole. */
 export const NoteMenuList = (note: ShownNote) => (
   <>
-    {noteMenuGroups.map((group, index) => (
+    {groups.map((group, index) => (
       <Fragment key={index}>
-        {group.map(item =>
-          item ? (
-            (item.isOffered?.(note) ?? true) && (
-              <NoteMenuRow key={item.label} item={item} note={note} />
-            )
-          ) : (
-            <Fragment key="layout">
+        {group.map(({ id, row }) =>
+          id === "noteLayout" ? (
+            <Fragment key={id}>
               <NoteLayoutMenu object={note.object} />
               <WritePartRows {...note} />
             </Fragment>
+          ) : (
+            <CommandItem key={id} id={id} row={row} {...note} />
           ),
         )}
         <MenuSeparator />
       </Fragment>
     ))}
-    <WordCountLabel {...note} />
+    <MenuLabel className="tabular-nums">{wordCountLabel(note.object.id, note.pane)}</MenuLabel>
   </>
 )

@@ -9,7 +9,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import type { ShownNote } from "./noteMenuItems.ts"
+import type { ShownNote } from "./NoteMenuList.tsx"
 
 const NoteMenuList = lazyComponentKeepLoaded(
   async () => (await import("./NoteMenuList.tsx")).NoteMenuList,

@@ -1,5 +1,6 @@
 /** What the menu of a page says, offers and does that a shell draws. */
 import { createRoot, type Root } from "react-dom/client"
+import type { AppCommandId } from "#core/navigation/keys/commandTable.ts"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
@@ -26,8 +27,8 @@ import { setNoteLayout } from "#objects/page/NoteLayoutMenu.tsx"
 import { openPartAndEdit } from "#outline/commands/partPanes.ts"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
+import { commands } from "../../commands/commands.ts"
 import { wordCountLabel } from "../../frame/topbar/wordCount.ts"
-import { type NoteMenuActionId, noteMenuActions } from "../../noteActions/noteActions.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"
 
 interface ShellPageInfo {
@@ -49,10 +50,8 @@ interface ShellPageInfo {
 }
 
 /** In the trash nothing can be done with a note as a whole. */
-const canRunNoteAction = (object: ObjectRecord, id: NoteMenuActionId): boolean => {
-  const { can }: { can?: (object: ObjectRecord) => boolean } = noteMenuActions[id]
-  return isLive(object) && (can?.(object) ?? true)
-}
+const canRun = (object: ObjectRecord, id: AppCommandId): boolean =>
+  isLive(object) && (commands[id].fits?.(object) ?? true)
 
 const shellPageInfo = (object: ObjectRecord): ShellPageInfo => {
   const defaults = noteLayoutDefaults.get()
@@ -60,9 +59,9 @@ const shellPageInfo = (object: ObjectRecord): ShellPageInfo => {
     title: object.title,
     date: dailyNoteDay(object),
     deleted: !isLive(object),
-    canTemplate: canRunNoteAction(object, "template"),
-    canMerge: canRunNoteAction(object, "merge"),
-    canTidy: canRunNoteAction(object, "tidy"),
+    canTemplate: canRun(object, "changeTemplate"),
+    canMerge: canRun(object, "pageMerge"),
+    canTidy: canRun(object, "tidyHeadings"),
     hasParts: hasParts(object.objectClassId),
     hasIcon: readIcon(object) !== undefined,
     hasCover: readCover(object) !== undefined,
@@ -106,12 +105,11 @@ export const setPageLayout = async ({ id, layout }: CallArguments): Promise<void
   else if (layout === undefined || layout === null) await setNoteLayout(textArgument(id), null)
 }
 
-export const runNoteAction =
-  (action: NoteMenuActionId) =>
+export const runOnPage =
+  (id: AppCommandId) =>
   async (args: CallArguments): Promise<void> => {
-    const object = objectOf(args)
-    const { run }: { run?: (id: string) => unknown } = noteMenuActions[action]
-    if (object && canRunNoteAction(object, action)) await run?.(object.id)
+    const note = objectOf(args)
+    if (note && canRun(note, id)) await commands[id].run({ side: "main", pane: "main", note })
   }
 
 export const writeInPart = async ({ id, part }: CallArguments): Promise<void> => {

@@ -1,6 +1,13 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest"
 import {
+  type AppCommandRow,
+  appCommandRows,
+  type CommandRow,
+  commandTable,
+} from "./commandTable.ts"
+import {
+  buildShortcutRegistry,
   combinationLabel,
   createSequenceTracker,
   handledShortcutId,
@@ -10,8 +17,6 @@ import {
   shortcutHint,
   singleKeyShortcutId,
 } from "./shortcutKeys.ts"
-import { buildShortcutRegistry } from "./shortcutRegistry.ts"
-import { type ShortcutRow, shortcutTable } from "./shortcutTable.ts"
 
 afterEach(() => {
   vi.unstubAllGlobals()
@@ -108,15 +113,27 @@ test.each([
 })
 
 test("no two commands of a layer share their keys", () => {
-  const rows: ShortcutRow[] = Object.values(shortcutTable)
-  const layers: ((row: ShortcutRow) => boolean | undefined)[] = [
+  const rows: CommandRow[] = Object.values(commandTable)
+  const layers: ((row: CommandRow) => boolean | undefined)[] = [
     row => row.handled,
     row => row.sequence,
+    row => row.where === "anywhere",
     row => row.where === "selection" || row.where === "both",
     row => row.where === "page" || row.where === "both",
   ]
   for (const isOfLayer of layers) {
     const keys = rows.filter(isOfLayer).flatMap(row => row.keys)
     expect(keys.filter((key, index) => keys.indexOf(key) !== index)).toEqual([])
+  }
+})
+
+test("each place in the palette and in the menu of a note has one command", () => {
+  for (const placeOf of [
+    ({ palette }: AppCommandRow) => palette?.place,
+    ({ noteMenu }: AppCommandRow) => noteMenu,
+  ]) {
+    const places = appCommandRows.flatMap(([, row]) => placeOf(row) ?? [])
+    expect(places.length).toBeGreaterThan(10)
+    expect(new Set(places).size).toBe(places.length)
   }
 })

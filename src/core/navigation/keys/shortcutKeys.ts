@@ -1,4 +1,5 @@
 /** From key events to the ids of shortcuts, and from shortcuts to the keys as people read them. */
+import { type MessageParams, translate } from "#model/i18n/translate.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import {
   currentPlatform,
@@ -7,19 +8,19 @@ import {
   type KeyboardPlatform,
 } from "#shared/lib/platform.ts"
 import {
-  type ShortcutId,
+  type CommandId,
+  type CommandRow,
+  commandTable,
   type ShortcutLayer,
-  type ShortcutRow,
-  shortcutTable,
-} from "./shortcutTable.ts"
+} from "./commandTable.ts"
 
-const shortcuts = Object.entries(shortcutTable) as [ShortcutId, ShortcutRow][]
+const commands = Object.entries(commandTable) as [CommandId, CommandRow][]
 
 // Matching
 
 /** The combinations in force on a keyboard. */
 export const platformKeys = (
-  { keys, windows, app }: Pick<ShortcutRow, "keys" | "windows" | "app">,
+  { keys, windows, app }: Pick<CommandRow, "keys" | "windows" | "app">,
   platform: KeyboardPlatform,
   inDesktop = inDesktopShell(),
 ): readonly string[] =>
@@ -45,36 +46,42 @@ export const matchesCombination = (
   )
 }
 
-const matchesRow = (event: KeyboardEvent, row: ShortcutRow, platform: KeyboardPlatform): boolean =>
+const matchesRow = (event: KeyboardEvent, row: CommandRow, platform: KeyboardPlatform): boolean =>
   (!row.appOnly || inDesktopShell()) &&
   platformKeys(row, platform).some(keys => matchesCombination(event, keys, platform))
 
 export const matchesShortcut = (
-  id: ShortcutId,
+  id: CommandId,
   event: KeyboardEvent,
   platform = currentPlatform(),
-): boolean => matchesRow(event, shortcutTable[id], platform)
+): boolean => matchesRow(event, commandTable[id], platform)
 
 const firstMatch = (
   event: KeyboardEvent,
   platform: KeyboardPlatform,
-  test: (row: ShortcutRow) => boolean | undefined,
-): ShortcutId | null =>
-  shortcuts.find(([, row]) => test(row) && matchesRow(event, row, platform))?.[0] ?? null
+  test: (row: CommandRow) => boolean | undefined,
+): CommandId | null =>
+  commands.find(([, row]) => test(row) && matchesRow(event, row, platform))?.[0] ?? null
 
 /** A command that the outline runs on a block or a selection. */
 export const handledShortcutId = (
   event: KeyboardEvent,
   platform = currentPlatform(),
-): ShortcutId | null => firstMatch(event, platform, row => row.handled)
+): CommandId | null => firstMatch(event, platform, row => row.handled)
+
+/** A command of the application that counts while somebody types, too. */
+export const anywhereShortcutId = (
+  event: KeyboardEvent,
+  platform = currentPlatform(),
+): CommandId | null => firstMatch(event, platform, row => row.where === "anywhere")
 
 export const singleKeyShortcutId = (
   event: KeyboardEvent,
   layer: ShortcutLayer,
   platform = currentPlatform(),
-): ShortcutId | null => {
+): CommandId | null => {
   if (event.metaKey || event.ctrlKey || event.altKey) return null
-  const isOfLayer = ({ where, sequence }: ShortcutRow) =>
+  const isOfLayer = ({ where, sequence }: CommandRow) =>
     !sequence && (where === layer || where === "both")
   return firstMatch(event, platform, isOfLayer)
 }
@@ -97,10 +104,10 @@ interface SequenceTracker {
     context: string,
     platform?: KeyboardPlatform,
     now?: number,
-  ) => ShortcutId | null
+  ) => CommandId | null
 }
 
-const sequenceSteps = (row: ShortcutRow, platform: KeyboardPlatform): string[][] =>
+const sequenceSteps = (row: CommandRow, platform: KeyboardPlatform): string[][] =>
   row.sequence ? platformKeys(row, platform).map(keys => keys.split(" ")) : []
 
 export const createSequenceTracker = (): SequenceTracker => {
@@ -120,11 +127,11 @@ export const createSequenceTracker = (): SequenceTracker => {
       if (begun && begun.context === context && now - begun.time < sequenceTime) {
         const isCompleted = ([start, end]: string[]) =>
           start === begun.code && matchesCombination(event, end!, platform)
-        const found = shortcuts.find(([, row]) => sequenceSteps(row, platform).some(isCompleted))
+        const found = commands.find(([, row]) => sequenceSteps(row, platform).some(isCompleted))
         if (found) return found[0]
       }
       const begins = ([start]: string[]) => start === event.code
-      if (shortcuts.some(([, row]) => sequenceSteps(row, platform).some(begins))) {
+      if (commands.some(([, row]) => sequenceSteps(row, platform).some(begins))) {
         first = { code: event.code, context, time: now }
         sequenceDeadline = now + sequenceTime
       }
@@ -183,9 +190,46 @@ export const combinationLabelWithReturn = (
 ): string => combinationLabel(combination, platform).replaceAll("Enter", "↵")
 
 /** All keys of a shortcut, for tooltips and menus; empty where it has none, or there is only a finger. */
-export const shortcutHint = (id: ShortcutId, platform = currentPlatform()): string =>
+export const shortcutHint = (id: CommandId, platform = currentPlatform()): string =>
   hasCoarsePointerOnly()
     ? ""
-    : platformKeys(shortcutTable[id], platform)
+    : platformKeys(commandTable[id], platform)
         .map(keys => combinationLabel(keys, platform))
         .join(" / ")
+
+// The page of shortcuts
+
+/** A command that has keys, with its texts in the current language. */
+export interface ShortcutEntry extends Omit<CommandRow, "group" | "label" | "context"> {
+  readonly id: CommandId
+  readonly group: string
+  readonly label: string
+  readonly context: string
+}
+
+/** The texts that depend on other texts, or on the keyboard. */
+const textParams = (id: CommandId, platform: KeyboardPlatform): MessageParams =>
+  id === "all"
+    ? { key: combinationLabel("Mod+Shift+KeyA", platform) }
+    : id === "pagePart1"
+      ? { v0: translate("partTabs.notes") }
+      : {}
+
+/** To be built when it is drawn, since the language may change. */
+export const buildShortcutRegistry = (
+  inDesktop = inDesktopShell(),
+  platform: KeyboardPlatform = currentPlatform(),
+): ShortcutEntry[] =>
+  commands.flatMap(([id, row]) => {
+    const { group, label, labelParams, context, appOnly } = row
+    if (!group || !context || (appOnly && !inDesktop)) return []
+    const params = { ...labelParams, ...textParams(id, platform) }
+    const isShellKey = id === "closeTabAnywhere" && inDesktop && platform === "mac"
+    return {
+      ...row,
+      id,
+      group: translate(group),
+      label: translate(label, params),
+      context: translate(isShellKey ? "desktopApp.closeTabContext" : context, params),
+    }
+  })

@@ -6,7 +6,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { upsertObject } from "#model/store/outlineStore.ts"
 import { Menu, MenuContent } from "#shared/controls/Menu.tsx"
-import { WritePartRows } from "./WritePartRows.tsx"
+import { WritePartRows } from "./NoteMenuList.tsx"
 
 const { openPartAndEdit } = vi.hoisted(() => ({ openPartAndEdit: vi.fn() }))
 vi.mock("#outline/commands/partPanes.ts", () => ({ openPartAndEdit }))

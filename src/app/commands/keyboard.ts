@@ -1,0 +1,234 @@
+/** The keys of the application that no editor, menu or dialog has taken. */
+import { useEffect } from "react"
+import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import type { AppCommandId } from "#core/navigation/keys/commandTable.ts"
+import {
+  anywhereShortcutId,
+  createSequenceTracker,
+  handledShortcutId,
+  singleKeyShortcutId,
+} from "#core/navigation/keys/shortcutKeys.ts"
+import { getFindHost } from "#core/navigation/notes/findHost.ts"
+import { focusedSide, setFocusedSide, sideOfElement } from "#core/navigation/tabs/focusSide.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
+import { isPaneDrawn } from "#outline/selection/rowElements.ts"
+import { enterOutline } from "#outline/selection/selectionKeys.ts"
+import { findStore, stepFind } from "#outline/state/findState.ts"
+import type { OutlineCommand } from "#outline/state/outlineCommandsPort.ts"
+import {
+  attributeSelector,
+  elementOf,
+  isInRightPanel,
+  paneOfElement,
+  readAttribute,
+} from "#shared/lib/domAttributes.ts"
+import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
+import {
+  desktopBridge,
+  desktopHistoryStep,
+  inDesktopShell,
+  isMacPlatform,
+} from "#shared/lib/platform.ts"
+import { commands, isAppCommand, runOrTell, subjectInView, underFind } from "./commands.ts"
+import { holdBackStrayKeys } from "./strayKeys.ts"
+
+// Which outline a key means while none has the focus
+
+let lastPressed = "main"
+
+const firstInPanel = (): string | null =>
+  readAttribute(
+    document.querySelector(`${attributeSelector("rightPanel")} ${attributeSelector("outline")}`),
+    "pane",
+  )
+
+const rememberPress = (event: Event): void => {
+  const element = elementOf(event.target)
+  // Bullets and buttons leave the focus to the caret. A link that was followed would keep the keys.
+  const { activeElement } = document
+  if (activeElement instanceof HTMLAnchorElement && !activeElement.contains(element)) {
+    activeElement.blur()
+  }
+  const side = sideOfElement(element)
+  if (side) setFocusedSide(side)
+  lastPressed = paneOfElement(element) ?? ((isInRightPanel(element) && firstInPanel()) || "main")
+}
+
+/** An outline that has gone leaves its keys to the one that took its place. */
+const pressedPane = (): string => {
+  if (isPaneDrawn(lastPressed)) return lastPressed
+  return (focusedSide(null) === "panel" && firstInPanel()) || "main"
+}
+
+const paneOfKey = (target: EventTarget | null): string =>
+  paneOfElement(elementOf(target)) ?? outlineStore.getState().selection?.pane ?? pressedPane()
+
+/** Null while the outline is not drawn or must not be changed. */
+const drawnPane = (event: KeyboardEvent): string | null => {
+  const pane = paneOfKey(event.target)
+  return isPaneDrawn(pane) ? pane : null
+}
+
+/** Each step answers whether the key was meant for it. */
+type Step = (event: KeyboardEvent) => boolean
+
+// Combinations, also while typing
+
+/** The command that the keys have run which are held down. */
+let held: AppCommandId | null = null
+
+const anywhere: Step = event => {
+  const id = anywhereShortcutId(event)
+  if (!id || !isAppCommand(id)) return false
+  const { run, notUnder = ["alertdialog"], repeats } = commands[id]
+  if (isOverlayOpen(notUnder)) return false
+  // Keys that are held down must not go on to the browser's own print or find.
+  if (event.repeat && !repeats) return held === id
+  // Without a note they are the browser's own.
+  held = run(subjectInView()) === false ? null : id
+  return held !== null
+}
+
+const isPrimaryAlone = ({ metaKey, ctrlKey, altKey }: KeyboardEvent): boolean =>
+  !altKey && (isMacPlatform() ? metaKey && !ctrlKey : ctrlKey && !metaKey)
+
+const findNext: Step = event => {
+  const { open, side } = findStore.getState()
+  if (!open || event.code !== "KeyG" || !isPrimaryAlone(event)) return false
+  if (isOverlayOpen(underFind) || !getFindHost(side)) return false
+  stepFind(event.shiftKey ? -1 : 1)
+  return true
+}
+
+// Keys of the page, while nothing is being typed
+
+const history: Step = event => {
+  const step = inDesktopShell() ? desktopHistoryStep(event) : 0
+  if (step) window.history.go(step)
+  return step !== 0
+}
+
+const sequences = createSequenceTracker()
+
+/** Both keys must be pressed in the same place. */
+const twoKeys: Step = event => {
+  const pane = paneOfKey(event.target)
+  const scope = outlineStore.getState().panes.get(pane)?.scope ?? ""
+  const id = sequences.press(event, [location.hash, pane, scope].join(":"))
+  return id !== null && isAppCommand(id) && commands[id].run(subjectInView()) !== false
+}
+
+const singleKeys: Step = event => {
+  const id = event.repeat ? null : singleKeyShortcutId(event, "page")
+  if (!id || !isAppCommand(id)) return false
+  // With blocks selected the key may be a command on them.
+  const { selection } = outlineStore.getState()
+  const isSeen = selection !== null && isPaneDrawn(selection.pane)
+  if (isSeen && singleKeyShortcutId(event, "selection")) return false
+  return runOrTell(id, subjectInView(drawnPane(event)))
+}
+
+const outlineCommands: Step = event => {
+  if (isInside(event.target, ["noteVisualization", "tablist", ...ownKeys])) return false
+  const id = handledShortcutId(event)
+  const pane = id && drawnPane(event)
+  return pane !== null && runOutlineCommand(id as OutlineCommand, pane)
+}
+
+/** Where nothing has the focus, as in a note that the search has just opened. */
+const startWriting: Step = event => {
+  const { key, ctrlKey, metaKey, altKey, shiftKey, repeat } = event
+  const isPlain = !ctrlKey && !metaKey && !altKey && !shiftKey && !repeat
+  if (key !== "Enter" || !isPlain || event.target !== document.body) return false
+  const pane = drawnPane(event)
+  return pane !== null && enterOutline(pane)
+}
+
+// All of them
+
+const dialogs: readonly OverlayName[] = ["dialog", "alertdialog", "menu"]
+
+/** Where a letter is text, or a command of something smaller than the page. */
+const ownKeys: readonly OverlayName[] = [
+  ...editableKinds,
+  ...dialogs,
+  "listbox",
+  "formatToolbar",
+  "inert",
+]
+
+const whileTypingToo: readonly Step[] = [anywhere, findNext]
+const pageOnly: readonly Step[] = [history, twoKeys, singleKeys, outlineCommands, startWriting]
+
+/** In this order; the first step that acts has the key. */
+const handleKey = (event: KeyboardEvent): void => {
+  const isFree = !event.defaultPrevented && !isComposingKey(event)
+  if (isFree && whileTypingToo.some(step => step(event))) {
+    event.preventDefault()
+    return
+  }
+  const isTaken =
+    !isFree ||
+    // Who types before there is anything to see means a text.
+    outlineStore.getState().saveState === "loading" ||
+    isInside(event.target, [...ownKeys, "visualizationFullscreen"]) ||
+    isOverlayOpen([...dialogs, "suggest"])
+  if (isTaken) sequences.reset()
+  else if (pageOnly.some(step => step(event))) event.preventDefault()
+}
+
+const install = (): (() => void) => {
+  const { reset } = sequences
+  const listening = new AbortController()
+  const listen = (target: EventTarget, type: string, listener: (event: Event) => void) =>
+    target.addEventListener(type, listener, { capture: true, signal: listening.signal })
+  listen(document, "pointerdown", rememberPress)
+  for (const type of ["pointerdown", "focusin", "compositionstart"]) listen(document, type, reset)
+  listen(window, "blur", reset)
+  const endHolding = holdBackStrayKeys()
+  const endKeys = onKeyLayer("page", handleKey, { composing: "pass" })
+  return () => {
+    listening.abort()
+    endHolding()
+    endKeys()
+  }
+}
+
+export const useAppKeyboard = (): void => useEffect(install, [])
+
+// The desktop application's own menu, and the mouse in it
+
+const shellCommands: Readonly<Record<string, () => void>> = {
+  openSettings: () => openSettingsDialog(),
+  showShortcuts: () => void commands.pageHelp.run(subjectInView()),
+  closeTab: () => {
+    if (!isOverlayOpen(["alertdialog"])) commands.pageClose.run(subjectInView())
+  },
+}
+
+const runShellCommand = (command: string): void => {
+  if (Object.hasOwn(shellCommands, command)) shellCommands[command]!()
+}
+
+/** The back and forward buttons of a mouse, which a browser handles by itself. */
+const goByMouse = (event: MouseEvent): void => {
+  const step = { 3: -1, 4: 1 }[event.button]
+  if (!step) return
+  event.preventDefault()
+  window.history.go(step)
+}
+
+const followShell = (): (() => void) | undefined => {
+  const shell = desktopBridge()
+  if (!shell) return
+  const endCommands = shell.onCommand?.(runShellCommand)
+  window.addEventListener("mouseup", goByMouse)
+  return () => {
+    endCommands?.()
+    window.removeEventListener("mouseup", goByMouse)
+  }
+}
+
+export const useShellCommands = (): void => useEffect(followShell, [])

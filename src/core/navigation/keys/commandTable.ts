@@ -1,0 +1,732 @@
+/**
+ * Every command of the application and every other key that does something, in the order in which keys
+ * are matched and the page of shortcuts lists them. Several share keys; whoever receives the key decides
+ * by what is selected or being edited.
+ *
+ * A new command is a row here: its name, its keys, and where else it is offered. For a row that is `inApp`
+ * the compiler then asks `app/commands/commands.ts` what the command does.
+ */
+import {
+  AppWindow,
+  CalendarDays,
+  CircleCheck,
+  Columns2,
+  Contrast,
+  FileDown,
+  Heading2,
+  History,
+  Keyboard,
+  LayoutTemplate,
+  Link,
+  ListTodo,
+  ListTree,
+  type LucideIcon,
+  Maximize,
+  Merge,
+  MonitorSmartphone,
+  Moon,
+  Network,
+  PanelLeft,
+  Pin,
+  Printer,
+  Rocket,
+  Rows3,
+  SquareDashed,
+  Star,
+  Sun,
+  TextSearch,
+  Trash2,
+  Waypoints,
+  X,
+} from "lucide-react"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import type { MessageParams } from "#model/i18n/translate.ts"
+
+/** The layer of keys that a single-key command belongs to. */
+export type ShortcutLayer = "selection" | "page"
+
+interface PaletteEntry {
+  readonly id: string
+  /** The palette lists them by this number; the gaps are for others. */
+  readonly place: number
+  /** Where it has another name than on the page of shortcuts. */
+  readonly label?: MessageKey
+  /** For what it switches on and off: how it looks while that is on. */
+  readonly whenOn?: { readonly label: MessageKey; readonly icon?: LucideIcon }
+  /** That it is found by as well. */
+  readonly words: readonly string[]
+  /** These too, in all languages; else those of the label. */
+  readonly wordKeys?: readonly MessageKey[]
+  readonly hidesKeys?: true
+  /** Acts on the selected lines or the one that is written in. */
+  readonly needsCaret?: true
+}
+
+export interface CommandRow {
+  readonly label: MessageKey
+  readonly labelParams?: MessageParams
+  /**
+   * Parts joined by "+": modifiers, then the key by its physical code or by the character that it
+   * types. "Mod" is the command key on a Mac and Ctrl elsewhere. Two texts with a blank between are
+   * pressed one after the other.
+   */
+  readonly keys: readonly string[]
+  /** Instead of `keys` on keyboards without a command key; an empty list for no shortcut. */
+  readonly windows?: readonly string[]
+  /** Instead of `keys` in the desktop shell on a Mac. */
+  readonly app?: readonly string[]
+  /** With `context` for the page of shortcuts, which lists no command without keys. */
+  readonly group?: MessageKey
+  readonly context?: MessageKey
+  /** The outline runs the command on the current block or selection. */
+  readonly handled?: boolean
+  /** A single key, pressed while nothing is being edited; or a combination that counts anywhere. */
+  readonly where?: ShortcutLayer | "both" | "anywhere"
+  readonly sequence?: boolean
+  /** Of the desktop shell's own. */
+  readonly appOnly?: boolean
+  /** Offered only while this part of the application is switched on. */
+  readonly feature?: "related"
+}
+
+/** What the application does itself, and may offer in other places than the keyboard. */
+export interface AppCommandRow extends CommandRow {
+  readonly inApp: true
+  readonly icon?: LucideIcon
+  readonly palette?: PaletteEntry
+  /** Its place in the menu of a note, where each ten is a group. */
+  readonly noteMenu?: number
+  /** What is said where there is nothing to do it with. */
+  readonly missing?: MessageKey
+}
+
+type More = Partial<CommandRow>
+/** What is seen anywhere has an icon. */
+type AppMore = Partial<AppCommandRow> &
+  ({ readonly icon: LucideIcon } | { readonly palette?: undefined; readonly noteMenu?: undefined })
+
+/** The entries of one group: label, keys, context and whatever else differs. */
+const inGroup =
+  (group: MessageKey) =>
+  (
+    label: MessageKey,
+    keys: string | readonly string[],
+    context: MessageKey,
+    more?: More,
+  ): CommandRow => ({
+    group,
+    label,
+    keys: typeof keys === "string" ? [keys] : keys,
+    context,
+    ...more,
+  })
+
+/** What it does stands in `app/commands/commands.ts`. */
+const inApp = (row: CommandRow, more?: AppMore): AppCommandRow => ({ ...row, ...more, inApp: true })
+
+const structure = inGroup("registry.outlineStructure")
+const moving = inGroup("registry.selectionAndMovement")
+const navigation = inGroup("registry.navigationAndPanels")
+const format = inGroup("formatToolbar.textFormatting")
+const links = inGroup("backlinks.link")
+const clipboard = inGroup("registry.undoAndClipboard")
+const flying = inGroup("graphFly.group")
+
+/** Single keys all have the same context. */
+const onSelection = (label: MessageKey, key: string, more?: More): CommandRow =>
+  inGroup("singleKeys.groupSelection")(label, key, "singleKeys.ctxSelection", {
+    where: "selection",
+    ...more,
+  })
+
+const onPage = (label: MessageKey, key: string, more?: AppMore): AppCommandRow =>
+  inApp(inGroup("singleKeys.groupPage")(label, key, "singleKeys.ctxPage", { where: "page" }), more)
+
+const goTo = (label: MessageKey, keys: string, more?: AppMore): AppCommandRow =>
+  inApp(inGroup("singleKeys.groupGo")(label, keys, "singleKeys.ctxGo", { sequence: true }), more)
+
+/** Counts while somebody types, too. */
+const anywhere = (
+  label: MessageKey,
+  keys: string | readonly string[],
+  context: MessageKey,
+  more?: AppMore,
+): AppCommandRow => inApp(navigation(label, keys, context, { where: "anywhere" }), more)
+
+const withoutKeys = (
+  label: MessageKey,
+  icon: LucideIcon,
+  more: Omit<AppCommandRow, "icon" | "label" | "keys" | "inApp">,
+): AppCommandRow => inApp({ label, keys: [] }, { ...more, icon })
+
+const inDesktop = (label: MessageKey, keys: readonly string[], context: MessageKey): CommandRow =>
+  inGroup("desktopApp.group")(label, keys, context, { windows: [], appOnly: true })
+
+const handled = { handled: true }
+const level = (v0: number) => ({ labelParams: { v0 } })
+
+export const commandTable = {
+  collapse: structure(
+    "registry.collapseBlock",
+    "Mod+ArrowUp",
+    "registry.editingABlockOrSelectingBlocksWith",
+    handled,
+  ),
+  expand: structure(
+    "registry.expandBlock",
+    "Mod+ArrowDown",
+    "registry.editingABlockOrSelectingBlocksWith2",
+    handled,
+  ),
+  toggleFold: structure(
+    "registry.toggleBlockCollapse",
+    "Mod+Semicolon",
+    "registry.currentOrSelectedBlocksNoChangeIf",
+    handled,
+  ),
+  foldAll: inApp(
+    structure("registry.expandOrCollapseAll", "Shift+KeyF", "singleKeys.ctxPage", {
+      where: "both",
+    }),
+  ),
+  zoomIn: navigation(
+    "registry.zoomIntoBlock",
+    ["Mod+Period", "Mod+Shift+Period"],
+    "registry.currentEditingBlockOrSelectionEndpointAvoids",
+    { handled: true, windows: ["Ctrl+Alt+Period"] },
+  ),
+  zoomOut: navigation("registry.zoomOutOneLevel", "Mod+Comma", "registry.currentOutlinePane", {
+    handled: true,
+    windows: ["Ctrl+Alt+Comma"],
+  }),
+  moveUp: moving(
+    "registry.moveBlockUp",
+    ["Mod+Shift+ArrowUp", "Alt+Shift+ArrowUp"],
+    "registry.currentBlockOrConsecutiveSiblingsLegacyShortcuts",
+    { handled: true, windows: ["Alt+Shift+ArrowUp"] },
+  ),
+  moveDown: moving(
+    "registry.moveBlockDown",
+    ["Mod+Shift+ArrowDown", "Alt+Shift+ArrowDown"],
+    "registry.currentBlockOrConsecutiveSiblingsLegacyShortcuts",
+    { handled: true, windows: ["Alt+Shift+ArrowDown"] },
+  ),
+  selectAll: moving(
+    "registry.selectAllBlocksInScope",
+    "Mod+Shift+KeyA",
+    "registry.selectsVisibleBlocksInThisPaneCollapsed",
+    handled,
+  ),
+  followLink: navigation("registry.followLink", "Mod+KeyO", "registry.followLinkContext", handled),
+  followLinkRight: navigation(
+    "registry.followLinkRight",
+    "Mod+Shift+KeyO",
+    "registry.followLinkContext",
+    handled,
+  ),
+  shortcuts: inApp(
+    navigation(
+      "searchDialog.openKeyboardShortcuts",
+      "KeyG KeyS",
+      "registry.outsideTextInputsAlsoAvailableFromThe",
+      { sequence: true },
+    ),
+  ),
+
+  split: structure(
+    "registry.createOrSplitBlock",
+    "Enter",
+    "registry.textBlocksInsertsANewlineInCode",
+  ),
+  newline: structure("registry.newlineWithinBlock", "Shift+Enter", "registry.textEditing"),
+  indent: structure("registry.indentBlock", "Tab", "registry.textOrBlockSelectionIndentsCodeMoves"),
+  outdent: structure(
+    "registry.outdentBlock",
+    "Shift+Tab",
+    "registry.textOrBlockSelectionOutdentsCodeMoves",
+  ),
+  selectUp: moving(
+    "registry.extendOrShrinkSelectionUpward",
+    "Shift+ArrowUp",
+    "registry.selectsTextFirstAtTheFirstLine",
+  ),
+  selectDown: moving(
+    "registry.extendOrShrinkSelectionDownward",
+    "Shift+ArrowDown",
+    "registry.selectsTextFirstAtTheLastLine",
+  ),
+  escape: moving(
+    "registry.exitEditingOrClearSelection",
+    "Escape",
+    "registry.editingSelectCurrentBlockClearSelectionCloses",
+  ),
+  listTrash: moving("registry.listTrash", ["Backspace", "Delete"], "registry.listTrashContext"),
+  listClear: moving("registry.listClear", "Escape", "registry.listClearContext"),
+  listSelectAll: moving("registry.listSelectAll", "Mod+KeyA", "registry.listSelectAllContext"),
+  edit: moving(
+    "registry.editSelectedBlock",
+    "Enter",
+    "registry.inBlockSelectionCreatesTextAfterStandalone",
+  ),
+  arrows: moving(
+    "registry.moveCursorOrBlockSelection",
+    ["ArrowUp", "ArrowDown", "ArrowLeft", "ArrowRight"],
+    "registry.movesAcrossBlocksAtTextBoundariesMoves",
+  ),
+  all: moving(
+    "registry.selectAllTextOrBlocks",
+    "Mod+KeyA",
+    "registry.selectsAllTextInTheEditingBlock",
+  ),
+  delete: structure(
+    "registry.deleteOrMergeBlocks",
+    ["Backspace", "Delete"],
+    "registry.deletesSelectedSubtreesMergesAtTextBoundaries",
+  ),
+
+  bold: format("registry.bold", "Mod+KeyB", "registry.textEditing"),
+  italic: format("registry.italic", "Mod+KeyI", "registry.textEditing"),
+  strike: format("registry.strikethrough", "Mod+Shift+KeyS", "registry.textEditing"),
+  underline: format("registry.underline", "Mod+KeyU", "registry.textEditing"),
+  code: format("registry.inlineCode", "Mod+KeyE", "registry.textEditing"),
+  highlight: format(
+    "registry.highlight",
+    "Mod+Shift+KeyH",
+    "registry.textEditingLastHighlightColor",
+  ),
+  heading0: format(
+    "registry.textStyle",
+    "Mod+Alt+Digit0",
+    "registry.editingOrSelectedBlocksDoesNotApply",
+  ),
+  heading2: format(
+    "registry.headingValue",
+    ["Mod+Digit2", "Mod+Alt+Digit2", "Mod+Alt+Digit1"],
+    "registry.editingOrSelectedBlocksDoesNotApply",
+    level(2),
+  ),
+  heading3: format(
+    "registry.headingValue",
+    ["Mod+Digit3", "Mod+Alt+Digit3"],
+    "registry.editingOrSelectedBlocksDoesNotApply",
+    level(3),
+  ),
+  heading4: format(
+    "registry.headingValue",
+    ["Mod+Digit4", "Mod+Alt+Digit4"],
+    "registry.editingOrSelectedBlocksDoesNotApply",
+    level(4),
+  ),
+  todo: structure(
+    "registry.toDoOrCompleted",
+    "Mod+Enter",
+    "registry.textOrBlockSelectionExitsCodeBlocks",
+  ),
+  inlineCodeSelection: format("inlineCode.shortcut", "`", "inlineCode.context"),
+  mention: links("formatToolbar.superLinking", "@", "registry.superLinkingContext"),
+  link: links("registry.addUrlLink", "Mod+KeyK", "registry.withTextSelected"),
+
+  printNote: anywhere("print.menu", "Mod+KeyP", "print.context", {
+    icon: Printer,
+    noteMenu: 25,
+    palette: { id: "print-note", place: 220, words: ["pdf", "print", "打印", "列印", "导出"] },
+    missing: "export.noNote",
+  }),
+  copyNoteLink: anywhere("appLinks.copyLink", "Mod+Shift+KeyL", "appLinks.copyLinkContext", {
+    icon: Link,
+    noteMenu: 14,
+  }),
+  findInNote: anywhere("noteFind.find", "Mod+KeyF", "noteFind.shortcutContext"),
+  replaceInNote: anywhere("noteFind.menu", "Mod+Alt+KeyF", "noteFind.shortcutContext", {
+    windows: ["Ctrl+KeyH"],
+    icon: TextSearch,
+    noteMenu: 21,
+    palette: {
+      id: "find-replace",
+      place: 200,
+      words: ["find", "replace", "search", "查找", "替换", "搜尋", "取代"],
+    },
+    missing: "noteFind.notHere",
+  }),
+  search: anywhere(
+    "searchDialog.searchObjectsBlocksAndCommands",
+    "Mod+KeyK",
+    "registry.withoutATextSelectionSelectsEnterOpens",
+    { group: "appSidebar.search" },
+  ),
+
+  undo: clipboard("registry.undo", "Mod+KeyZ", "registry.globalNoteUndoTextInputsKeepTheir"),
+  redo: clipboard("registry.redo", ["Mod+Shift+KeyZ", "Mod+KeyY"], "registry.globalNoteRedo"),
+  copy: clipboard("registry.copy", "Mod+KeyC", "registry.selectedTextOrBlocksIncludingChildren"),
+  cut: clipboard("registry.cut", "Mod+KeyX", "registry.selectedTextOrBlocksIncludingChildren"),
+  paste: clipboard("registry.paste", "Mod+KeyV", "registry.textBlockStructureOrImages"),
+
+  sidebar: navigation(
+    "registry.toggleSidebar",
+    "Mod+Backslash",
+    "registry.withinTheAppDisabledDuringImeComposition",
+  ),
+  tree: anywhere(
+    "registry.openKnowledgeTree",
+    "Ctrl+KeyM",
+    "registry.anywhereIncludingWhileEditing",
+  ),
+  treeFullscreen: anywhere(
+    "registry.openKnowledgeTreeFullscreen",
+    "Ctrl+Shift+KeyM",
+    "registry.anywhereIncludingWhileEditing",
+    { windows: ["Ctrl+Alt+KeyM"] },
+  ),
+  zen: anywhere(
+    "registry.toggleZenMode",
+    "Ctrl+Shift+KeyF",
+    "registry.anywhereIncludingWhileEditing",
+    { windows: ["Ctrl+Alt+KeyF"] },
+  ),
+  treeLevel: navigation(
+    "registry.knowledgeTreeExpandToLevel",
+    ["Digit1", "Digit2", "Digit3", "Digit4", "Digit0"],
+    "registry.insideTheKnowledgeTreeZeroIsAll",
+  ),
+  treeMove: navigation(
+    "registry.treeMove",
+    ["ArrowDown", "ArrowUp", "KeyJ", "KeyK"],
+    "registry.insideTheKnowledgeTreeMindmapUpDown",
+  ),
+  treeInOut: navigation(
+    "registry.treeInOut",
+    ["ArrowRight", "ArrowLeft"],
+    "registry.insideTheKnowledgeTree",
+  ),
+  treeToggle: navigation("registry.treeToggle", "Space", "registry.insideTheKnowledgeTree"),
+  treeToggleBranch: navigation(
+    "registry.treeToggleBranch",
+    "Shift+Space",
+    "registry.insideTheKnowledgeTree",
+  ),
+  treeStep: navigation(
+    "registry.treeStep",
+    ["PageDown", "PageUp"],
+    "registry.insideTheKnowledgeTreeStep",
+  ),
+  treeEdge: navigation("registry.treeEdge", ["Home", "End"], "registry.insideTheKnowledgeTree"),
+  treeLocate: navigation("registry.treeLocate", "Enter", "registry.insideTheKnowledgeTree"),
+  treeFit: navigation("registry.knowledgeTreeFit", "KeyF", "registry.insideTheKnowledgeTree"),
+  graphFly: inApp(flying("graphFly.toggle", "KeyF", "graphFly.toggleContext"), {
+    icon: Rocket,
+    palette: {
+      id: "fly",
+      place: 20,
+      label: "graphFly.command",
+      words: ["fly", "3d", "walk", "漫游", "飞行", "图谱"],
+    },
+  }),
+  graphFlyMove: flying("graphFly.move", ["KeyW", "KeyA", "KeyS", "KeyD"], "graphFly.inFly"),
+  graphFlyUpDown: flying("graphFly.upDown", ["Space", "Shift"], "graphFly.inFly"),
+  graphFlyLook: flying(
+    "graphFly.look",
+    ["ArrowUp", "ArrowDown", "ArrowLeft", "ArrowRight"],
+    "graphFly.inFly",
+  ),
+  graphFlyBoost: flying("graphFly.boost", "Alt", "graphFly.inFly"),
+  closeTabAnywhere: anywhere("singleKeys.closeTab", "Ctrl+KeyW", "singleKeys.closeAnywhere", {
+    windows: [],
+    app: ["Mod+KeyW", "Ctrl+KeyW"],
+  }),
+  tabs: navigation(
+    "registry.switchTabs",
+    ["ArrowLeft", "ArrowRight", "Home", "End"],
+    "registry.whenTheTabBarIsFocusedEnter",
+  ),
+
+  selNext: onSelection("singleKeys.selNext", "KeyJ"),
+  selPrev: onSelection("singleKeys.selPrev", "KeyK"),
+  styleText: onSelection("singleKeys.styleText", "Digit0"),
+  styleH2: onSelection("registry.headingValue", "Digit2", level(2)),
+  styleH3: onSelection("registry.headingValue", "Digit3", level(3)),
+  styleH4: onSelection("registry.headingValue", "Digit4", level(4)),
+  selTodo: onSelection("registry.toDoOrCompleted", "KeyT"),
+  selFold: onSelection("singleKeys.fold", "KeyF"),
+  selOpen: onSelection("registry.zoomIntoBlock", "KeyO"),
+  selOpenPanel: onSelection("singleKeys.openPanel", "Shift+KeyO"),
+  selDelete: onSelection("singleKeys.deleteBlocks", "KeyD"),
+  selUndo: onSelection("registry.undo", "KeyZ"),
+  selHighlight: onSelection("singleKeys.highlightBlock", "KeyH"),
+  selCopy: onSelection("registry.copy", "KeyC"),
+  selRef: onSelection("blockMenu.copyBlockReference", "KeyR"),
+  selMenu: onSelection("singleKeys.blockMenu", "KeyM"),
+
+  pageSearch: onPage("appSidebar.search", "Slash"),
+  pageHelp: onPage("searchDialog.openKeyboardShortcuts", "Shift+Slash", {
+    icon: Keyboard,
+    palette: { id: "shortcuts", place: 60, words: ["快捷键", "keyboard", "shortcuts"] },
+  }),
+  pageSidebar: onPage("registry.toggleSidebar", "BracketLeft", {
+    icon: PanelLeft,
+    palette: {
+      id: "sidebar",
+      place: 150,
+      label: "searchDialog.expandSidebar",
+      whenOn: { label: "searchDialog.collapseSidebar" },
+      words: ["sidebar", "侧边栏"],
+      wordKeys: [],
+    },
+  }),
+  pagePanel: onPage("singleKeys.togglePanel", "BracketRight"),
+  pageZen: onPage("registry.toggleZenMode", "Backslash", {
+    icon: Maximize,
+    palette: {
+      id: "zen",
+      place: 250,
+      label: "searchDialog.toggleZen",
+      words: ["zen", "fullscreen", "全屏", "专注"],
+      wordKeys: ["searchDialog.toggleZen", "registry.toggleZenMode"],
+    },
+  }),
+  pagePart1: onPage("singleKeys.part", "Digit1"),
+  pagePart2: onPage("singleKeys.part", "Digit2", { labelParams: { v0: "agency" } }),
+  pagePart3: onPage("singleKeys.part", "Digit3", { labelParams: { v0: "reference" } }),
+  pageTree: onPage("registry.openKnowledgeTree", "KeyK", {
+    icon: ListTree,
+    palette: {
+      id: "tree",
+      place: 50,
+      label: "searchDialog.openThisNoteSStructureTree",
+      words: ["tree", "思维导图", "大纲", "outline"],
+    },
+  }),
+  pageTreeFull: onPage("registry.openKnowledgeTreeFullscreen", "Shift+KeyK"),
+  pageGraph: onPage("singleKeys.noteGraph", "KeyL", {
+    icon: Network,
+    palette: {
+      id: "local-graph",
+      place: 30,
+      label: "searchDialog.openThisNoteSGraph",
+      words: ["graph", "右侧"],
+    },
+  }),
+  pageRelated: onPage("singleKeys.related", "KeyR", {
+    feature: "related",
+    icon: Rows3,
+    palette: {
+      id: "related",
+      place: 40,
+      label: "searchDialog.openRelated",
+      words: [
+        "pangtong",
+        "related",
+        "similar",
+        "相关",
+        "相關",
+        "相关笔记",
+        "相關筆記",
+        "推荐",
+        "右侧",
+      ],
+      hidesKeys: true,
+    },
+  }),
+  pageStar: onPage("singleKeys.favorite", "KeyS"),
+  pagePin: onPage("singleKeys.pinTab", "Shift+KeyP", {
+    icon: Pin,
+    palette: { id: "pin", place: 170, words: ["pin", "tab", "固定", "置顶", "钉住"] },
+  }),
+  pageRate: onPage("singleKeys.rate", "KeyM", {
+    icon: Star,
+    palette: {
+      id: "rate",
+      place: 180,
+      words: ["maturity", "importance", "rate", "成熟度", "重要性", "评级"],
+    },
+    missing: "singleKeys.nothingToRate",
+  }),
+  pageMerge: onPage("merge.menu", "Shift+KeyM", {
+    icon: Merge,
+    noteMenu: 12,
+    palette: { id: "merge", place: 230, words: ["merge", "合并", "合併", "重复"] },
+    missing: "merge.nothingToMerge",
+  }),
+  pageIteration: onPage("singleKeys.iteration", "KeyI"),
+  pageProps: onPage("singleKeys.properties", "KeyP"),
+  pageWide: onPage("singleKeys.wide", "KeyW"),
+  pageNew: onPage("singleKeys.newNote", "KeyN"),
+  pageTask: onPage("tasks.quickAdd", "KeyT", {
+    icon: CircleCheck,
+    palette: {
+      id: "new-task",
+      place: 80,
+      words: ["task", "todo", "gtd", "任务", "任務", "待办"],
+      hidesKeys: true,
+    },
+  }),
+  pageTheme: onPage("singleKeys.theme", "KeyA", {
+    icon: Moon,
+    palette: {
+      id: "theme",
+      place: 120,
+      label: "searchDialog.switchToDarkMode",
+      whenOn: { label: "searchDialog.switchToLightMode", icon: Sun },
+      words: ["dark", "light", "外观", "主题", "深色", "浅色", "外觀", "主題", "淺色"],
+      wordKeys: [],
+    },
+  }),
+  pageClose: onPage("singleKeys.closeTab", "KeyX", {
+    icon: X,
+    palette: { id: "close", place: 160, words: ["close", "tab", "关闭", "標籤"] },
+  }),
+  pageCloseOthers: onPage("singleKeys.closeOthers", "Shift+KeyX"),
+  pagePrevDay: onPage("singleKeys.prevDay", "Comma"),
+  pageNextDay: onPage("singleKeys.nextDay", "Period"),
+
+  goJournal: goTo("singleKeys.goJournal", "KeyG KeyJ", {
+    icon: CalendarDays,
+    palette: {
+      id: "today",
+      place: 70,
+      label: "searchDialog.openTodaySJournal",
+      words: ["today", "daily", "journal", "calendar", "日记", "日历", "月历", "日期"],
+    },
+  }),
+  goAll: goTo("singleKeys.goAll", "KeyG KeyA", {
+    icon: Rows3,
+    palette: {
+      id: "all",
+      place: 110,
+      label: "searchDialog.openAllObjects",
+      words: ["objects", "notes", "列表", "所有对象", "database"],
+    },
+  }),
+  goGraph: goTo("singleKeys.goGraph", "KeyG KeyG", {
+    icon: Waypoints,
+    palette: {
+      id: "graph",
+      place: 10,
+      label: "searchDialog.openGlobalGraph",
+      words: ["graph", "图谱"],
+    },
+  }),
+  goTrash: goTo("singleKeys.goTrash", "KeyG KeyT"),
+  goRecent: goTo("singleKeys.goRecent", "KeyG KeyR"),
+
+  appSettings: inDesktop("desktopApp.openSettings", ["Mod+Comma"], "desktopApp.settingsContext"),
+  appBack: inDesktop(
+    "desktopApp.back",
+    ["Mod+BracketLeft", "Mod+ArrowLeft"],
+    "desktopApp.historyContext",
+  ),
+  appForward: inDesktop(
+    "desktopApp.forward",
+    ["Mod+BracketRight", "Mod+ArrowRight"],
+    "desktopApp.historyContext",
+  ),
+  appFind: inDesktop("desktopApp.find", ["Mod+KeyF"], "desktopApp.findContext"),
+  appFindNext: inDesktop(
+    "desktopApp.findNext",
+    ["Mod+KeyG", "Mod+Shift+KeyG"],
+    "desktopApp.findContext",
+  ),
+  appNewWindow: inDesktop("desktopApp.newWindow", ["Mod+KeyN"], "desktopApp.windowContext"),
+  appCloseWindow: inDesktop(
+    "desktopApp.closeWindow",
+    ["Mod+Shift+KeyW"],
+    "desktopApp.windowContext",
+  ),
+
+  convertToTasks: withoutKeys("tasks.convert", ListTodo, {
+    palette: {
+      id: "convert-task",
+      place: 90,
+      words: ["task", "convert", "任务", "转为", "待办"],
+      needsCaret: true,
+    },
+    missing: "tasks.convertNothing",
+  }),
+  openTasks: withoutKeys("tasks.openPage", ListTodo, {
+    palette: { id: "tasks", place: 100, words: ["tasks", "inbox", "任务", "收件箱"] },
+  }),
+  noteLayout: withoutKeys("noteLayout.toDocument", Rows3, {
+    noteMenu: 22,
+    palette: {
+      id: "note-layout",
+      place: 130,
+      whenOn: { label: "noteLayout.toOutline" },
+      words: ["layout", "document", "outline", "notion", "文档", "大纲", "显示方式", "圆点"],
+      wordKeys: ["noteLayout.toOutline", "noteLayout.toDocument"],
+    },
+    missing: "noteLayout.notHere",
+  }),
+  highContrast: withoutKeys("searchDialog.turnOnHighContrast", Contrast, {
+    palette: {
+      id: "contrast",
+      place: 140,
+      whenOn: { label: "searchDialog.turnOffHighContrast" },
+      words: [
+        "contrast",
+        "high contrast",
+        "accessibility",
+        "对比度",
+        "高对比",
+        "對比",
+        "外观",
+        "外觀",
+      ],
+    },
+  }),
+  tidyHeadings: withoutKeys("tidyHeadings.menu", Heading2, {
+    noteMenu: 13,
+    palette: {
+      id: "tidy-headings",
+      place: 190,
+      words: ["heading", "h2", "h3", "标题", "标题层级", "格式化", "规范"],
+    },
+    missing: "tidyHeadings.notHere",
+  }),
+  exportNote: withoutKeys("export.noteMenu", FileDown, {
+    noteMenu: 24,
+    palette: {
+      id: "export-note",
+      place: 210,
+      words: ["markdown", "md", "export", "download", "导出", "下载", "AI"],
+    },
+    missing: "export.noNote",
+  }),
+  evenColumns: withoutKeys("rightPanel.evenColumns", Columns2, {
+    palette: {
+      id: "even-columns",
+      place: 240,
+      words: ["split", "even", "equal", "平分", "等宽", "两栏", "右侧"],
+    },
+  }),
+  openTemplates: withoutKeys("templatesPage.title", LayoutTemplate, {
+    palette: {
+      id: "templates",
+      place: 260,
+      words: ["template", "templates", "muban", "模板", "2w2h"],
+      wordKeys: ["templatesPage.title", "templateKinds.block", "templateKinds.page"],
+    },
+  }),
+  saveBlockTemplate: withoutKeys("saveBlockTemplate.menu", SquareDashed, {
+    palette: {
+      id: "save-block-template",
+      place: 270,
+      words: ["template", "save", "模板", "存为"],
+      needsCaret: true,
+    },
+    missing: "saveBlockTemplate.nothing",
+  }),
+  changeTemplate: withoutKeys("templates.changeMenu", LayoutTemplate, { noteMenu: 11 }),
+  copyAppLink: withoutKeys("appLinks.copyAppLink", MonitorSmartphone, { noteMenu: 15 }),
+  openInDesktopApp: withoutKeys("appLinks.openInApp", AppWindow, { noteMenu: 16 }),
+  noteHistory: withoutKeys("history.menu", History, { noteMenu: 23 }),
+  deleteNote: withoutKeys("blockMenu.delete", Trash2, { noteMenu: 26 }),
+} satisfies Readonly<Record<string, CommandRow | AppCommandRow>>
+
+export type CommandId = keyof typeof commandTable
+
+export type AppCommandId = {
+  [Id in CommandId]: (typeof commandTable)[Id] extends { readonly inApp: true } ? Id : never
+}[CommandId]
+
+export const appCommandRows = Object.entries<CommandRow | AppCommandRow>(commandTable).filter(
+  (entry): entry is [AppCommandId, AppCommandRow] => "inApp" in entry[1],
+)
