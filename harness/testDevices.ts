@@ -61,7 +61,6 @@ export const startPage = async ({ data }: TestClient) => {
   data.setObjects(objects.map(data.objectFromRow))
   await data.loadFavorites()
   await data.loadClasses()
-  data.setAttachmentWrites({ writing: () => false, settle: async () => {} })
   data.setSaveState("saved")
   data.watchTreeChanges()
 }

@@ -71,20 +71,6 @@ const calmMs = 60_000
 
 /** Starts what the application starts with a page. */
 const startPage = async ({ data }: TestClient) => {
-  data.setAttachmentWrites({ writing: () => false, settle: async () => {} })
-  data.setMergeHooks({
-    errors: { invalid: "merge.invalid", busy: "merge.busy", writing: "merge.saveFirst" },
-    copy: {
-      applying: (source, target) => `${source} → ${target}`,
-      saving: () => "saving",
-      branch: title => `From ${title}`,
-    },
-    captureWorkspace: () => null,
-    remapWorkspace: () => {},
-    restoreWorkspace: () => {},
-    tagChildrenLeft: () => {},
-    historyFailed: () => {},
-  })
   data.watchHeldRefresh()
   await data.openWorkspace("")
   data.startRemoteRefresh()

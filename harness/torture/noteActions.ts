@@ -222,10 +222,17 @@ const merge: UserAction = async user => {
     const omitAliases = plan.aliasConflicts.map(({ name }) => name)
     // One value of each property stays, and the user has chosen it.
     lives.letGo(wordsIn(JSON.stringify([plan.conflicts, omitAliases])), `${user.name} merges`)
-    await data.mergeWithUndo(before, source.id, target.id, {
+    const choices = {
       properties: Object.fromEntries(kept),
       omitAliases,
       convertEmbeds: true,
+    }
+    await data.mergeWithUndo(before, source.id, target.id, choices, {
+      captureWorkspace: () => null,
+      remapWorkspace: () => {},
+      restoreWorkspace: () => {},
+      tagChildrenLeft: () => {},
+      historyFailed: () => {},
     })
     lives.report(`${user.name} has merged ${names}`)
   })

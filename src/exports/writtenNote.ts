@@ -1,7 +1,7 @@
 /** What a note says, in the words of a file or of paper. */
 
+import { importsSettled } from "#data/assets/importFiles.ts"
 import { partSkeletons } from "#data/objects/definitionStores.ts"
-import { attachmentWrites } from "#data/saving/saveNow.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { type BlockRow, referencedBlockIds } from "#exchange/rowMappers.ts"
@@ -97,7 +97,7 @@ export const writtenParts = (objectId: string, rows: readonly BlockRow[]): Writt
 
 /** Until then the database lacks what was typed last. */
 export const waitUntilWritten = async (): Promise<void> => {
-  await attachmentWrites().settle()
+  await importsSettled()
   await flushSaves()
   if (outlineStore.getState().saveState !== "saved") throw new AppError("errors.waitSaved")
 }

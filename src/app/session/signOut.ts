@@ -1,7 +1,8 @@
 import { markKeptCopy, signOutRequest } from "#data/account/account.ts"
+import { isImporting } from "#data/assets/importFiles.ts"
 import { pendingAssetCount } from "#data/assets/uploadState.ts"
 import { resetSyncDatabase } from "#data/open/openSyncDatabase.ts"
-import { attachmentWrites, saveNow } from "#data/saving/saveNow.ts"
+import { saveNow } from "#data/saving/saveNow.ts"
 import { countLostRows, lastOpToTell } from "#data/sync/restoredServer.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
@@ -70,7 +71,7 @@ const endSession = async (countLost: () => Promise<number>): Promise<SignOutResu
 
 const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
   const { getState, setState } = outlineStore
-  if (getState().mergeBusy || attachmentWrites().writing()) return { signedOut: false, pending: 1 }
+  if (getState().mergeBusy || isImporting()) return { signedOut: false, pending: 1 }
   // As during a merge, nothing can be edited meanwhile.
   setState({ mergeBusy: true })
   let countLost: (() => Promise<number>) | null = null

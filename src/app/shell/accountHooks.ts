@@ -1,9 +1,9 @@
 /** The steps in which the desktop application signs out all of its windows, or changes the account. */
 import { markKeptCopy } from "#data/account/account.ts"
 import { canDatabaseServeAccount } from "#data/account/accountSwitch.ts"
+import { isImporting } from "#data/assets/importFiles.ts"
 import { pendingAssetCount } from "#data/assets/uploadState.ts"
 import { databaseProbe, resetSyncDatabase } from "#data/open/openSyncDatabase.ts"
-import { attachmentWrites } from "#data/saving/saveNow.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isEditorPageLive, saveForClose } from "../session/saveBeforeLeaving.ts"
 import { pendingCount, requestSignOut, type SignOutResult } from "../session/signOut.ts"
@@ -48,7 +48,7 @@ export const accountHooks = {
 
   prepareSignOut: async (): Promise<{ readonly ready: boolean; readonly pending: number }> => {
     if (isEditorPageLive()) {
-      const isBusy = outlineStore.getState().mergeBusy || attachmentWrites().writing()
+      const isBusy = outlineStore.getState().mergeBusy || isImporting()
       if (isBusy) return { ready: false, pending: 1 }
       // As during a merge, nothing can be edited from now on.
       outlineStore.setState({ mergeBusy: true })

@@ -204,6 +204,9 @@ const importNow = async (
 
 const inTurn = createQueue()
 
+/** Blocks of files are still to come. */
+export const isImporting = (): boolean => mediaInsertStore.getState().pending > 0
+
 /** Resolves when all imports begun so far have ended, well or not. */
 export const importsSettled = (): Promise<void> => inTurn(() => {})
 

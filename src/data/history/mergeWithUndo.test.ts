@@ -15,39 +15,36 @@ import {
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
+import type { MergeScreens } from "./mergeWithUndo.ts"
 
 const { openDevice, openDevices } = testDevices()
 
 /** Stands for the screens: the workspace is the list of open notes. */
-const installHooks = ({ data }: TestClient, ...tabs: string[]) => {
-  const screens = { tabs, left: [] as readonly string[], failures: [] as unknown[] }
-  data.setMergeHooks<readonly string[]>({
-    errors: { invalid: "merge.invalid", busy: "merge.busy", writing: "merge.saveFirst" },
-    copy: {
-      applying: (source, target) => `${source} → ${target}`,
-      saving: () => "saving",
-      branch: title => `From ${title}`,
-    },
-    captureWorkspace: () => screens.tabs,
+const openScreens = (...tabs: string[]) => {
+  const shown = { tabs, left: [] as readonly string[], failures: [] as unknown[] }
+  const screens: MergeScreens<readonly string[]> = {
+    captureWorkspace: () => shown.tabs,
     remapWorkspace: (source, target) => {
-      screens.tabs = screens.tabs.map(id => (id === source ? target : id))
+      shown.tabs = shown.tabs.map(id => (id === source ? target : id))
     },
-    restoreWorkspace: shown => {
-      screens.tabs = [...shown]
+    restoreWorkspace: tabsThen => {
+      shown.tabs = [...tabsThen]
     },
     tagChildrenLeft: titles => {
-      screens.left = titles
+      shown.left = titles
     },
-    historyFailed: error => screens.failures.push(error),
-  })
-  return screens
+    historyFailed: error => shown.failures.push(error),
+  }
+  return { shown, screens }
 }
 
-const merged = (client: TestClient, source: string, target: string) => async () => {
-  const { data } = client
-  const before = await data.loadMergeSnapshot(source, target)
-  await data.mergeWithUndo(before, source, target, defaultMergeChoices)
-}
+const merged =
+  (client: TestClient, source: string, target: string, { screens } = openScreens()) =>
+  async () => {
+    const { data } = client
+    const before = await data.loadMergeSnapshot(source, target)
+    await data.mergeWithUndo(before, source, target, defaultMergeChoices, screens)
+  }
 
 const step = async (client: TestClient, direction: "undo" | "redo") => {
   expect(client.data[direction]()).toBe(true)
@@ -63,16 +60,16 @@ test("a merge takes in what was just typed, and is undone and done again as one 
   await openOn([client], source)
   await settle(client)
   await data.setFavoritesList([source])
-  const screens = installHooks(client, source)
+  const screens = openScreens(source)
 
   write(client, source, topBlocks(client, source)[0]!, "typed")
-  await merged(client, source, target)()
+  await merged(client, source, target, screens)()
   const result = linesOf(client, target)
   expect(result.join()).toContain("typed")
   expect(stateOf(client).objects.has(source)).toBe(false)
   expect(stateOf(client).redirects.get(source)).toBe(target)
   expect(stateOf(client).favorites).toEqual([target])
-  expect(screens.tabs).toEqual([target])
+  expect(screens.shown.tabs).toEqual([target])
   await settle(client)
 
   await step(client, "undo")
@@ -80,12 +77,12 @@ test("a merge takes in what was just typed, and is undone and done again as one 
   expect(linesOf(client, target)).toEqual(["two"])
   expect(stateOf(client).redirects.size).toBe(0)
   expect(stateOf(client).favorites).toEqual([source])
-  expect(screens.tabs).toEqual([source])
+  expect(screens.shown.tabs).toEqual([source])
   await settle(client)
 
   await step(client, "redo")
   expect(linesOf(client, target)).toEqual(result)
-  expect(screens).toEqual({ tabs: [target], left: [], failures: [] })
+  expect(screens.shown).toEqual({ tabs: [target], left: [], failures: [] })
 })
 
 test("a merge is refused when a note has changed since, and neither side loses anything", async () => {
@@ -94,11 +91,11 @@ test("a merge is refused when a note has changed since, and neither side loses a
   const target = await createNote(a, "Plan", line("two"))
   await openOn([a, b], source)
   await openOn([a, b], target)
-  installHooks(a)
   const before = await a.data.loadMergeSnapshot(source, target)
   write(b, source, topBlocks(b, source)[0]!, "changed by B")
   await shows(a, source, "changed by B")
-  const merge = () => a.data.mergeWithUndo(before, source, target, defaultMergeChoices)
+  const merge = () =>
+    a.data.mergeWithUndo(before, source, target, defaultMergeChoices, openScreens().screens)
   await expect(merge()).rejects.toMatchObject({ issue: { code: "merge.changed" } })
   expect(stateOf(a).mergeBusy).toBe(false)
   expect(await a.data.pendingChangeCount()).toBe(0)
@@ -127,7 +124,6 @@ test("undo after a merge keeps what the merge brought in from others", async () 
   await settle(a)
   await openOn([b], target)
   for (const note of [source, target]) await a.data.openNote(note)
-  installHooks(a)
   const [two] = topBlocks(a, target)
   write(a, target, two!, "two, by A")
   await settle(a)
@@ -151,14 +147,13 @@ test("undo of a merge keeps what others did between its plan and the merge", asy
   const target = await createNote(a, "Plan", line("two"), line("three"))
   const other = await createNote(a, "Other")
   await openOn([a, b], target)
-  installHooks(a)
   const before = await a.data.loadMergeSnapshot(source, target)
   write(b, target, topBlocks(b, target)[0]!, "two, by B")
   await b.data.updateObjectFields(other, { title: "Renamed" })
   await shows(a, target, "two, by B", "three")
   await waitUntil(() => stateOf(a).objects.get(other)?.title === "Renamed", "the new title")
 
-  await a.data.mergeWithUndo(before, source, target, defaultMergeChoices)
+  await a.data.mergeWithUndo(before, source, target, defaultMergeChoices, openScreens().screens)
   await step(a, "undo")
   expect(stateOf(a).objects.has(source)).toBe(true)
   expect(linesOf(a, target)).toEqual(["two, by B", "three"])
@@ -173,7 +168,6 @@ test("nothing is merged while something else runs or is not saved", async () => 
   await openOn([client], source)
   await openOn([client], target)
   await settle(client)
-  installHooks(client)
   const options = { notice: "", busy: "merge.busy", writing: "merge.saveFirst" } as const
   const refuse = (work: Promise<unknown>, code: string) =>
     expect(work).rejects.toMatchObject({ issue: { code } })
@@ -204,7 +198,7 @@ test("a tag below the merged one that has to keep its title is named", async () 
   )
   for (const tag of tags) await data.persistNewObject(tag, [])
   await settle(client)
-  const screens = installHooks(client)
-  await merged(client, tags[0]!.id, tags[2]!.id)()
-  expect(screens.left).toEqual(["work/home"])
+  const screens = openScreens()
+  await merged(client, tags[0]!.id, tags[2]!.id, screens)()
+  expect(screens.shown.left).toEqual(["work/home"])
 })

@@ -5,6 +5,7 @@
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import { renamedDescendantsOutside } from "#model/snapshots/executeMerge.ts"
 import { canMerge, type MergeChoices, sameBlockData } from "#model/snapshots/mergePlan.ts"
@@ -14,9 +15,9 @@ import { isTag } from "#model/titles/objectNames.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { keepEqualEntries, sameValue } from "#shared/lib/sameValue.ts"
 import { dismissToast, showToast } from "#shared/lib/toasts.ts"
+import { importsSettled, isImporting } from "../assets/importFiles.ts"
 import { bodyLoadsEnd, loadBody } from "../bodies/bodyLoading.ts"
 import { pendingCreations } from "../saving/creations.ts"
-import { attachmentWrites } from "../saving/saveNow.ts"
 import { flushSaves, hasUnsavedWork } from "../saving/saveScheduler.ts"
 import { sameBlockRow } from "../store/blockVersions.ts"
 import { dataStore } from "../store/dataStore.ts"
@@ -26,35 +27,13 @@ import { moveTransactionEntry, pushHistoryEntry, transactionEntry } from "./tran
 const { getState, setState } = outlineStore
 
 /** What a merge needs of the screens. A workspace is the tabs and the address. */
-export interface MergeHooks<Workspace = unknown> {
-  readonly errors: {
-    readonly invalid: MessageKey
-    readonly busy: MessageKey
-    readonly writing: MessageKey
-  }
-  readonly copy: {
-    readonly applying: (source: string, target: string) => string
-    readonly saving: () => string
-    /** The heading over the source's outline in the target. */
-    readonly branch: (title: string) => string
-  }
+export interface MergeScreens<Workspace> {
   readonly captureWorkspace: () => Workspace
   readonly remapWorkspace: (sourceId: string, targetId: string) => void
   readonly restoreWorkspace: (shown: Workspace, left: Workspace) => void
   /** Tags below the merged one that had to keep their titles. */
   readonly tagChildrenLeft: (titles: readonly string[]) => void
   readonly historyFailed: (error: unknown) => void
-}
-
-let installedHooks: MergeHooks | null = null
-
-export const setMergeHooks = <Workspace>(hooks: MergeHooks<Workspace>): void => {
-  installedHooks = hooks as MergeHooks
-}
-
-const mergeHooks = (): MergeHooks => {
-  if (!installedHooks) throw new Error("setMergeHooks has not been called")
-  return installedHooks
 }
 
 // One at a time, on saved data
@@ -84,7 +63,7 @@ export const runGuardedMerge = async (
   work: () => Promise<unknown>,
 ): Promise<void> => {
   if (getState().mergeBusy) throw new AppError(busy)
-  if (attachmentWrites().writing()) throw new AppError(writing)
+  if (isImporting()) throw new AppError(writing)
   setState({ mergeBusy: true })
   const toast = showToast(notice, { kind: "loading", duration: Number.POSITIVE_INFINITY })
   try {
@@ -105,10 +84,10 @@ export const loadMergeSnapshot = async (
 ): Promise<StoreSnapshot> => {
   const requireBoth = ({ objects }: Pick<StoreSnapshot, "objects">) => {
     if (canMerge(objects.get(sourceId), objects.get(targetId))) return
-    throw new AppError(mergeHooks().errors.invalid)
+    throw new AppError("merge.invalid")
   }
   requireBoth(getState())
-  await attachmentWrites().settle()
+  await importsSettled()
   await loadBody(sourceId)
   await loadBody(targetId)
   await ensureSavedBeforeMerge()
@@ -191,20 +170,26 @@ const changeBetween = (before: StoreSnapshot, after: StoreSnapshot) => {
 // Merging
 
 /** Puts the source into the target. `before` is what the user was shown the plan of. */
-export const mergeWithUndo = async (
+export const mergeWithUndo = async <Workspace>(
   before: StoreSnapshot,
   sourceId: string,
   targetId: string,
   choices: MergeChoices,
+  screens: MergeScreens<Workspace>,
 ): Promise<void> => {
-  const { errors, copy, ...hooks } = mergeHooks()
   const source = before.objects.get(sourceId)!
   const target = before.objects.get(targetId)!
-  const guard = (notice: string): GuardOptions => ({ ...errors, notice })
+  const guard = (notice: string): GuardOptions => ({
+    notice,
+    busy: "merge.busy",
+    writing: "merge.saveFirst",
+  })
+  const applying = translate("merge.applying", { source: source.title, target: target.title })
 
-  await runGuardedMerge(guard(copy.applying(source.title, target.title)), async () => {
-    const workspaceBefore = hooks.captureWorkspace()
-    const branchTitle = copy.branch(source.title)
+  await runGuardedMerge(guard(applying), async () => {
+    const workspaceBefore = screens.captureWorkspace()
+    /** Stands over the source's outline in the target. */
+    const branchTitle = translate("merge.branch", { title: source.title })
     const { snapshot: merged, outcome } = await dataStore.mergeObjects({
       before,
       sourceId,
@@ -221,24 +206,24 @@ export const mergeWithUndo = async (
           return kept === undefined || kept === title ? [] : [kept]
         },
       )
-      if (left.length) hooks.tagChildrenLeft(left)
+      if (left.length) screens.tagChildrenLeft(left)
     }
-    hooks.remapWorkspace(sourceId, targetId)
-    const workspaceAfter = hooks.captureWorkspace()
+    screens.remapWorkspace(sourceId, targetId)
+    const workspaceAfter = screens.captureWorkspace()
 
     const change = changeBetween(before, outcome)
     pushTransactionEntry({
       objectId: targetId,
-      options: () => guard(copy.saving()),
+      options: () => guard(translate("merge.saving")),
       swap: async undone => {
         const step = undone ? { before: change.after, after: change.before } : change
         const { snapshot } = await dataStore.mergeHistory(step)
         dropHistoryOfUnseen(step.before)
         loadSnapshotIntoStore(snapshot, [sourceId, targetId])
-        if (undone) hooks.restoreWorkspace(workspaceBefore, workspaceAfter)
-        else hooks.restoreWorkspace(workspaceAfter, workspaceBefore)
+        if (undone) screens.restoreWorkspace(workspaceBefore, workspaceAfter)
+        else screens.restoreWorkspace(workspaceAfter, workspaceBefore)
       },
-      onError: hooks.historyFailed,
+      onError: screens.historyFailed,
     })
   })
 }

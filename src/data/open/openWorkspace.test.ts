@@ -136,7 +136,6 @@ test("what the failing database no longer took waits for the next page", async (
   await opening
   expect(stateOf(client).saveState).toBe("memory")
 
-  data.setAttachmentWrites({ writing: () => false, settle: async () => {} })
   const guard = { notice: "", busy: "merge.busy", writing: "merge.saveFirst" } as const
   await expect(data.runGuardedMerge(guard, async () => {})).rejects.toThrow("merge.saveFirst")
   write(client, home, topBlocks(client, home)[0]!, "only here")

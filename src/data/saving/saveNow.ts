@@ -1,4 +1,5 @@
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { importsSettled, isImporting } from "../assets/importFiles.ts"
 import { flushCollapseQueue } from "../sync/collapseSync.ts"
 import { pendingChangeCount } from "../sync/syncDatabase.ts"
 import { pendingCreations } from "./creations.ts"
@@ -13,8 +14,7 @@ export interface SaveResult {
 
 /** Writes all that is pending, for whoever is about to close or reload the page. */
 export const saveNow = async (): Promise<SaveResult> => {
-  const { writing, settle } = attachmentWrites()
-  await settle()
+  await importsSettled()
   await flushSaves()
   if (hasUnsavedWork()) {
     await Promise.allSettled(pendingCreations.values())
@@ -25,23 +25,5 @@ export const saveNow = async (): Promise<SaveResult> => {
   const pendingUploads = await pendingChangeCount()
   const { saveState } = outlineStore.getState()
   const failed = saveState === "error" || saveState === "memory"
-  return { saved: !writing() && !hasUnsavedWork() && !failed, pendingUploads }
-}
-
-/** Files that are being put into notes: their blocks are still to come. */
-interface AttachmentWrites {
-  readonly writing: () => boolean
-  /** Resolves when those that run have ended. */
-  readonly settle: () => Promise<unknown>
-}
-
-let current: AttachmentWrites | null = null
-
-export const setAttachmentWrites = (writes: AttachmentWrites): void => {
-  current = writes
-}
-
-export const attachmentWrites = (): AttachmentWrites => {
-  if (!current) throw new Error("setAttachmentWrites has not been called")
-  return current
+  return { saved: !isImporting() && !hasUnsavedWork() && !failed, pendingUploads }
 }

@@ -6,7 +6,7 @@ import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { documentOrder } from "../blocks/treeReading.ts"
 import { contentPlainText, textToContent } from "../content/contentText.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import { setCaretReader, setHistoryFailureHandler, setOpenPartPane } from "./outlineHooks.ts"
+import { setCaretReader, setHistoryFailureHandler, setShowRestored } from "./outlineHooks.ts"
 import { initialOutlineState } from "./outlineState.ts"
 import {
   breakHistoryGroup,
@@ -50,7 +50,7 @@ beforeEach(() => {
 
 afterEach(() => {
   setCaretReader(() => null)
-  setOpenPartPane(() => {})
+  setShowRestored(() => {})
   setHistoryFailureHandler(() => {})
   vi.useRealTimers()
 })
@@ -266,8 +266,8 @@ test("one edit of several parts is one step", () => {
 })
 
 test("an undo in a part that is not shown asks for it", async () => {
-  const openPart = vi.fn()
-  setOpenPartPane(openPart)
+  const show = vi.fn()
+  setShowRestored(show)
   openParts("agency")
   const agencyPane = "part:agency:main"
   setPane(agencyPane, { objectId: "note", scope: null, part: "agency" })
@@ -281,7 +281,9 @@ test("an undo in a part that is not shown asks for it", async () => {
   undo()
   expect(getState().editing).toBeNull()
   await Promise.resolve()
-  expect(openPart.mock.calls).toEqual([["main", "note", "agency"]])
+  expect(show.mock.calls).toEqual([
+    [{ kind: "part", pane: "main", objectId: "note", part: "agency" }],
+  ])
 
   // Written where the page showed the agency by itself, undone below the notes.
   setPane("main", { objectId: "note", scope: null, part: "agency" })

@@ -10,7 +10,7 @@ import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeRead
 import { contentPlainText } from "../content/contentText.ts"
 import type { OpResult } from "../ops/applyTreeOp.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import { captureCaret, leaveZoom, openPartPane, showReselected } from "./outlineHooks.ts"
+import { captureCaret, showRestored } from "./outlineHooks.ts"
 import {
   basePaneKey,
   type CaretSnapshot,
@@ -327,17 +327,17 @@ const restoreCaret = (
   })
   if (pane === undefined) {
     if (part !== "notes" && state.panes.get(base)?.objectId === objectId) {
-      queueMicrotask(() => openPartPane(base, objectId, part))
+      queueMicrotask(() => showRestored({ kind: "part", pane: base, objectId, part }))
     }
     return cleared
   }
   const tree = state.trees.get(treeKey(objectId, part))
   const { id } = snapshot.editing ?? { id: snapshot.selection.head }
   if (tree?.blocks.has(id) && !isInScope(tree, state.panes.get(pane)!.scope, id)) {
-    queueMicrotask(() => leaveZoom(pane, snapshot))
+    queueMicrotask(() => showRestored({ kind: "outsideZoom", pane, caret: snapshot }))
   }
   if (snapshot.selection) {
-    queueMicrotask(() => showReselected(pane, id))
+    queueMicrotask(() => showRestored({ kind: "selected", pane, id }))
     return { editing: null, ...selectionState(state, { ...snapshot.selection, pane }) }
   }
   if (!tree?.blocks.has(id)) return cleared

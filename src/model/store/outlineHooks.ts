@@ -12,9 +12,20 @@ interface EditorCaret {
 
 /** The caret in the editor; null while it is in none. */
 type CaretReader = () => EditorCaret | null
-type OpenPartPane = (basePane: string, objectId: string, part: ObjectPart) => void
-type LeaveZoom = (pane: string, caret: CaretSnapshot) => void
-type ShowBlock = (pane: string, id: string) => void
+
+/** What an undo or redo has put back where it may be out of sight. */
+export type Restored =
+  /** A part that is not shown under its pane. */
+  | {
+      readonly kind: "part"
+      readonly pane: string
+      readonly objectId: string
+      readonly part: ObjectPart
+    }
+  /** The caret, beside the block that its pane is zoomed into. */
+  | { readonly kind: "outsideZoom"; readonly pane: string; readonly caret: CaretSnapshot }
+  /** Selected blocks. The editor comes into sight by itself. */
+  | { readonly kind: "selected"; readonly pane: string; readonly id: string }
 
 interface HistoryFailure {
   /** Absent when the step was lost already, as another device had changed the note. */
@@ -25,28 +36,15 @@ interface HistoryFailure {
 }
 
 let readCaret: CaretReader = () => null
-export let openPartPane: OpenPartPane = () => {}
-export let leaveZoom: LeaveZoom = () => {}
-export let showReselected: ShowBlock = () => {}
+export let showRestored: (restored: Restored) => void = () => {}
 export let historyFailed: (failure: HistoryFailure) => void = () => {}
 
 export const setCaretReader = (reader: CaretReader): void => {
   readCaret = reader
 }
 
-/** Called when an undo or redo changed a part that is not shown under its pane. */
-export const setOpenPartPane = (open: OpenPartPane): void => {
-  openPartPane = open
-}
-
-/** Called when an undo or redo put the caret beside the block that its pane is zoomed into. */
-export const setLeaveZoom = (leave: LeaveZoom): void => {
-  leaveZoom = leave
-}
-
-/** Called when an undo or redo selected blocks again. The editor comes into sight by itself. */
-export const setShowReselected = (show: ShowBlock): void => {
-  showReselected = show
+export const setShowRestored = (show: typeof showRestored): void => {
+  showRestored = show
 }
 
 export const setHistoryFailureHandler = (handler: (failure: HistoryFailure) => void): void => {

@@ -1,5 +1,6 @@
 /** Blocks become notes or tasks in one write, and can be turned back. */
 
+import { importsSettled } from "#data/assets/importFiles.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
 import {
   dropHistoryOfUnseen,
@@ -11,7 +12,6 @@ import {
 import { defaultTemplateChoice, loadTemplateBody } from "#data/objects/templateChoice.ts"
 import { setPref } from "#data/prefs/preference.ts"
 import { createdHere, seededHere } from "#data/saving/creations.ts"
-import { attachmentWrites } from "#data/saving/saveNow.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { blockFromRow } from "#exchange/rowMappers.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
@@ -44,7 +44,7 @@ export const conversionSnapshot = async (
   sourceId: string,
   blockId?: string,
 ): Promise<StoreSnapshot> => {
-  await attachmentWrites().settle()
+  await importsSettled()
   await loadBody(sourceId)
   await ensureSavedBeforeMerge()
   const { snapshot } = await dataStore.convertSnapshot({ ids: [sourceId] })

@@ -8,7 +8,7 @@ import {
   openObjectMerge,
 } from "#core/navigation/dialogs/dialogStores.ts"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
-import { loadMergeSnapshot, mergeWithUndo } from "#data/history/mergeWithUndo.ts"
+import { loadMergeSnapshot } from "#data/history/mergeWithUndo.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { type Issue, toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
@@ -35,6 +35,7 @@ import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { Select } from "#shared/controls/Select.tsx"
 import { showToast } from "#shared/lib/toasts.ts"
 import { conflictLabel, conflictValueText } from "./conflictValueText.ts"
+import { mergeObjects } from "./mergeObjects.ts"
 
 const isUndecided = (plan: MergePlan, choices: MergeChoices): boolean =>
   plan.conflicts.some(({ key }) => !choices.properties[key]) ||
@@ -199,7 +200,7 @@ const lastStep = () => outlineStore.getState().undoStack.at(-1)
 
 const runMerge = async (snapshot: StoreSnapshot, pair: Pair, choices: MergeChoices) => {
   const { sourceId, targetId } = pair
-  await mergeWithUndo(snapshot, sourceId, targetId, choices)
+  await mergeObjects(snapshot, sourceId, targetId, choices)
   emitEvent("objects.merged", { targetId })
   const step = lastStep()
   closeObjectMerge()

@@ -2,7 +2,7 @@ import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
-import { captureCaret } from "#model/store/outlineHooks.ts"
+import { captureCaret, type Restored } from "#model/store/outlineHooks.ts"
 import {
   basePaneKey,
   type CaretSnapshot,
@@ -33,7 +33,7 @@ const showRow = (pane: string, id: string): void => {
 }
 
 /** A selection of many rows may end far from those in sight: then the page stays where it is. */
-export const showReselectedSoon = (pane: string, head: string): void =>
+const showReselectedSoon = (pane: string, head: string): void =>
   void requestAnimationFrame(() => {
     if (!isSelectionInSight(pane)) showRow(pane, head)
   })
@@ -97,4 +97,12 @@ export const showAroundCaret = (pane: string, shown: PaneState): void => {
   setPane(pane, shown)
   const { editing, trees } = outlineStore.getState()
   if (caret?.pane === pane && !editing && findBlock(trees, caret.id)) setEditing(caret)
+}
+
+/** After an undo or redo. */
+export const showRestored = (restored: Restored): void => {
+  const { kind, pane } = restored
+  if (kind === "part") openPartDrawer(pane, restored.objectId, restored.part)
+  else if (kind === "outsideZoom") leaveZoomForCaret(pane, restored.caret)
+  else showReselectedSoon(pane, restored.id)
 }

@@ -1,9 +1,11 @@
-/** What a merge says and shows while it runs, and after it. */
+/** Merging two notes, with what the screens show of it. */
 import { mergeFailureStore } from "#core/navigation/dialogs/dialogStores.ts"
-import type { MergeHooks } from "#data/history/mergeWithUndo.ts"
+import { type MergeScreens, mergeWithUndo } from "#data/history/mergeWithUndo.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
+import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
+import type { MergeChoices } from "#model/snapshots/mergePlan.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import {
   captureWorkspace,
@@ -12,7 +14,7 @@ import {
   type WorkspaceCapture,
 } from "./workspaceTabs.ts"
 
-export const objectMergeHooks: MergeHooks<WorkspaceCapture> = {
+const screens: MergeScreens<WorkspaceCapture> = {
   captureWorkspace,
   remapWorkspace,
   restoreWorkspace,
@@ -25,10 +27,12 @@ export const objectMergeHooks: MergeHooks<WorkspaceCapture> = {
       }),
       { duration: 8000 },
     ),
-  copy: {
-    applying: (source, target) => translate("merge.applying", { source, target }),
-    saving: () => translate("merge.saving"),
-    branch: title => translate("merge.branch", { title }),
-  },
-  errors: { invalid: "merge.invalid", busy: "merge.busy", writing: "merge.saveFirst" },
 }
+
+/** Puts the source into the target. `before` is what the user was shown the plan of. */
+export const mergeObjects = (
+  before: StoreSnapshot,
+  sourceId: string,
+  targetId: string,
+  choices: MergeChoices,
+): Promise<void> => mergeWithUndo(before, sourceId, targetId, choices, screens)
