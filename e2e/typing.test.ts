@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
 import { typeRandomly } from "./fastHand.ts"
 import { drawSpecs, OutlineModel } from "./outlineModel.ts"
-import { openPlayground, type Playground } from "./playground.ts"
+import { openPlayground, type Playground, sources } from "./playground.ts"
 
 let playground: Playground
 
@@ -97,6 +97,21 @@ test("one undo takes back a word that was chosen slowly", async () => {
   await page.waitForTimeout(50)
   await page.keyboard.press("Control+z")
   expect((await read())[0]!.content).toEqual(text("今天"))
+})
+
+test("tools that load in the middle of a word let one write on", async () => {
+  const { page, devtools, show, read } = playground
+  await show([{ id: "a", content: text("今天") }], "a", 2)
+  const write = (keys: string) => {
+    const caret = { selectionStart: keys.length, selectionEnd: keys.length }
+    return devtools.send("Input.imeSetComposition", { text: keys, ...caret })
+  }
+  await write("n")
+  await page.evaluate(`import("${sources}/editor/surface/sharedEditor.ts").then(editor =>
+    editor.changeEditorPlugins(plugins => [...plugins]))`)
+  await write("ni")
+  await devtools.send("Input.insertText", { text: "你" })
+  expect((await read())[0]!.content).toEqual(text("今天你"))
 })
 
 test("the next key finds what a menu or another device did to the block", async () => {

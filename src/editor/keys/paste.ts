@@ -1,10 +1,11 @@
 /**
- * Pastes into the text. Reading what others put on the clipboard takes much code, which loads when
- * editing begins. What is pasted sooner waits for it.
+ * Pastes into the text. Reading what others put on the clipboard takes much code, which loads once the
+ * first note is on the screen, at the latest when editing begins. What is pasted sooner waits for it.
  */
 import { Fragment, type Mark } from "prosemirror-model"
 import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { loadBareAddresses } from "#exchange/markdown/bareAddresses.ts"
 import { linesToContent } from "#model/content/contentText.ts"
@@ -64,13 +65,15 @@ export const loadPaste = async (): Promise<void> => {
   pasteIntoBlock = module.pasteIntoBlock
 }
 
-export const loadPasteForEditing = (): void =>
+export const loadPasteForEditing = (): void => {
+  registerPreload(loadPaste)
   onceState(
     outlineStore,
     ({ editing }) => editing !== null,
     // The first paste tries again.
     () => void loadPaste().catch(() => {}),
   )
+}
 
 const pasteOnceLoaded = async (view: EditorView, clipboard: DataTransfer): Promise<void> => {
   await loadPaste().catch(error => console.error("[paste]", error))
