@@ -11,4 +11,4 @@ export { TaskBlockRow, TaskConflictCard, TaskMarker } from "#tasks/blocks/TaskBl
 export { DayTasks as dayTasks } from "#tasks/day/DayTasks.tsx"
 export { WenguHost as wengu } from "#tasks/review/WenguCard.tsx"
 export { ReviewCard } from "#tasks/review/WenguHeatmap.tsx"
-export { TaskCheckbox as taskCheckbox } from "#tasks/rows/TaskCheckbox.tsx"
+export { TaskCheckbox as taskCheckbox } from "#tasks/rows/TaskRow.tsx"

@@ -13,7 +13,7 @@ import {
 } from "#core/navigation/routes/routes.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { LoadingView } from "#shared/controls/Placeholders.tsx"
-import { DayScreen, TodayScreen } from "#tasks/journal/JournalRoutes.tsx"
+import { DayScreen, TodayScreen } from "#tasks/journal/JournalDayScreen.tsx"
 import { noteRoute, ObjectScreen } from "../frame/ObjectScreen.tsx"
 
 const toJournal = { leadsTo: () => "/journal" } satisfies Route

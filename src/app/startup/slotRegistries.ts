@@ -19,10 +19,9 @@ import {
 } from "#outline/state/blockRegistries.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { dayActivityTab, PeriodTasksTab, relatedTasksTab } from "#tasks/activity/backlinkTabs.tsx"
-import { enterTaskBlock } from "#tasks/blocks/taskBlockStores.ts"
-import { toggleTaskBlocks } from "#tasks/blocks/toggleTaskBlocks.ts"
+import { enterTaskBlock, toggleTaskBlocks } from "#tasks/blocks/taskBlocks.ts"
 import { JournalTimeNav } from "#tasks/journal/JournalTimeNav.tsx"
-import { useTaskLog } from "#tasks/log/taskLog.ts"
+import { useTaskLog } from "#tasks/taskLog.ts"
 import { firstDownload, firstNoteDrawn } from "./firstLines.ts"
 
 /** For parts of the first note that nobody has to see before they can write. */
@@ -113,13 +112,13 @@ const DatabaseEmbed = lazyComponentKeepLoaded(
 )
 
 const TaskDateField = lazyComponentKeepLoaded(
-  async () => (await import("#tasks/dates/TaskDateField.tsx")).TaskDateField,
+  async () => (await import("#tasks/dates/TaskDateFields.tsx")).TaskDateField,
 )
 const TaskRepeatField = lazyComponentKeepLoaded(
-  async () => (await import("#tasks/dates/TaskRepeatField.tsx")).TaskRepeatField,
+  async () => (await import("#tasks/dates/TaskDateFields.tsx")).TaskRepeatField,
 )
 const TaskCompletedValue = lazyComponentKeepLoaded(
-  async () => (await import("#tasks/dates/TaskDateField.tsx")).TaskCompletedValue,
+  async () => (await import("#tasks/dates/TaskDateFields.tsx")).TaskCompletedValue,
 )
 
 const ImageThumbnail = lazyComponentKeepLoaded(

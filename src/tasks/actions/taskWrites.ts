@@ -19,7 +19,7 @@ import {
   taskDateOf,
 } from "#model/tasks/taskModel.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { hasRepeatRule } from "../log/taskLog.ts"
+import { hasRepeatRule } from "../taskLog.ts"
 
 type Task = Pick<ObjectRecord, "id" | "properties">
 

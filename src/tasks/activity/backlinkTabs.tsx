@@ -10,7 +10,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import type { TaskLogEntry } from "#model/tasks/taskModel.ts"
 import { tasksRelatedTo } from "#model/tasks/taskSections.ts"
-import { useTaskLog } from "../log/taskLog.ts"
+import { useTaskLog } from "../taskLog.ts"
 import { currentTasks } from "../useLiveTasks.ts"
 import {
   type DoneItem,
@@ -34,10 +34,10 @@ interface TabNote {
 }
 
 const RelatedTasks = lazyComponentKeepLoaded(
-  async () => (await import("../rows/RelatedTasks.tsx")).RelatedTasks,
+  async () => (await import("./NoteTasks.tsx")).RelatedTasks,
 )
 const PeriodTaskList = lazyComponentKeepLoaded(
-  async () => (await import("./PeriodTaskList.tsx")).PeriodTaskList,
+  async () => (await import("./NoteTasks.tsx")).PeriodTaskList,
 )
 const DayActivityTabs = lazyComponentKeepLoaded(
   async () => (await import("./DayActivityTabs.tsx")).DayActivityTabs,

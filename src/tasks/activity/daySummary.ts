@@ -1,7 +1,10 @@
 /** What happened on a day or in a period: tasks that were done, notes that were written. */
 import { type PeriodKey, periodKeysOf } from "#model/dates/dayMath.ts"
-import { groupIn, type Objects } from "#model/objects/objectGroups.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { dayOfTime, onTimeZoneChange } from "#model/dates/timeZone.ts"
+import { dayActivityOf } from "#model/objects/builtinClasses.ts"
+import { groupIn, groupObjects, type Objects } from "#model/objects/objectGroups.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { iterationDays } from "#model/objects/propertyValues.ts"
 import {
   compareTexts,
   isTaskClosed,
@@ -11,7 +14,48 @@ import {
 } from "#model/tasks/taskModel.ts"
 import { dayPlan } from "#model/tasks/taskSections.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
-import { notesByDay } from "./noteDays.ts"
+
+/** On which days of the user's clock a note was made, changed and worked on again. */
+interface NoteDays {
+  readonly created: string
+  readonly updated: string
+  readonly iterated: readonly string[]
+}
+
+let known = new WeakMap<ObjectRecord, NoteDays>()
+
+onTimeZoneChange(() => {
+  known = new WeakMap()
+})
+
+const readDays = (object: ObjectRecord): NoteDays => {
+  let days = known.get(object)
+  if (!days) {
+    days = {
+      created: dayOfTime(object.createdAt),
+      updated: dayOfTime(object.lastUpdated),
+      iterated: iterationDays(object.properties),
+    }
+    known.set(object, days)
+  }
+  return days
+}
+
+/** Null for what is no activity: deleted notes, daily notes, tasks and templates. */
+const noteDaysOf = (object: ObjectRecord): NoteDays | null =>
+  isLive(object) && dayActivityOf(object.objectClassId) ? readDays(object) : null
+
+/** By `kind day`, such as "created 2026-03-05". */
+export const notesByDay = groupObjects(
+  object => {
+    const days = noteDaysOf(object)
+    if (!days) return []
+    const { created, updated, iterated } = days
+    return [`created ${created}`, `updated ${updated}`, ...iterated.map(day => `iterated ${day}`)]
+  },
+  // Another time zone has other days.
+  () => known,
+)
 
 /** A closed task, or one logged occurrence of a task that repeats. */
 export interface DoneItem {

@@ -20,18 +20,17 @@ import type { RowContext } from "#outline/kinds/rowKind.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
-import { toggleTasksNow } from "../actions/toggleTasks.ts"
-import { useOccurrenceDone } from "../log/taskLog.ts"
-import { TaskCheckbox } from "../rows/TaskCheckbox.tsx"
+import { toggleTasksNow } from "../actions/ticking.ts"
 import { TaskMenuButton } from "../rows/TaskMenu.tsx"
 import { TaskMeta } from "../rows/TaskMeta.tsx"
-import { titleMinWidth } from "../rows/TaskRow.tsx"
+import { TaskCheckbox, titleMinWidth } from "../rows/TaskRow.tsx"
+import { useOccurrenceDone } from "../taskLog.ts"
 import {
   enterTaskBlock,
   leaveTaskBlock,
   taskBlockEditStore,
   taskConflictStore,
-} from "./taskBlockStores.ts"
+} from "./taskBlocks.ts"
 
 const useTask = (id: string | null): ObjectRecord | undefined =>
   useOutlineStore(({ objects, redirects }) =>

@@ -18,8 +18,8 @@ import { describeRepeat, repeatUnitKeys, weekdayNames } from "#model/tasks/repea
 import { taskDateOf } from "#model/tasks/taskModel.ts"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { setTaskRepeat } from "../actions/taskWrites.ts"
-import { repeatRuleOf } from "../log/taskLog.ts"
-import { taskDayLabel } from "../taskLabels.ts"
+import { repeatRuleOf } from "../taskLog.ts"
+import { taskDayLabel } from "../taskLooks.ts"
 import { DraftInput } from "./DraftInput.tsx"
 
 /** How the series goes on and when it ends, without the days. */

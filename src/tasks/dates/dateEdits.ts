@@ -1,5 +1,6 @@
 /** What the parts of the date picker do to the date of a task. */
 import { type DateValue, formatDateValue } from "#model/dates/dateValue.ts"
+import { addDays, nextMonday } from "#model/dates/dayMath.ts"
 
 /** The same date without the fields; absent ones must not be there at all. */
 const without = (value: DateValue, ...fields: readonly (keyof DateValue)[]): DateValue =>
@@ -32,3 +33,11 @@ export const endingAt = (value: DateValue, endTime: string): DateValue =>
 
 /** An end that is written as it is, and not dropped for lying before the start. */
 export const keepsEnd = (value: DateValue): boolean => formatDateValue(value).includes("/")
+
+/** The days that tasks are most often put off to, by their names. */
+export const quickDays = (today: string) =>
+  [
+    ["dates.today", today],
+    ["dates.tomorrow", addDays(today, 1)],
+    ["tasks.nextMonday", nextMonday(today)],
+  ] as const

@@ -21,11 +21,11 @@ import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { bulkSetTaskDate } from "../actions/taskWrites.ts"
-import { useTaskLog } from "../log/taskLog.ts"
 import { TaskGroup } from "../rows/TaskGroup.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
+import { useTaskLog } from "../taskLog.ts"
 import { useLiveTasks } from "../useLiveTasks.ts"
-import { lateRangeStore, setLateRange } from "./lateRange.ts"
+import { lateRangeStore, setLateRange } from "./TodayCount.tsx"
 
 type Tasks = readonly ObjectRecord[]
 

@@ -1,11 +1,32 @@
+/** How many tasks are left today, the late ones of the last days among them. */
 import { useMemo } from "react"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { prefDerivedStore, setPref, textCodec } from "#data/prefs/preference.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { formatNumber } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { todayBuckets, todayCount } from "#model/tasks/taskSections.ts"
-import { useTaskLog } from "../log/taskLog.ts"
+import { type LateWindow, todayBuckets, todayCount } from "#model/tasks/taskSections.ts"
+import { useTaskLog } from "../taskLog.ts"
 import { useLiveTasks } from "../useLiveTasks.ts"
-import { lateRangeStore } from "./lateRange.ts"
+
+const lateRangePref = accountPref<LateWindow>(
+  "dayTasksLateRange",
+  textCodec({
+    parse: text => (text === "3" || text === "all" ? text : "7"),
+    serialize: range => range,
+  }),
+)
+
+/** How far back late tasks show among those of today; the sidebar counts the same ones. */
+export const lateRangeStore = prefDerivedStore(() => ({ range: lateRangePref.read() }), {
+  prefs: [lateRangePref],
+  refresh: store => store.setState({ range: lateRangePref.read() }),
+})
+
+export const setLateRange = (range: LateWindow): void => {
+  lateRangeStore.setState({ range })
+  setPref(lateRangePref, range)
+}
 
 /** How many tasks are left today; nothing when all is done. */
 export const TodayCount = () => {

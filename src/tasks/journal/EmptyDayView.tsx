@@ -1,3 +1,4 @@
+import "#objects/header/header.css"
 import { useState } from "react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
@@ -7,10 +8,28 @@ import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { TitleWeekday } from "#objects/header/ObjectTitle.tsx"
 import { DayCards } from "#objects/page/PageSlots.tsx"
 import { addToDraft, StartWriting, writeOrKeep } from "#objects/page/StartWriting.tsx"
+import { DayPeriodInline } from "#objects/properties/PeriodButtons.tsx"
 import { awaitLineAt } from "#outline/pane/steadyLine.ts"
-import { DayHeading } from "./DayHeading.tsx"
+
+export const DayTitle = ({ date }: { readonly date: string }) => (
+  <h1 aria-label={date} className="page-title">
+    {date}
+    <TitleWeekday date={date} />
+  </h1>
+)
+
+/** Looks like the head of a daily note, so that nothing moves when the day gets one. */
+const DayHeading = ({ date }: { readonly date: string }) => (
+  <header className="page-head">
+    <DayTitle date={date} />
+    <div className="flex flex-wrap items-center text-compact text-muted-foreground">
+      <DayPeriodInline date={date} />
+    </div>
+  </header>
+)
 
 interface EmptyDayViewProps {
   readonly date: string

@@ -1,5 +1,8 @@
+/** A day of the journal: its note or, where there is none, a way to begin one. */
 import { useEffect, useLayoutEffect, useState } from "react"
+import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
+import { navigateToHref, useRouteParams } from "#core/navigation/routes/router.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/bodies/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
@@ -9,6 +12,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, isTouched } from "#model/objects/objectRecord.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
+import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -19,8 +23,7 @@ import { writeDraft } from "#objects/page/StartWriting.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { editableKinds, isInside } from "#shared/lib/overlays.ts"
-import { DayTitle } from "./DayHeading.tsx"
-import { EmptyDayView } from "./EmptyDayView.tsx"
+import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
 import { useTodaysNote } from "./useTodaysNote.ts"
 
@@ -64,7 +67,7 @@ const OpeningDay = ({ noteId, date }: { readonly noteId: string; readonly date: 
   )
 }
 
-export const JournalDayScreen = ({ date }: { readonly date: string }) => {
+const JournalDayScreen = ({ date }: { readonly date: string }) => {
   const today = useToday()
   const noteId = useNoteOfDay(date)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
@@ -141,4 +144,46 @@ export const JournalDayScreen = ({ date }: { readonly date: string }) => {
       )}
     </div>
   )
+}
+
+// The two addresses: today's, and that of any other day
+
+/** Longer than people pause within a sentence. */
+const pauseLength = 20_000
+
+/** The note in the main pane, while somebody writes in it. */
+const noteBeingWritten = (): string | null => {
+  const { editing, objectId, undoStack } = outlineStore.getState()
+  const last = undoStack.at(-1)
+  const isWriting =
+    editing?.pane === "main" && last?.objectId === objectId && Date.now() - last.time < pauseLength
+  return isWriting ? objectId : null
+}
+
+/**
+ * The journal goes on to the next day at midnight. Whoever writes just then stays in the note, caret
+ * and all, under the note's own address.
+ */
+const useDayOfJournal = (): string => {
+  const today = useToday()
+  const [day, setDay] = useState(today)
+  useLayoutEffect(() => {
+    if (day === today) return
+    const noteId = noteBeingWritten()
+    if (!noteId) {
+      setDay(today)
+      return
+    }
+    const caret = captureCaret(outlineStore.getState())
+    if (caret?.editing) setEditing(caret.editing)
+    navigateToHref(objectPath(noteId), true)
+  }, [day, today])
+  return day
+}
+
+export const TodayScreen = () => <JournalDayScreen date={useDayOfJournal()} />
+
+export const DayScreen = () => {
+  const { date } = useRouteParams<{ readonly date: string }>()
+  return <JournalDayScreen date={date} />
 }

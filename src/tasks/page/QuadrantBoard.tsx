@@ -10,7 +10,7 @@ import { useDropMark } from "#shared/controls/useDragReorder.ts"
 import { setTaskQuadrant } from "../actions/taskWrites.ts"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
-import { quadrantColor, quadrantLabel } from "../rows/taskLooks.ts"
+import { quadrantColor, quadrantLabel } from "../taskLooks.ts"
 import type { SectionProps } from "./TasksPage.tsx"
 
 const dragType = "application/x-plenk-os-task"

@@ -17,7 +17,7 @@ import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { LateBulkActions } from "../day/DayTasks.tsx"
 import { taskTones } from "../rows/TaskGroup.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
-import { taskDayLabel } from "../taskLabels.ts"
+import { taskDayLabel } from "../taskLooks.ts"
 import type { SectionProps } from "./TasksPage.tsx"
 
 type Tasks = readonly ObjectRecord[]

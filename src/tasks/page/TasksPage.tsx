@@ -23,10 +23,10 @@ import {
   type TaskSection,
   taskSections,
 } from "#model/tasks/taskSections.ts"
-import { useTaskLog } from "../log/taskLog.ts"
 import { LongList } from "../rows/LongList.tsx"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
-import { statusIcons } from "../rows/taskLooks.ts"
+import { useTaskLog } from "../taskLog.ts"
+import { statusIcons } from "../taskLooks.ts"
 import { useLiveTasks } from "../useLiveTasks.ts"
 import { QuadrantBoard } from "./QuadrantBoard.tsx"
 import { ContextSection, FlatSection, TodaySection, UpcomingSection } from "./SectionLists.tsx"

@@ -22,11 +22,25 @@ import { KeyHint } from "#shared/controls/KeyHints.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { quadrantColor } from "../rows/taskLooks.ts"
-import { contextQuery, withoutContextQuery } from "./contextQuery.ts"
-import { parseTaskInput, type TaskToken, taskPropertiesFromParse } from "./parseTaskInput.ts"
+import { quadrantColor } from "../taskLooks.ts"
+import {
+  parseTaskInput,
+  type TaskPreviewChip,
+  type TaskToken,
+  taskPreviewChips,
+  taskPropertiesFromParse,
+} from "./parseTaskInput.ts"
 import { closeQuickAdd, quickAddStore } from "./quickAddStore.ts"
-import { type TaskPreviewChip, taskPreviewChips } from "./taskPreviewChips.ts"
+
+/** The "@" at the end of a typed task, behind which one names a note that it belongs to. */
+const mention = /(?:^|\s)@([^\s@]*)$/
+
+/** Null while no note is being named; empty right behind the "@". */
+const contextQuery = (text: string): string | null => mention.exec(text)?.[1] ?? null
+
+/** What stays once the note was picked. */
+const withoutContextQuery = (text: string): string =>
+  text.replace(/@[^\s@]*$/, "").replace(/\s+$/, " ")
 
 type Objects = ReadonlyMap<string, ObjectRecord>
 

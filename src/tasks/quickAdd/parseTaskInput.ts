@@ -1,7 +1,8 @@
 /** Natural-language input of a task: one line with its title and, among it, when it is to be done. */
 import { collapseSpace } from "#model/content/contentText.ts"
-import { formatDateValue } from "#model/dates/dateValue.ts"
+import { type DateValue, formatDateValue } from "#model/dates/dateValue.ts"
 import { addDays } from "#model/dates/dayMath.ts"
+import { translate } from "#model/i18n/translate.ts"
 import {
   taskDateProperty,
   taskDeadlineProperty,
@@ -11,10 +12,24 @@ import {
 } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { nextOccurrence, normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
+import { describeRepeat } from "#model/tasks/repeatText.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
+import { quadrantLabel, taskDateLabel } from "../taskLooks.ts"
 import { matchAt, readDay, readSeveralDays, toPlainSigns } from "./dayPhrases.ts"
-import type { TaskPreviewChip, TypedTaskParts } from "./taskPreviewChips.ts"
 import { readRepeat, readSeveralTimes, readTime, type TimeSpan } from "./timePhrases.ts"
+
+/** What was understood of a task that somebody types. */
+interface TypedTaskParts {
+  readonly date?: DateValue
+  readonly deadline?: DateValue
+  readonly repeat?: RepeatRule
+  readonly quadrant?: TaskQuadrant
+}
+
+export interface TaskPreviewChip {
+  readonly kind: "date" | "time" | "deadline" | "repeat" | "quadrant"
+  readonly label: string
+}
 
 /** A phrase that was understood, as a range of the text. */
 export interface TaskToken {
@@ -258,3 +273,19 @@ export const taskPropertiesFromParse = (
   ...(repeat && { [taskRepeatProperty.id]: repeat }),
   ...(contexts.length > 0 && { [taskRelatedProperty.id]: contexts }),
 })
+
+/** What was understood, in words and in the order in which it is shown. */
+export const taskPreviewChips = (
+  { date, deadline, repeat, quadrant }: TypedTaskParts,
+  today: string,
+): TaskPreviewChip[] => {
+  const chips: TaskPreviewChip[] = []
+  if (date) chips.push({ kind: date.time ? "time" : "date", label: taskDateLabel(date, today) })
+  if (deadline) {
+    const label = translate("tasks.due", { date: taskDateLabel(deadline, today) })
+    chips.push({ kind: "deadline", label })
+  }
+  if (repeat) chips.push({ kind: "repeat", label: describeRepeat(repeat, date?.day ?? today) })
+  if (quadrant) chips.push({ kind: "quadrant", label: quadrantLabel(quadrant) })
+  return chips
+}

@@ -4,7 +4,7 @@
  */
 import { addDays, monthOf, weekDays, weekdayIndex } from "#model/dates/dayMath.ts"
 import { groupIn, type Objects } from "#model/objects/objectGroups.ts"
-import { notesByDay } from "../activity/noteDays.ts"
+import { notesByDay } from "../activity/daySummary.ts"
 
 export interface DayCount {
   readonly iterated: number

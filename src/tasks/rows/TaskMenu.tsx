@@ -34,18 +34,22 @@ import {
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { completeRepeatingTask } from "../actions/occurrences.ts"
 import {
   setTaskProperty,
   setTaskQuadrant,
   setTaskRepeat,
   setTaskStatus,
 } from "../actions/taskWrites.ts"
-import { onDay } from "../dates/dateEdits.ts"
-import { quickDays } from "../dates/quickDays.ts"
-import { repeatRuleOf } from "../log/taskLog.ts"
-import { taskDateLabel } from "../taskLabels.ts"
-import { quadrantColor, quadrantLabel, statusIcons, statusLabel } from "./taskLooks.ts"
+import { completeRepeatingTask } from "../actions/ticking.ts"
+import { onDay, quickDays } from "../dates/dateEdits.ts"
+import { repeatRuleOf } from "../taskLog.ts"
+import {
+  quadrantColor,
+  quadrantLabel,
+  statusIcons,
+  statusLabel,
+  taskDateLabel,
+} from "../taskLooks.ts"
 
 const ChosenMark = ({ isChosen }: { readonly isChosen: boolean }) =>
   isChosen && <Check aria-hidden className="ms-auto" />

@@ -21,9 +21,8 @@ import {
 } from "#model/tasks/taskModel.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { doneOccurrenceCount, repeatRuleOf, useOccurrenceDone } from "../log/taskLog.ts"
-import { taskDateLabel, taskShortDayLabel } from "../taskLabels.ts"
-import { statusLabel, statusOption } from "./taskLooks.ts"
+import { doneOccurrenceCount, repeatRuleOf, useOccurrenceDone } from "../taskLog.ts"
+import { statusLabel, statusOption, taskDateLabel, taskShortDayLabel } from "../taskLooks.ts"
 
 export interface TaskMetaOptions {
   /** On which day the row is seen; today, unless given. */

@@ -1,21 +1,72 @@
 /** One task of a list, or one logged occurrence of a repeating task. */
 import { useToday } from "#model/dates/useToday.ts"
 import "./taskRows.css"
-import { Check, Repeat } from "lucide-react"
+import { Check, Repeat, X } from "lucide-react"
 import { type CSSProperties, memo } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { isTaskClosed, type TaskLogEntry } from "#model/tasks/taskModel.ts"
+import {
+  isTaskClosed,
+  type TaskLogEntry,
+  taskQuadrantOf,
+  taskStatusOf,
+} from "#model/tasks/taskModel.ts"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { clamp } from "#shared/lib/clamp.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
-import { useOccurrenceDone } from "../log/taskLog.ts"
+import { toggleTasksNow } from "../actions/ticking.ts"
+import { useOccurrenceDone } from "../taskLog.ts"
+import { quadrantColor } from "../taskLooks.ts"
 import { useIsDrawn } from "./LongList.tsx"
-import { TaskCheckbox } from "./TaskCheckbox.tsx"
 import { TaskMenuButton } from "./TaskMenu.tsx"
 import { TaskMeta, type TaskMetaOptions } from "./TaskMeta.tsx"
+
+interface TaskCheckboxProps {
+  readonly task: ObjectRecord
+  /** The day for which a repeating task is ticked; today, unless given. */
+  readonly day?: string | undefined
+  readonly className?: string
+}
+
+/** Its edge has the colour of the task's quadrant. */
+export const TaskCheckbox = ({ task, day, className }: TaskCheckboxProps) => {
+  const occurrence = useOccurrenceDone(task, day)
+  const status = taskStatusOf(task)
+  const quadrant = taskQuadrantOf(task)
+  const isTicked = status === "done" || occurrence !== null
+  const label = occurrence
+    ? "tasks.undoOccurrence"
+    : isTaskClosed(task)
+      ? "blockRow.markAsIncomplete"
+      : "blockRow.markAsComplete"
+  return (
+    <button
+      type="button"
+      role="checkbox"
+      aria-checked={isTicked}
+      aria-label={translate(label)}
+      tabIndex={-1}
+      data-task-checkbox={quadrant ?? "none"}
+      data-task-occurrence={occurrence?.id}
+      data-dropped={status === "dropped" ? "" : undefined}
+      className={classNames("task-box touch-area", className)}
+      style={{ "--edge": quadrantColor(quadrant) } as CSSProperties}
+      onMouseDown={keepFocus}
+      onClick={event => {
+        event.preventDefault()
+        event.stopPropagation()
+        // A ticked task may leave the list: the second press of a double click would tick the next one.
+        if (event.detail < 2) toggleTasksNow([task], day)
+      }}
+    >
+      {isTicked && <Check aria-hidden />}
+      {status === "dropped" && <X aria-hidden />}
+    </button>
+  )
+}
 
 /** In ems; a Chinese character has the whole one. */
 const latinWidth = 0.4

@@ -21,8 +21,11 @@ import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
-import { parseTaskInput, taskPropertiesFromParse } from "#tasks/quickAdd/parseTaskInput.ts"
-import { taskPreviewChips } from "#tasks/quickAdd/taskPreviewChips.ts"
+import {
+  parseTaskInput,
+  taskPreviewChips,
+  taskPropertiesFromParse,
+} from "#tasks/quickAdd/parseTaskInput.ts"
 import { shellOpenRoute } from "../routeMessages.ts"
 import { classChoice, shellObjectSummary } from "../shellObjects.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"

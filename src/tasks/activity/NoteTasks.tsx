@@ -1,14 +1,18 @@
-import { useToday } from "#model/dates/useToday.ts"
-import "./taskRows.css"
+/** The lists of tasks under a note: those that belong to it, and those done in its period. */
+import "../rows/taskRows.css"
 import { ChevronRight } from "lucide-react"
 import { useState } from "react"
-import { formatNumber, translate } from "#model/i18n/translate.ts"
+import { monthLabel } from "#model/dates/dayLabels.ts"
+import { useToday } from "#model/dates/useToday.ts"
+import { currentLanguage, formatNumber, translate } from "#model/i18n/translate.ts"
 import { taskRelatedProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isTaskClosed, sortTasks, taskStatusOf } from "#model/tasks/taskModel.ts"
-import { NewTaskRow } from "./NewTaskRow.tsx"
-import { TaskRow } from "./TaskRow.tsx"
-import { statusLabel } from "./taskLooks.ts"
+import { LongList } from "../rows/LongList.tsx"
+import { NewTaskRow } from "../rows/NewTaskRow.tsx"
+import { TaskLogRow, TaskRow } from "../rows/TaskRow.tsx"
+import { statusLabel, taskDayLabel } from "../taskLooks.ts"
+import type { PeriodTasks } from "./daySummary.ts"
 
 const groupOrder = ["doing", "next", null, "waiting", "someday"] as const
 
@@ -59,6 +63,29 @@ export const RelatedTasks = ({ objectId, tasks }: RelatedTasksProps) => {
         closed.map(task => (
           <TaskRow key={task.id} task={task} today={today} hideContext={objectId} />
         ))}
+    </div>
+  )
+}
+
+/** The tasks done in a period under their days, or under the months of a year. */
+export const PeriodTaskList = ({ groups }: { readonly groups: readonly PeriodTasks[] }) => {
+  const today = useToday()
+  const isMonth = (key: string) => key.length === "2026-01".length
+  return (
+    <div data-period-tasks="" className="task-list">
+      <p className="mb-2 text-xs text-muted-foreground">{translate("tasks.periodDoneHint")}</p>
+      <LongList>
+        {groups.map(({ key, items }) => (
+          <section key={key} className="task-group">
+            <h3 className="task-group-head font-medium">
+              {isMonth(key) ? monthLabel(key, currentLanguage()) : taskDayLabel(key, today)}
+            </h3>
+            {items.map(item => (
+              <TaskLogRow key={item.entry?.id ?? item.task.id} item={item} />
+            ))}
+          </section>
+        ))}
+      </LongList>
     </div>
   )
 }

@@ -1,5 +1,9 @@
-/** A repeating task is done or skipped one occurrence at a time; its date moves on, the log remembers. */
+/**
+ * Ticking tasks, alone or several at once. A repeating task is done or skipped one occurrence at a time;
+ * its date moves on, the log remembers.
+ */
 import {
+  pushLocalTransactionEntry,
   pushToastTransactionEntry,
   showUndoToast,
   type ToastTransaction,
@@ -7,6 +11,7 @@ import {
 import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
 import { addDays, daysBetween } from "#model/dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import {
@@ -28,19 +33,24 @@ import {
   isTaskClosed,
   type TaskLogChange,
   type TaskLogEntry,
+  type TaskStatus,
   taskDateOf,
   taskDeadlineOf,
 } from "#model/tasks/taskModel.ts"
+import { toggleTargets } from "#model/tasks/taskSections.ts"
 import {
   changeTaskLog,
   doneOccurrenceCount,
+  hasRepeatRule,
+  lastOfSeries,
   logOfTask,
   newLogId,
+  occurrenceDoneOn,
   repeatRuleOf,
   writeLogOnly,
-} from "../log/taskLog.ts"
-import { taskDayLabel } from "../taskLabels.ts"
-import { returnTo, setTaskProperties } from "./taskWrites.ts"
+} from "../taskLog.ts"
+import { taskDayLabel } from "../taskLooks.ts"
+import { returnTo, setTaskProperties, setTaskStatus } from "./taskWrites.ts"
 
 // A second press on a checkbox that still waits for the database must not count twice.
 
@@ -170,7 +180,7 @@ export const completeRepeatingTask = async (
  * Unticks an occurrence. The date comes back with the latest one only; the one that ended the series
  * opens the task again.
  */
-export const undoOccurrence = async (
+const undoOccurrence = async (
   task: Pick<ObjectRecord, "id">,
   entry: TaskLogEntry,
 ): Promise<void> => {
@@ -183,4 +193,55 @@ export const undoOccurrence = async (
     const step = { task: current, entry, adds: false, after }
     if (await takeLogStep(step, false)) pushToastTransactionEntry(transactionOf(step))
   })
+}
+
+// What the checkboxes do
+
+const statusProperties = [taskStatusProperty.id, taskCompletedProperty.id]
+
+/**
+ * One step of the history: undoing takes back the ticks and not whatever was written before them. Like
+ * them it is there at once, and doesn't wait for the database.
+ */
+const changeStatuses = async (
+  tasks: readonly ObjectRecord[],
+  status: TaskStatus | null,
+): Promise<void> => {
+  const [first] = tasks
+  if (!first) return
+  const writes = tasks.map(task => setTaskStatus(task, status))
+  const { objects } = outlineStore.getState()
+  const changed = tasks.flatMap(({ id }) => objects.get(id) ?? [])
+  pushLocalTransactionEntry(
+    first.id,
+    undone => void returnTo(undone ? tasks : changed, statusProperties),
+  )
+  await Promise.all(writes)
+}
+
+/** Such a task is done one occurrence at a time, each of which is a step of its own. */
+const isInSeries = (task: ObjectRecord): boolean => hasRepeatRule(task) && !isTaskClosed(task)
+
+/** Ticks those that are open or, when none is, unticks them all. The day is that of repeating ones. */
+export const toggleTasks = async (
+  tasks: readonly ObjectRecord[],
+  day: string = todayString(),
+): Promise<void> => {
+  const occurrences = tasks.map(task => occurrenceDoneOn(task, day) ?? lastOfSeries(task))
+  const flags = tasks.map((task, index) => isTaskClosed(task) || occurrences[index] !== null)
+  const targets = toggleTargets(flags)
+  const isAlone = (index: number) => !occurrences[index] && !isInSeries(tasks[index]!)
+  const others = targets.filter(isAlone).map(index => tasks[index]!)
+  const change = changeStatuses(others, flags.every(Boolean) ? null : "done")
+  for (const index of targets) {
+    const [task, occurrence] = [tasks[index]!, occurrences[index]]
+    if (occurrence) await undoOccurrence(task, occurrence)
+    else if (isInSeries(task)) await completeRepeatingTask(task)
+  }
+  await change
+}
+
+/** For events, which wait for nothing. */
+export const toggleTasksNow = (tasks: readonly ObjectRecord[], day?: string): void => {
+  toggleTasks(tasks, day).catch(toastFailure)
 }

@@ -1,4 +1,4 @@
-/** The icons, colours and names of statuses and quadrants. */
+/** How tasks look and what is said of them, wherever they show. */
 import {
   ArrowRight,
   CircleCheck,
@@ -9,13 +9,41 @@ import {
   type LucideIcon,
   Telescope,
 } from "lucide-react"
-import { translate } from "#model/i18n/translate.ts"
+import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
+import { dayLabel } from "#model/dates/dayLabels.ts"
+import { addDays } from "#model/dates/dayMath.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskQuadrantProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import { optionLabel } from "#model/objects/classLabels.ts"
 import { classProperties } from "#model/objects/classRegistry.ts"
 import type { LabelProperty, PropertyOption } from "#model/objects/propertyKinds.ts"
 import type { TaskQuadrant, TaskStatus } from "#model/tasks/taskModel.ts"
+
+// Days
+
+/** "Tomorrow" or "Mar 5 Thu"; the short form leaves out the weekday. */
+export const taskDayLabel = (day: string, today: string, short = false): string => {
+  if (day === today) return translate("dates.today")
+  if (day === addDays(today, 1)) return translate("dates.tomorrow")
+  if (day === addDays(today, -1)) return translate("dates.yesterday")
+  const { label, weekday } = dayLabel(day, today, currentLanguage())
+  return short ? label : `${label} ${weekday}`
+}
+
+/** Such as "Mar 5 Thu 09:00–10:30". */
+export const taskDateLabel = (value: DateValue, today: string): string => {
+  const { day, time, endTime } = value
+  const start = [taskDayLabel(day, today), time].filter(Boolean).join(" ")
+  const endDay = dateValueLastDay(value)
+  if (endDay === day) return endTime ? `${start}–${endTime}` : start
+  return `${start} – ${[taskDayLabel(endDay, today), endTime].filter(Boolean).join(" ")}`
+}
+
+export const taskShortDayLabel = (value: DateValue, today: string): string =>
+  taskDayLabel(value.day, today, true)
+
+// Statuses and quadrants
 
 export const statusIcons: Readonly<Record<TaskStatus | "inbox", LucideIcon>> = {
   inbox: Inbox,

@@ -1,4 +1,5 @@
 /** The dates on the page of a task, with the picker for days, ranges, times and the repeat rule. */
+import { ChevronLeft, ChevronRight, Repeat } from "lucide-react"
 import { useState } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import {
@@ -14,7 +15,8 @@ import { taskDateProperty } from "#model/objects/builtinProperties.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { taskCompletedOf } from "#model/tasks/taskModel.ts"
+import { describeRepeat } from "#model/tasks/repeatText.ts"
+import { taskCompletedOf, taskDateOf } from "#model/tasks/taskModel.ts"
 import { EmptyValue, valueClass } from "#objects/properties/PropertyGrid.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogTrigger } from "#shared/controls/Dialog.tsx"
@@ -22,13 +24,107 @@ import { Field } from "#shared/controls/Field.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { SheetContent } from "#shared/controls/Sheet.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { setTaskProperty } from "../actions/taskWrites.ts"
-import { taskDateLabel } from "../taskLabels.ts"
+import { repeatRuleOf } from "../taskLog.ts"
+import { taskDateLabel } from "../taskLooks.ts"
 import { DraftInput } from "./DraftInput.tsx"
-import { endingAt, endingOn, keepsEnd, onDay, startingAt, startingOn } from "./dateEdits.ts"
-import { quickDays } from "./quickDays.ts"
-import { TaskRepeatPane, TaskRepeatRow } from "./TaskRepeatField.tsx"
+import {
+  endingAt,
+  endingOn,
+  keepsEnd,
+  onDay,
+  quickDays,
+  startingAt,
+  startingOn,
+} from "./dateEdits.ts"
+
+// The repeat rule, as a field of its own and as a part of the date picker
+
+const RepeatEditor = lazyComponentKeepLoaded(
+  async () => (await import("./RepeatEditor.tsx")).RepeatEditor,
+  <div className="h-40" />,
+)
+
+interface TaskProps {
+  readonly task: ObjectRecord
+}
+
+interface TaskRepeatRowProps extends TaskProps {
+  readonly day: string
+  readonly onOpen: () => void
+}
+
+/** Leads from the date to the repeat rule. */
+const TaskRepeatRow = ({ task, day, onOpen }: TaskRepeatRowProps) => {
+  const rule = repeatRuleOf(task)
+  return (
+    <button
+      type="button"
+      data-task-repeat-row=""
+      className="menu-row w-full hover:bg-accent"
+      onClick={onOpen}
+    >
+      <Repeat aria-hidden />
+      {translate("objects.taskRepeat")}
+      <span className={classNames("ms-auto truncate", !rule && "text-muted-foreground")}>
+        {rule ? describeRepeat(rule, day) : translate("tasks.noRepeat")}
+      </span>
+      <ChevronRight aria-hidden />
+    </button>
+  )
+}
+
+interface TaskRepeatPaneProps extends TaskProps {
+  /** What one comes back to. */
+  readonly label: string
+  readonly onBack: () => void
+}
+
+const TaskRepeatPane = ({ task, label, onBack }: TaskRepeatPaneProps) => (
+  <div className="grid gap-1">
+    <button type="button" className="menu-row w-full font-medium hover:bg-accent" onClick={onBack}>
+      <ChevronLeft aria-hidden />
+      {label}
+    </button>
+    <RepeatEditor task={task} />
+  </div>
+)
+
+export const TaskRepeatField = ({ object }: { readonly object: ObjectRecord }) => {
+  const today = useToday()
+  const rule = repeatRuleOf(object)
+  const text = rule && describeRepeat(rule, taskDateOf(object)?.day ?? today)
+  const label = translate("objects.taskRepeat")
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <button
+          type="button"
+          aria-label={text ? `${label} ${text}` : label}
+          data-repeat-field=""
+          data-empty={rule ? undefined : ""}
+          className={`${valueClass} hover:bg-accent`}
+        >
+          {text ? (
+            <>
+              <Repeat aria-hidden className="text-repeat" />
+              {text}
+            </>
+          ) : (
+            <EmptyValue hint={translate("tasks.repeatCustom").replace("…", "")} />
+          )}
+        </button>
+      </PopoverTrigger>
+      <PopoverContent label={label} className="w-75 p-2">
+        <RepeatEditor task={object} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+// Date and deadline
 
 const DatePickCalendar = lazyComponentKeepLoaded(
   async () => (await import("#shared/controls/DayCalendars.tsx")).DatePickCalendar,

@@ -1,17 +1,51 @@
-/** Keeps the blocks that show tasks and the tasks themselves in step. */
+/** The blocks of notes that show tasks: kept in step with the tasks, ticked, and given other titles. */
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { restoreObject, trashObject } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
-import { type BlockTree, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { type Block, type BlockTree, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { type OutlineState, resolvePane } from "#model/store/outlineState.ts"
+import { type OutlineState, resolvePane, resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import type { ChangeSource } from "#model/store/stateStore.ts"
+import { type ChangeSource, createStateStore } from "#model/store/stateStore.ts"
 import { isTask, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 
-type Block = Parameters<typeof isTaskLinkBlock>[0]
+// What is going on in them, for as long as the page
+
+/** The block whose task gets another title, if any. */
+export const taskBlockEditStore = createStateStore<{ readonly blockId: string | null }>({
+  blockId: null,
+})
+
+export const enterTaskBlock = (blockId: string): void => taskBlockEditStore.setState({ blockId })
+
+export const leaveTaskBlock = (blockId: string): void => {
+  if (taskBlockEditStore.getState().blockId === blockId) {
+    taskBlockEditStore.setState({ blockId: null })
+  }
+}
+
+/** Drafts whose title is taken, by the object that has it; null for what can be no title. */
+type Conflicts = ReadonlyMap<string, string | null>
+
+export const taskConflictStore = createStateStore<{ readonly conflicts: Conflicts }>({
+  conflicts: new Map(),
+})
+
+/** Without an object the conflict is over. */
+export const setTaskConflict = (blockId: string, objectId?: string | null): void => {
+  const { conflicts } = taskConflictStore.getState()
+  if (objectId === undefined && !conflicts.has(blockId)) return
+  const next = new Map(conflicts)
+  if (objectId === undefined) next.delete(blockId)
+  else next.set(blockId, objectId)
+  taskConflictStore.setState({ conflicts: next })
+}
+
+// In step with the tasks
 
 const linkedTask = (block: Block | undefined): string | null =>
   block && isTaskLinkBlock(block) ? taskLinkTarget(block.content) : null
@@ -136,4 +170,22 @@ export const installTaskBlockSync = (): void => {
   outlineStore.subscribe(syncTaskBlocks)
   // Before the page writes what is left to be saved.
   globalThis.addEventListener?.("pagehide", commitWhileLeaving, { capture: true })
+}
+
+// Ticking
+
+/** Ticks the tasks that the blocks of a note show; answers whether there are any. */
+export const toggleTaskBlocks = (objectId: string, blocks: readonly Block[]): boolean => {
+  const { objects, redirects } = outlineStore.getState()
+  const tasks = blocks.flatMap(block => {
+    const link = isTaskLinkBlock(block) ? taskLinkTarget(block.content) : null
+    const task = link && objects.get(resolveRedirect(link, redirects))
+    return task && isTask(task) && isLive(task) ? [task] : []
+  })
+  const toggle = async () => {
+    const { toggleTasks } = await import("../actions/ticking.ts")
+    await toggleTasks(tasks, dailyNoteDay(objects.get(objectId)) ?? undefined)
+  }
+  if (tasks.length) toggle().catch(toastFailure)
+  return tasks.length > 0
 }
