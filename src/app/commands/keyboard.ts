@@ -12,9 +12,9 @@ import { getFindHost } from "#core/navigation/notes/findHost.ts"
 import { focusedSide, setFocusedSide, sideOfElement } from "#core/navigation/tabs/focusSide.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
+import { findStore, stepFind } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { enterOutline } from "#outline/selection/selectionKeys.ts"
-import { findStore, stepFind } from "#outline/state/findState.ts"
 import type { OutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import {
   attributeSelector,

@@ -11,7 +11,7 @@ import {
   setTree,
   showInMain,
 } from "#model/store/outlineStore.ts"
-import { findStore } from "#outline/state/findState.ts"
+import { findStore } from "#outline/find/findState.ts"
 import { openFindBar } from "./openFindBar.ts"
 
 const fresh = findStore.getState()

@@ -1,7 +1,7 @@
 import { getFindHost, selectedTextForFind } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { findStore } from "#outline/state/findState.ts"
+import { findStore } from "#outline/find/findState.ts"
 
 /** False where the side shows no note to search. */
 export const openFindBar = (side: Side, replace = false): boolean => {

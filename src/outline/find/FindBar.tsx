@@ -19,11 +19,11 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { type FindState, findStore } from "../state/findState.ts"
 import { currentIndex, findInNote } from "./findInNote.ts"
 import { clearFindMarks, drawFindMarks, findScroller } from "./findMarks.ts"
 import { replaceAll, replaceCurrent } from "./findReplace.ts"
 import { revealCurrentMatch, stepToMatch, stopRevealing } from "./findReveal.ts"
+import { type FindState, findStore } from "./findState.ts"
 
 /** Selects the block that was being edited before, so that the keys go on from there. */
 export const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {

@@ -11,7 +11,7 @@ import { type FindMatch, findInObject } from "#model/find/findMatches.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import { type DispatchTarget, outlineStore } from "#model/store/outlineStore.ts"
-import { findStore } from "../state/findState.ts"
+import { findStore } from "./findState.ts"
 
 const { getState } = outlineStore
 

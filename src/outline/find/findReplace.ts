@@ -14,9 +14,9 @@ import {
   undo,
 } from "#model/store/outlineStore.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { findStore } from "../state/findState.ts"
 import { currentIndex, findInNote, searchedParts, targetOfPart, zoomOf } from "./findInNote.ts"
 import { revealCurrentMatch } from "./findReveal.ts"
+import { findStore } from "./findState.ts"
 
 const { getState } = outlineStore
 

@@ -8,10 +8,10 @@ import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { wrapIndex } from "#shared/lib/keyLayers.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { setActiveTab, tabPaneKey } from "../state/activeTabs.ts"
-import { findStore } from "../state/findState.ts"
 import { openPartDrawer } from "../state/partDrawers.ts"
 import { currentIndex, findInNote, paneOfPart, targetOfPart, zoomOf } from "./findInNote.ts"
 import { drawFindMarks, scrollToMatch } from "./findMarks.ts"
+import { findStore } from "./findState.ts"
 
 const treeOf = (objectId: string, { part }: FindMatch) =>
   outlineStore.getState().trees.get(treeKey(objectId, part))

@@ -8,7 +8,7 @@ import {
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { stopPress } from "#outline/media/mediaTools.ts"
-import { findStore } from "../../state/findState.ts"
+import { findStore } from "../../find/findState.ts"
 
 /** Longer code is folded to this many lines. */
 export const CODE_FOLD_LINES = 20
