@@ -252,7 +252,7 @@ test("an input method writes into a link and leaves what is stored of it", async
 
 test("what is written over coloured code takes its place", async () => {
   const { page, show, compose } = playground
-  const code = { kind: "code", props: { lang: "javascript" } }
+  const code = { kind: "code", props: { lang: "javascript" } } as const
   const nextWord = "Control+Shift+ArrowRight"
   const cases = [
     ["x = true", ["Control+a"], ""],

@@ -53,7 +53,7 @@ const editedId = () => page.evaluate("playground.store.getState().editing?.id ??
 const selectedIds = () => page.evaluate("playground.store.getState().selectedList")
 
 test("numbered lists count blocks that stand together, also when one is zoomed into", async () => {
-  const numbered = { kind: "numbered" }
+  const numbered = { kind: "numbered" } as const
   const list = [
     line("a", "a", numbered),
     line("b", "b", numbered),
@@ -203,7 +203,18 @@ test("what several clicks select stays selected when the mouse leaves the text",
 })
 
 test("nothing moves when the caret comes into a row", async () => {
-  const kinds = [undefined, "h1", "h2", "h3", "h4", "quote", "callout", "todo", "done", "code"]
+  const kinds = [
+    undefined,
+    "h1",
+    "h2",
+    "h3",
+    "h4",
+    "quote",
+    "callout",
+    "todo",
+    "done",
+    "code",
+  ] as const
   const words = "words that fill more than one line ".repeat(8).trim()
   const rows = kinds.flatMap((kind, index) => {
     const more = kind ? { kind } : {}

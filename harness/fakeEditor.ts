@@ -8,12 +8,14 @@
  * "|" is the caret, "«" and "»" hold selected text, "■" stands before selected blocks, "⏎" is a line
  * break, [[id]] a link to an object and [text](address) one to a page.
  */
+
 import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "#editor/content/schema.ts"
 import { placeCaret } from "#editor/surface/caret.ts"
 import { linkHref } from "#exchange/markdown/linkRuns.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { ancestorsOf, visibleBlockIds } from "#model/blocks/treeReading.ts"
 import {
@@ -73,7 +75,7 @@ const readDrawing = (drawing: string): DrawnOutline => {
     }
     const children: BlockSpec[] = []
     const content = drawnNodes(text!.replace(marker, ""), kind)
-    open.at(-1)!.children.push({ id, content, children, ...(kind && { kind }) })
+    open.at(-1)!.children.push({ id, content, children, ...(kind && { kind: kind as BlockKind }) })
     open.push({ depth: blank!.length, children })
   })
   return { specs: top, selected }

@@ -113,7 +113,7 @@ test("a template's empty line that two devices fill has a line for each", async 
   const template = a.data.newObjectRecord("Day", classIds.template, {
     templateFor: classIds.dailyNote,
   })
-  const specs = [{ ...line("Today", line("")), kind: "h2" }]
+  const specs = [{ ...line("Today", line("")), kind: "h2" as const }]
   await a.data.persistNewObject(template, specs)
   await a.data.setDefaultTemplate(classIds.dailyNote, template.id)
   await openOn([a, b], template.id)

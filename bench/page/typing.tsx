@@ -30,7 +30,7 @@ const specsOf = (count: number): BlockSpec[] => {
   })
   const sections = Array.from({ length: count / 10 }, (_, section) => ({
     ...line(section * 10),
-    kind: "h3",
+    kind: "h3" as const,
     children: Array.from({ length: 9 }, (_, index) => line(section * 10 + index + 1)),
   }))
   return [{ id: "top", content: [], children: sections }]

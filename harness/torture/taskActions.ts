@@ -18,7 +18,7 @@ const writeTask: UserAction = async user => {
   const { data, random } = user
   const id = crypto.randomUUID()
   const isWritten = user.write("writes a task", word => {
-    const blocks = [{ id, kind: "task", content: textToContent(`Call ${word}`) }]
+    const blocks = [{ id, kind: "task" as const, content: textToContent(`Call ${word}`) }]
     return dispatch(user, { type: "insertAfter", afterId: place.id, blocks }, place.pane)
   })
   if (!isWritten) return

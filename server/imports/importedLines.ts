@@ -105,8 +105,8 @@ function* allOf(lines: readonly ImportedLine[]): Generator<ImportedLine> {
 /** Whoever rewrites more than that at once has written something else. */
 const longestGap = 20
 
-const columnsOf = ({ kind = "text", content, props }: ImportedLine) => ({
-  kind,
+const columnsOf = ({ kind, content, props }: ImportedLine) => ({
+  kind: kind ?? "text",
   content: JSON.stringify(content),
   props: props ? JSON.stringify(props) : null,
 })

@@ -153,8 +153,8 @@ export const noteBlocks = (
     const taken =
       spec.kind === "code" ? { content: spec.content } : takeId(linked(spec.content), links)
     // What was embedded is one block, and not the whole note.
-    const kind = spec.kind === "embed" && taken.content[0]?.type === "blockRef" ? "text" : spec.kind
-    return { ...spec, kind, ...taken, ...children }
+    const isBlock = spec.kind === "embed" && taken.content[0]?.type === "blockRef"
+    return { ...spec, kind: isBlock ? undefined : spec.kind, ...taken, ...children }
   }
   // "#123" is the number of something.
   const find = (name: string) => (/^\d+$/.test(name) ? null : links.tag(name))

@@ -1,4 +1,5 @@
 import type { Block, BlockProps } from "#model/blocks/block.ts"
+import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { contentRefs } from "#model/content/contentText.ts"
 import { repairTableProps } from "#model/kinds/table.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
@@ -159,7 +160,7 @@ export const blockFromRow = (row: BlockRow): Block => ({
   parentId: row.parent_id,
   sortKey: row.sort_key,
   content: readStoredContent(row.content),
-  ...(row.kind && row.kind !== "text" && { kind: row.kind }),
+  ...(row.kind && row.kind !== "text" && { kind: row.kind as BlockKind }),
   ...readProps(row),
   collapsed: row.collapsed === 1,
   createdAt: row.created_at,

@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo } from "react"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -9,7 +10,7 @@ import {
   buildPartTrees,
   changedBlockIds,
   type HistorySnapshot,
-  historyMediaLabels,
+  mediaLabel,
   type PastNode,
   presentBlocks,
 } from "./historySnapshot.ts"
@@ -17,7 +18,7 @@ import {
 const glyphOf = (kind: string): string => {
   if (kind === "todo") return "☐"
   if (kind === "done") return "☑"
-  return kind === "divider" || kind.startsWith("h") ? "" : "•"
+  return kind === "divider" || kindCaps(kind).sectionHeading ? "" : "•"
 }
 
 const looks: Readonly<Record<string, string>> = {
@@ -37,7 +38,7 @@ interface PastBlockLineProps {
 
 /** One block of an earlier version, in the simplest look of its kind. */
 export const PastBlockLine = ({ content, kind = "", isChanged = false }: PastBlockLineProps) => {
-  const media = Object.hasOwn(historyMediaLabels, kind) && historyMediaLabels[kind]
+  const media = mediaLabel(kind)
   const text: ReactNode = (!media || content.length > 0) && <InlineContentView content={content} />
   return (
     <div className="flex gap-2">

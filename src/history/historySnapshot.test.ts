@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import {
   buildPartTrees,
   changedBlockIds,
@@ -32,7 +33,7 @@ test("an earlier version is drawn as an outline, whatever state its blocks are i
 
 test("marked is what is gone, says something else or is of another kind now", () => {
   const present = new Map([
-    ["b", { content: content("b"), kind: "text" }],
+    ["b", { content: content("b"), kind: "text" as BlockKind }],
     ["a", { content: content("a") }],
     ["under", { content: content("other") }],
     ["ref", { content: [] }],

@@ -6,6 +6,7 @@ import {
   objectParts,
   treeKey,
 } from "#model/blocks/block.ts"
+import { type BlockKind, isMediaKind, knownKind } from "#model/blocks/blockKinds.ts"
 import { bySortKey } from "#model/blocks/orderKeys.ts"
 import { type InlineContent, repairContent } from "#model/content/inlineContent.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
@@ -183,18 +184,17 @@ export const formatHistoryTime = (at: string): string => {
   )
 }
 
-/** Blocks of which only a name can be shown. */
-export const historyMediaLabels: Readonly<Record<string, MessageKey>> = {
+const mediaLabels: Readonly<Partial<Record<BlockKind, MessageKey>>> = {
   image: "history.mediaImage",
   file: "history.mediaFile",
   audio: "history.mediaFile",
   video: "history.mediaFile",
   diagram: "history.mediaDiagram",
-  bookmark: "history.mediaOther",
-  tweet: "history.mediaOther",
-  webembed: "history.mediaOther",
-  embed: "history.mediaOther",
-  query: "history.mediaOther",
-  table: "history.mediaOther",
-  tabs: "history.mediaOther",
+}
+
+/** Of blocks of which only a name can be shown; the name of a tab is its text. */
+export const mediaLabel = (kind: string): MessageKey | null => {
+  const known = knownKind(kind)
+  if (!isMediaKind(known) || known === "tab") return null
+  return mediaLabels[known!] ?? "history.mediaOther"
 }

@@ -1,8 +1,9 @@
-import type { ReactNode } from "react"
+import type { JSX } from "react"
 import { highlightTokens } from "#editor/view/codeHighlighter.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { MathSpan } from "#editor/view/mathTypesetter.tsx"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { knownKind } from "#model/blocks/blockKinds.ts"
 import { codeLanguageInfo, codeViewOf, isDiagramLanguage } from "#model/blocks/codeLanguages.ts"
 import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -204,9 +205,9 @@ const Embed = ({ block: { content, props } }: BlockProps) => {
 }
 
 /** What stands beside the marker of a block, by its kind. */
-export const PrintBlock = ({ block }: BlockProps): ReactNode => {
+export const PrintBlock = ({ block }: BlockProps): JSX.Element => {
   const text = <InlineContentView content={block.content} />
-  switch (block.kind) {
+  switch (knownKind(block.kind)) {
     case "h1":
     case "h2":
       return <h2>{text}</h2>
@@ -245,7 +246,12 @@ export const PrintBlock = ({ block }: BlockProps): ReactNode => {
       return <Embed block={block} />
     case "done":
       return <span className="print-done">{text}</span>
-    default:
+    case undefined:
+    case "todo":
+    case "numbered":
+    case "bullet":
+    case "task":
+    case "guideStep":
       return text
   }
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest"
 import { treeKey } from "#model/blocks/block.ts"
+import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { specsFromTree, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -19,7 +20,7 @@ const note = (id: string, values: Partial<ObjectRecord> = {}): ObjectRecord => (
 
 const toasts: Toast[] = []
 
-const section = (kind: string) =>
+const section = (kind: BlockKind) =>
   treeFromSpecs([{ kind, content: textToContent("Section"), children: [{ content: [] }] }], 0)
 
 beforeEach(() => {

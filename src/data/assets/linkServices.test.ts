@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest"
+import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { createAccount, openClient } from "../../../harness/testClient.ts"
 import { startTestServer } from "../../../harness/testServer.ts"
@@ -30,7 +31,7 @@ test("an article's link becomes the embedded article", async () => {
   const { setTree, setPane, outlineStore, linkToZevrinEmbed } = client.data
   const link = "https://zevrin.example/zevrin/articles/abc"
   const other = "https://zevrin.example/zevrin/articles/unknown"
-  const bookmark = (id: string, src: string) => ({
+  const bookmark = (id: string, src: string): BlockSpec => ({
     id,
     kind: "bookmark",
     props: { src },

@@ -88,7 +88,9 @@ test("cut blocks come back as themselves once", () => {
   const clipboard = fakeClipboard()
   const old = issueCutToken(["a"])
   const token = issueCutToken(["a"])
-  const specs = [{ id: "a", content: text("x"), kind: "h1", children: [{ id: "b", content: [] }] }]
+  const specs: BlockSpec[] = [
+    { id: "a", content: text("x"), kind: "h1", children: [{ id: "b", content: [] }] },
+  ]
   writeBlocksToClipboard(clipboard, specs, plainMarkdown, token)
   expect(readClipboardBlocks(clipboard, { cut: true })).toEqual({
     specs: [{ ...specs[0], kind: "h2" }],

@@ -8,7 +8,7 @@ import {
   writePieces,
 } from "#exchange/markdown/specParts.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { kindCaps } from "#model/blocks/blockKinds.ts"
+import { knownKind } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText, linkLabel } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
@@ -121,19 +121,31 @@ const imageToHtml = (spec: BlockSpec, caption: string): string => {
 }
 
 const bodyToHtml = (spec: BlockSpec, number: number, options: MarkdownOptions): string => {
-  const caps = kindCaps(spec.kind)
-  if (spec.kind === "table") return tableToHtml(spec, options)
-  if (spec.kind === "code") {
-    return `<pre><code>${escapeHtml(contentPlainText(spec.content))}</code></pre>`
-  }
-  if (spec.kind === "divider") return "<hr>"
-  const caption = contentDisplayText(spec.content, options.objectTitle)
-  if (spec.kind === "image") return imageToHtml(spec, caption)
-  if (caps.fileLink) return anchor(`assets/${textProp(spec, "assetId")}`, textProp(spec, "name"))
-  if (caps.linkDisplay) return linkBlockToHtml(spec, caption)
   const text = inlineToHtml(spec.content, options)
-  if (caps.sectionHeading) return `<${spec.kind}>${text}</${spec.kind}>`
-  switch (spec.kind) {
+  const caption = contentDisplayText(spec.content, options.objectTitle)
+  const kind = knownKind(spec.kind)
+  switch (kind) {
+    case "table":
+      return tableToHtml(spec, options)
+    case "code":
+      return `<pre><code>${escapeHtml(contentPlainText(spec.content))}</code></pre>`
+    case "divider":
+      return "<hr>"
+    case "image":
+      return imageToHtml(spec, caption)
+    case "file":
+    case "audio":
+      return anchor(`assets/${textProp(spec, "assetId")}`, textProp(spec, "name"))
+    case "video":
+    case "bookmark":
+    case "tweet":
+    case "webembed":
+      return linkBlockToHtml(spec, caption)
+    case "h1":
+    case "h2":
+    case "h3":
+    case "h4":
+      return `<${kind}>${text}</${kind}>`
     case "numbered":
       return `${number}. ${text}`
     case "quote":
@@ -144,7 +156,14 @@ const bodyToHtml = (spec: BlockSpec, number: number, options: MarkdownOptions): 
       return `☐ ${text}`
     case "done":
       return `☑ <s>${text}</s>`
-    default:
+    case undefined:
+    case "bullet":
+    case "task":
+    case "embed":
+    case "query":
+    case "tabs":
+    case "tab":
+    case "diagram":
       return text
   }
 }

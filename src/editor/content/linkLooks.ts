@@ -1,7 +1,6 @@
 /** How links and references read and look, in the editor and outside of it. */
-import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
-import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isFileLink, isOpenableHref, linkWindowTarget } from "#model/links/fileLinks.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -19,25 +18,13 @@ export const missingReason = (object: ObjectRecord | undefined): string | undefi
   return isLive(object) ? undefined : translate("refs.inTrash")
 }
 
-const captionedKinds: Readonly<Record<string, MessageKey>> = {
-  diagram: "diagram.name",
-  file: "mediaBlock.file",
-  audio: "mediaBlock.audio",
-  video: "mediaBlock.video",
-  bookmark: "mediaBlock.bookmark",
-  tweet: "mediaBlock.tweet",
-  webembed: "mediaBlock.webembed",
-}
-
 export const blockRefText = (id: string): string => {
   const state = outlineStore.getState()
   const block = knownBlock(state, id)
   if (!block) return "…"
   const text = contentSearchText(block.content, object => state.objects.get(object)?.title)
   const name = text || textOf(block.props?.name)
-  if (name) return name
-  if (!hasCaption(block.kind)) return translate("zoomBar.emptyBlock")
-  return translate(captionedKinds[block.kind!] ?? "schema.image")
+  return name || translate(kindCaps(block.kind).emptyText)
 }
 
 const longestSource = 16

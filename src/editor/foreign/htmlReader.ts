@@ -1,6 +1,8 @@
 /** Reads the HTML that other applications, and this one, put on the clipboard. */
+
 import type { Schema } from "prosemirror-model"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -103,7 +105,7 @@ const groupTags = new Set("div section article li p".split(" "))
 /** These say something about the text inside, even when it is more than one paragraph. */
 const textTags = new Set("a strong em i u s del strike mark code".split(" "))
 
-const kindByTag: Readonly<Record<string, string>> = {
+const kindByTag: Readonly<Record<string, BlockKind>> = {
   h1: "h1",
   h2: "h2",
   h3: "h3",
@@ -184,7 +186,7 @@ class HtmlBlockReader {
     return specs
   }
 
-  #paragraph(element: Element, kind?: string): BlockSpec {
+  #paragraph(element: Element, kind?: BlockKind): BlockSpec {
     const content = htmlFragmentToContent(element, this.#schema)
     return kind ? { content, kind } : { content }
   }

@@ -166,7 +166,7 @@ test("in a table, keys move between cells and break lines, both of which link an
   ]
   const editor = new FakeEditor("|\nafter")
   const tree = outlineStore.getState().trees.get("note")!
-  const table = { ...tree.blocks.get("b0")!, kind: "table", props: { cells } }
+  const table = { ...tree.blocks.get("b0")!, kind: "table", props: { cells } } as const
   const trees = new Map([["note", { ...tree, blocks: tree.blocks.set("b0", table) }]])
   outlineStore.setState({ trees })
   const editCell = (row: number, column: number) => {

@@ -7,7 +7,7 @@ import type { EditorView } from "prosemirror-view"
 import { followLinkTarget, plainClick } from "#core/navigation/links/textLinks.ts"
 import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
-import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { type BlockKind, hasCaption, typedKind } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { isInScope, nextVisibleBlock, previousVisibleBlock } from "#model/blocks/treeReading.ts"
 import { subtreeSelection } from "#model/blocks/treeSelection.ts"
@@ -71,23 +71,7 @@ const isOnEdgeLine = (press: KeyPress): boolean =>
 
 // Markdown at the start of a block
 
-const prefixKinds: readonly (readonly [prefix: RegExp, kind: string])[] = [
-  [/^##?$/, "h2"],
-  [/^###$/, "h3"],
-  [/^####$/, "h4"],
-  [/^[>》]$/, "quote"],
-  [/^[-*]$/, "bullet"],
-  [/^(?:\[ ?\]|【 ?】)$/, "todo"],
-  [/^(?:\[[xX]\]|【x】)$/, "done"],
-  [/^(?:\(\)|（）)$/, "task"],
-  [/^\d+\.$/, "numbered"],
-]
-
-/** What a space behind the text makes of the block. */
-const markdownPrefixKind = (text: string): string | null =>
-  prefixKinds.find(([prefix]) => prefix.test(text))?.[1] ?? null
-
-const prefixKind = ({ state }: KeyPress): string | null => markdownPrefixKind(textBefore(state))
+const prefixKind = ({ state }: KeyPress): BlockKind | null => typedKind(textBefore(state))
 
 /** The name behind a code fence, which may be empty; null for sentences, as "···and then". */
 const fencedLanguage = ({ state }: KeyPress): string | null =>
@@ -132,7 +116,7 @@ const runCommand = (press: KeyPress): void => {
   runOutlineCommand(commandOf(press) as OutlineCommand, press.pane.pane, caretOf(press))
 }
 
-const setKind = (id: string, kind: string | null): void => {
+const setKind = (id: string, kind: BlockKind | null): void => {
   dispatch({ type: "setKind", ids: [id], kind })
 }
 

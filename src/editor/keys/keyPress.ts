@@ -4,6 +4,7 @@ import { flushSync } from "react-dom"
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { handledShortcutId, matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import type { Block } from "#model/blocks/block.ts"
+import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import {
   currentPane,
   type EditingState,
@@ -124,7 +125,7 @@ const headingShortcuts = [
 ] as const
 
 /** Null is plain text; undefined means that the key is no such shortcut. */
-export const headingShortcutKind = (event: KeyboardEvent): string | null | undefined =>
+export const headingShortcutKind = (event: KeyboardEvent): BlockKind | null | undefined =>
   headingShortcuts.find(([id]) => isShortcut(event, id))?.[1]
 
 export const isHeadingShortcut = ({ event }: KeyPress): boolean =>

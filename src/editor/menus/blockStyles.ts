@@ -3,6 +3,7 @@
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
 import type { BlockTree } from "#model/blocks/block.ts"
+import { type BlockKind, kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentRefs } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -12,11 +13,9 @@ import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 
 interface BlockStyle {
   /** Null for plain text. */
-  readonly kind: string | null
+  readonly kind: BlockKind | null
   readonly labelKey: MessageKey
   readonly shortcut?: string
-  /** What one types at the start of a block to get the style. */
-  readonly markdown?: string
   /** The command of a single key on selected blocks. */
   readonly singleKey?: CommandId
 }
@@ -32,41 +31,39 @@ export const blockStyles: readonly BlockStyle[] = [
     kind: "h2",
     labelKey: "blockMenu.heading2",
     shortcut: "Mod+Digit2",
-    markdown: "##",
     singleKey: "styleH2",
   },
   {
     kind: "h3",
     labelKey: "blockMenu.heading3",
     shortcut: "Mod+Digit3",
-    markdown: "###",
     singleKey: "styleH3",
   },
   {
     kind: "h4",
     labelKey: "blockMenu.heading4",
     shortcut: "Mod+Digit4",
-    markdown: "####",
     singleKey: "styleH4",
   },
-  { kind: "bullet", labelKey: "blockMenu.bulletList", markdown: "-" },
-  { kind: "numbered", labelKey: "blockMenu.numberedList", markdown: "1." },
-  { kind: "quote", labelKey: "blockMenu.quote", markdown: ">" },
+  { kind: "bullet", labelKey: "blockMenu.bulletList" },
+  { kind: "numbered", labelKey: "blockMenu.numberedList" },
+  { kind: "quote", labelKey: "blockMenu.quote" },
   { kind: "callout", labelKey: "blockMenu.callout" },
-  { kind: "todo", labelKey: "blockMenu.toDo", shortcut: "Mod+Enter", markdown: "[]" },
-  { kind: "code", labelKey: "blockMenu.codeBlock", markdown: "```" },
+  { kind: "todo", labelKey: "blockMenu.toDo", shortcut: "Mod+Enter" },
+  { kind: "code", labelKey: "blockMenu.codeBlock" },
 ]
 
 export const blockStyleLabel = ({ labelKey }: BlockStyle): string => translate(labelKey)
 
 /** How to get the style without the menu; empty when there is no other way. */
 export const blockStyleHint = (
-  { shortcut, markdown = "" }: BlockStyle,
+  { kind, shortcut }: BlockStyle,
   use: "menu" | "toolbar" | "slash",
 ): string => {
+  const { sign = "" } = kindCaps(kind)
   const keys = shortcut && !hasCoarsePointerOnly() ? combinationLabelWithReturn(shortcut) : ""
-  if (use === "menu") return keys || markdown
-  return markdown ? markdown + (use === "toolbar" ? " " : "") : keys
+  if (use === "menu") return keys || sign
+  return sign ? sign + (use === "toolbar" ? " " : "") : keys
 }
 
 export const styleBySingleKey = (id: string): BlockStyle | undefined =>
@@ -76,7 +73,7 @@ export const styleBySingleKey = (id: string): BlockStyle | undefined =>
 export const setKindAction = (
   tree: BlockTree | null | undefined,
   ids: readonly string[],
-  kind: string | null,
+  kind: BlockKind | null,
 ): TreeOpOf<"setKind"> => {
   if (kind !== "code" || !tree) return { type: "setKind", ids, kind }
   const { objects } = outlineStore.getState()

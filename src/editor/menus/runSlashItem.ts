@@ -9,6 +9,8 @@ import {
   pickFiles,
 } from "#data/assets/importFiles.ts"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -47,14 +49,14 @@ const openList =
 const newQuery = { filters: [], sorts: [{ field: "updated", desc: true }], layout: "table" }
 
 const insertQuery: Run = (_view, _from, id) => {
-  const spec = { kind: "query", content: [], props: { query: newQuery } }
+  const spec: BlockSpec = { kind: "query", content: [], props: { query: newQuery } }
   dispatchAndSelect({ type: "insertMedia", id, blocks: [spec] })
 }
 
 // Ready to be written in: letters typed while a block is selected would be commands.
 
 const insertTable: Run = (_view, _from, id) => {
-  const spec = { kind: "table", content: [], props: { cells: newTableCells } }
+  const spec: BlockSpec = { kind: "table", content: [], props: { cells: newTableCells } }
   const { select } = dispatchAndSelect({ type: "insertMedia", id, blocks: [spec] })
   if (select) setEditing({ id: select.head, cell: [0, 0], caret: "start" })
 }
@@ -110,7 +112,7 @@ const commands: Readonly<Record<SlashCommand, Run>> = {
   template: openDialog(templateTarget => ({ templateTarget })),
   diagram: (_view, _from, id) => {
     const place = mediaTarget(id)
-    const spec = { kind: "diagram", content: [] }
+    const spec: BlockSpec = { kind: "diagram", content: [] }
     const { select } = dispatchAndSelect({ type: "insertMedia", id, blocks: [spec] })
     if (!select || !place) return
     const { objectId, part } = place
@@ -122,7 +124,7 @@ const commands: Readonly<Record<SlashCommand, Run>> = {
   },
 }
 
-const setKind = (id: string, kind: string | null, lang?: string): void => {
+const setKind = (id: string, kind: BlockKind | null, lang?: string): void => {
   const state = outlineStore.getState()
   const tree = resolvePane(state, currentPane(state))?.tree
   dispatch({ ...setKindAction(tree, [id], kind), ...(lang && { lang }) })

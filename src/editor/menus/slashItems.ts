@@ -1,4 +1,5 @@
 /** What the slash menu offers. */
+import { type BlockKind, kindCaps } from "#model/blocks/blockKinds.ts"
 import { dayLabel } from "#model/dates/dayLabels.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -8,7 +9,7 @@ import { currentLanguage, translatorFor } from "#model/i18n/translate.ts"
 import { blockStyleHint, blockStyles } from "./blockStyles.ts"
 
 type SlashAction =
-  | { readonly type: "kind"; readonly kind: string | null; readonly lang?: string }
+  | { readonly type: "kind"; readonly kind: BlockKind | null; readonly lang?: string }
   /** Links the note of a day, counted from today. */
   | { readonly type: "day"; readonly offset: number }
   /** The further ones say all by their names. */
@@ -62,7 +63,7 @@ const item = (
   action: typeof action === "string" ? { type: action } : action,
 })
 
-const style = (id: string, keywords: string): SlashItem => {
+const style = (id: BlockKind | "text", keywords: string): SlashItem => {
   const kind = id === "text" ? null : id
   const found = blockStyles.find(each => each.kind === kind)!
   const hint = blockStyleHint(found, "slash")
@@ -85,7 +86,13 @@ export const slashItems: readonly SlashItem[] = [
   style("quote", "quote, yy"),
   style("callout", "callout, note, tip, admonition, tsk, ts, 提示, 注意"),
   style("todo", "todo, db, check"),
-  item("task", "objects.task", "task, rw, gtd, 任务, 任務", { type: "kind", kind: "task" }, "()"),
+  item(
+    "task",
+    "objects.task",
+    "task, rw, gtd, 任务, 任務",
+    { type: "kind", kind: "task" },
+    kindCaps("task").sign,
+  ),
   style("code", "code, dmk, dm, mermaid, 流程图"),
   item(
     "math",
@@ -128,7 +135,7 @@ export const slashItems: readonly SlashItem[] = [
   item("query", "query.slash", "query, filter, cx, 查询, 筛选, logseq", "query"),
   item("embed", "mediaDialogs.embedObject", "embed, qrdx, 卡片", "embed"),
   item("template", "templateInsert.slash", "template, muban, mb, 模板, 2w2h", "template"),
-  item("divider", "slash.divider", "divider, hr, line, fgx", "divider", "---"),
+  item("divider", "slash.divider", "divider, hr, line, fgx", "divider", kindCaps("divider").sign),
   item("link", "formatToolbar.linkToConcept2", "link, concept, lj, gn, 双链, 对象", "link", "[["),
   item("tag", "slash.tag", "tag, hashtag, bq, biaoqian, 标签, 打标签", "tag", "#"),
   item("blockRef", "graphView.blockReferences", "ref, block, kyy, 引用块", "blockRef", "(("),

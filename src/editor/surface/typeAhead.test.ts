@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { dataStore } from "#data/store/dataStore.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -9,7 +10,7 @@ import { writeTypedText } from "./typeAhead.ts"
 vi.mock("#data/bodies/bodyLoading.ts", () => ({ loadPart: async () => {} }))
 
 test("one goes on writing below a first line that takes no caret", async () => {
-  const specs = [{ kind: "divider", content: [] }, { content: textToContent("old") }]
+  const specs: BlockSpec[] = [{ kind: "divider", content: [] }, { content: textToContent("old") }]
   setTree("note", treeFromSpecs(specs, 0))
   setPane("main", { objectId: "note", scope: null })
   const lines = () => childrenOf(outlineStore.getState().trees.get("note")!, null)

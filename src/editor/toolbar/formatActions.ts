@@ -1,6 +1,8 @@
 /** What the toolbar does to the selected text. The format bars of the mobile applications do it too. */
+
 import { type Command, TextSelection } from "prosemirror-state"
 import { flushSync } from "react-dom"
+import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import {
   dispatch,
@@ -85,7 +87,7 @@ export const formatActions = {
 
   clearColors: (): void => onSelectedText(removeMarks("highlight", "textColor")),
 
-  setKind: (kind: string | null): void => {
+  setKind: (kind: BlockKind | null): void => {
     if (!activeEditor) return
     const { id, view } = activeEditor
     // The row of another kind is another one, into which the editor moves.

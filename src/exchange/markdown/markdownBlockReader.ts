@@ -1,4 +1,5 @@
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
+import { type BlockKind, kindCaps } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { joinWithBreaks, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
@@ -19,14 +20,14 @@ interface MarkdownBlockOptions {
 }
 
 interface LineKind {
-  readonly kind?: string
+  readonly kind?: BlockKind
   readonly text: string
   readonly props?: BlockProps
 }
 
 const divider = /^(?:-{3,}|\*{3,}|_{3,})$/
+const headingKinds = ["h1", "h2", "h3", "h4"] as const
 const heading = /^(#{1,6})\s+(.*)$/
-const quote = /^[>》] ?(.*)$/
 const calloutMark = /^\[!([^\]]+)\]\s*/
 const checkbox = /^(?:\[([ xX]?)\]|【([ xX]?)】)\s+(.*)$/
 
@@ -34,9 +35,9 @@ const checkbox = /^(?:\[([ xX]?)\]|【([ xX]?)】)\s+(.*)$/
 const lineKindOf = (line: string): LineKind => {
   if (divider.test(line.trim())) return { kind: "divider", text: "" }
   const title = heading.exec(line)
-  if (title) return { kind: `h${Math.min(title[1]!.length, 4)}`, text: title[2]! }
-  const quoted = quote.exec(line)?.[1]
-  if (quoted !== undefined) {
+  if (title) return { kind: headingKinds[title[1]!.length - 1] ?? "h4", text: title[2]! }
+  if (kindCaps("quote").typed!.test(line.charAt(0))) {
+    const quoted = line.slice(1).replace(/^ /, "")
     const mark = calloutMark.exec(quoted)
     const callout = mark && calloutAliases.get(mark[1]!.trim().toLowerCase())
     if (!callout) return { kind: "quote", text: quoted }

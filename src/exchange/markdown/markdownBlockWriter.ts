@@ -1,7 +1,7 @@
 /** Block specs as Markdown: as an outline, as a document, or as an outline under headings. */
 
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { kindCaps } from "#model/blocks/blockKinds.ts"
+import { kindCaps, knownKind } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
@@ -77,35 +77,63 @@ const diagramToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string =>
 
 /** Blocks that show a thing rather than a text are written as one line; others give null. */
 const figureToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string | null => {
-  const caps = kindCaps(spec.kind)
   const assetId = textProp(spec, "assetId")
   const caption = escapeMarkdown(displayText(spec, options))
-  if (spec.kind === "image") {
-    const target = assetId
-      ? (options.localImage ?? assetPath(assetId, options))
-      : textProp(spec, "src")
-    return `![${imageCaption(spec, options)}](${target})`
+  const kind = knownKind(spec.kind)
+  switch (kind) {
+    case "image": {
+      const target = assetId
+        ? (options.localImage ?? assetPath(assetId, options))
+        : textProp(spec, "src")
+      return `![${imageCaption(spec, options)}](${target})`
+    }
+    case "diagram":
+      return diagramToMarkdown(spec, options)
+    case "file":
+    case "audio":
+      return linkMarkup(
+        caption || textProp(spec, "name"),
+        options.localFile ?? assetPath(assetId, options),
+      )
+    case "video":
+    case "bookmark":
+    case "tweet":
+    case "webembed": {
+      const src = textProp(spec, "src")
+      const title = kind === "webembed" ? "" : textProp(spec, "title")
+      return linkMarkup(caption || title || src, src)
+    }
+    case "embed":
+      return `{{embed ${inlineToMarkdown(spec.content, "", options)}}}`
+    case "query":
+      return "{{query}}"
+    case "tab":
+      return `**${contentPlainText(spec.content)}**`
+    // Text, or blocks of several lines.
+    case undefined:
+    case "h1":
+    case "h2":
+    case "h3":
+    case "h4":
+    case "quote":
+    case "callout":
+    case "todo":
+    case "done":
+    case "divider":
+    case "numbered":
+    case "bullet":
+    case "code":
+    case "table":
+    case "tabs":
+    case "task":
+    case "guideStep":
+      return null
   }
-  if (spec.kind === "diagram") return diagramToMarkdown(spec, options)
-  if (caps.fileLink) {
-    return linkMarkup(
-      caption || textProp(spec, "name"),
-      options.localFile ?? assetPath(assetId, options),
-    )
-  }
-  if (caps.linkDisplay) {
-    const src = textProp(spec, "src")
-    const title = spec.kind === "webembed" ? "" : textProp(spec, "title")
-    return linkMarkup(caption || title || src, src)
-  }
-  if (spec.kind === "embed") return `{{embed ${inlineToMarkdown(spec.content, "", options)}}}`
-  if (spec.kind === "query") return "{{query}}"
-  return spec.kind === "tab" ? `**${contentPlainText(spec.content)}**` : null
 }
 
 const kindPrefix = (spec: BlockSpec): string =>
   spec.kind === "callout"
-    ? `> [!${calloutOf(spec.props).toUpperCase()}] `
+    ? `${kindCaps("quote").markdownPrefix}[!${calloutOf(spec.props).toUpperCase()}] `
     : (kindCaps(spec.kind).markdownPrefix ?? "")
 
 const textToMarkdown = (

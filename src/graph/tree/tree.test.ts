@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
@@ -32,7 +33,7 @@ const line = (content: string | InlineContent, ...children: BlockSpec[]): BlockS
   ...(children.length > 0 && { children }),
 })
 
-const heading = (kind: string, text: string): BlockSpec => ({ ...line(text), kind })
+const heading = (kind: BlockKind, text: string): BlockSpec => ({ ...line(text), kind })
 
 const treeOf = (specs: readonly BlockSpec[]) =>
   buildNoteTree({ id: "note", title: "Note" }, treeFromSpecs(specs, 1), objects)

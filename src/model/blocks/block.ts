@@ -1,5 +1,6 @@
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
+import type { BlockKind } from "./blockKinds.ts"
 
 /** One paragraph or one piece of structured content of an outline. */
 export interface Block {
@@ -13,8 +14,11 @@ export interface Block {
   readonly collapsed: boolean
   readonly createdAt: number
   readonly lastUpdated: number
-  /** Absent for a plain text block. */
-  readonly kind?: string
+  /**
+   * Absent for a plain text block. A newer version may have stored a kind that is unknown here: it is
+   * kept, and treated as text.
+   */
+  readonly kind?: BlockKind
   /** Settings of the kind. */
   readonly props?: BlockProps
 }
@@ -51,7 +55,7 @@ export const emptyTree: BlockTree = {
 export interface BlockSpec {
   readonly id?: string
   readonly content: InlineContent
-  readonly kind?: string
+  readonly kind?: BlockKind
   readonly props?: BlockProps
   readonly collapsed?: boolean
   readonly children?: readonly BlockSpec[]

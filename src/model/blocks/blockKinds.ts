@@ -1,3 +1,35 @@
+import type { MessageKey } from "../i18n/messages.ts"
+
+/** In the `kind` of stored blocks; a block of plain text has none. */
+export type BlockKind =
+  | "h1"
+  | "h2"
+  | "h3"
+  | "h4"
+  | "quote"
+  | "callout"
+  | "todo"
+  | "done"
+  | "divider"
+  | "numbered"
+  | "bullet"
+  | "code"
+  | "image"
+  | "file"
+  | "audio"
+  | "video"
+  | "bookmark"
+  | "tweet"
+  | "webembed"
+  | "embed"
+  | "query"
+  | "table"
+  | "tabs"
+  | "tab"
+  | "task"
+  | "diagram"
+  | "guideStep"
+
 type BlockFlag =
   /** Holds other blocks as structure: never folds, takes in nothing by indenting or dropping. */
   | "container"
@@ -33,12 +65,18 @@ type BlockFlag =
 interface BlockKindValues {
   /** Written before the text in Markdown. */
   readonly markdownPrefix?: string
+  /** What one types at the start of a block to get the kind, as menus show it. */
+  readonly sign?: string
+  /** All forms of the sign, which a space then turns into the kind. */
+  readonly typed?: RegExp
   /** Whether tidying the headings gives the block the heading kind of its level. */
   readonly normalizeHeading?: "heading" | "ifParent"
   /** Whether the block counts as written content; "text" when its content isn't blank. */
   readonly bodyContent: "text" | "always" | "never"
+  /** What a link to such a block says while that has no text. */
+  readonly emptyText: MessageKey
   /** The kind of the block that Enter makes after it. Enter on an empty block clears such a kind. */
-  readonly enterNext?: string
+  readonly enterNext?: BlockKind
 }
 
 type BlockKindCaps = Readonly<Record<BlockFlag, boolean>> & BlockKindValues
@@ -70,6 +108,7 @@ const caps = (
   ...noFlags,
   ...Object.fromEntries(flags.map(flag => [flag, true])),
   bodyContent: "text",
+  emptyText: "zoomBar.emptyBlock",
   ...values,
 })
 
@@ -83,53 +122,93 @@ const structure = ["container", "media", "findSkip", "pasteApart", "setContent"]
 
 const always = { bodyContent: "always" } as const
 const never = { bodyContent: "never" } as const
-const heading = (markdownPrefix: string) =>
-  ({ markdownPrefix, normalizeHeading: "heading", bodyContent: "never" }) as const
+const tidied = { normalizeHeading: "heading", ...never } as const
 
 const plain = caps(convertible, { normalizeHeading: "ifParent" })
 
-const kinds = new Map<string, BlockKindCaps>([
-  ["h1", caps(["sectionHeading", "toObject", ...text], heading("# "))],
-  ["h2", caps(["sectionHeading", ...convertible], heading("## "))],
-  ["h3", caps(["sectionHeading", ...convertible], heading("### "))],
-  ["h4", caps(["sectionHeading", ...convertible], { markdownPrefix: "#### ", ...never })],
-  ["quote", caps(convertible, { markdownPrefix: "> " })],
-  ["callout", caps(["toObject", ...text])],
-  ["todo", caps(listItem, { markdownPrefix: "[ ] ", enterNext: "todo" })],
-  ["done", caps(listItem, { markdownPrefix: "[x] ", enterNext: "todo" })],
-  ["divider", caps(["findSkip", "setContent"], { markdownPrefix: "---", ...never })],
-  ["numbered", caps(listItem, { enterNext: "numbered" })],
-  ["bullet", caps(listItem, { enterNext: "bullet" })],
-  ["code", caps(["pasteApart", "setContent"])],
-  ["image", caps(["displayWidth", ...figure], always)],
-  ["file", caps(["fileLink", ...figure], always)],
-  ["audio", caps(["fileLink", ...figure], always)],
-  ["video", caps(["displayWidth", ...linked], always)],
-  ["bookmark", caps(linked, always)],
-  ["tweet", caps(linked, always)],
-  ["webembed", caps(linked, always)],
-  ["embed", caps(preview, always)],
-  ["query", caps(preview, always)],
-  ["table", caps(["media", "pasteApart"], always)],
-  ["tabs", caps(["documentList", ...structure], never)],
-  ["tab", caps(structure, never)],
-  ["task", caps(["documentList", "findSkip", ...text], { enterNext: "task" })],
-  ["diagram", caps(["displayWidth", ...figure], always)],
-  [
-    "guideStep",
-    caps(["documentList", "holdsChildren", "highlight", "setContent"], { markdownPrefix: "[ ] " }),
-  ],
-])
+/**
+ * What blocks of each kind can do. How they stand in an outline is in the table of `rowKinds.ts`; the
+ * compiler asks for a new kind there, too, and wherever blocks are written in another form.
+ */
+const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {
+  h1: caps(["sectionHeading", "toObject", ...text], { markdownPrefix: "# ", ...tidied }),
+  h2: caps(["sectionHeading", ...convertible], {
+    markdownPrefix: "## ",
+    sign: "##",
+    typed: /^##?$/,
+    ...tidied,
+  }),
+  h3: caps(["sectionHeading", ...convertible], {
+    markdownPrefix: "### ",
+    sign: "###",
+    typed: /^###$/,
+    ...tidied,
+  }),
+  h4: caps(["sectionHeading", ...convertible], {
+    markdownPrefix: "#### ",
+    sign: "####",
+    typed: /^####$/,
+    ...never,
+  }),
+  quote: caps(convertible, { markdownPrefix: "> ", sign: ">", typed: /^[>》]$/ }),
+  callout: caps(["toObject", ...text]),
+  todo: caps(listItem, {
+    markdownPrefix: "[ ] ",
+    sign: "[]",
+    typed: /^(?:\[ ?\]|【 ?】)$/,
+    enterNext: "todo",
+  }),
+  done: caps(listItem, {
+    markdownPrefix: "[x] ",
+    typed: /^(?:\[[xX]\]|【x】)$/,
+    enterNext: "todo",
+  }),
+  divider: caps(["findSkip", "setContent"], { markdownPrefix: "---", sign: "---", ...never }),
+  numbered: caps(listItem, { sign: "1.", typed: /^\d+\.$/, enterNext: "numbered" }),
+  bullet: caps(listItem, { sign: "-", typed: /^[-*]$/, enterNext: "bullet" }),
+  code: caps(["pasteApart", "setContent"], { sign: "```" }),
+  image: caps(["displayWidth", ...figure], { ...always, emptyText: "schema.image" }),
+  file: caps(["fileLink", ...figure], { ...always, emptyText: "mediaBlock.file" }),
+  audio: caps(["fileLink", ...figure], { ...always, emptyText: "mediaBlock.audio" }),
+  video: caps(["displayWidth", ...linked], { ...always, emptyText: "mediaBlock.video" }),
+  bookmark: caps(linked, { ...always, emptyText: "mediaBlock.bookmark" }),
+  tweet: caps(linked, { ...always, emptyText: "mediaBlock.tweet" }),
+  webembed: caps(linked, { ...always, emptyText: "mediaBlock.webembed" }),
+  embed: caps(preview, always),
+  query: caps(preview, always),
+  table: caps(["media", "pasteApart"], always),
+  tabs: caps(["documentList", ...structure], never),
+  tab: caps(structure, never),
+  task: caps(["documentList", "findSkip", ...text], {
+    sign: "()",
+    typed: /^(?:\(\)|（）)$/,
+    enterNext: "task",
+  }),
+  diagram: caps(["displayWidth", ...figure], { ...always, emptyText: "diagram.name" }),
+  guideStep: caps(["documentList", "holdsChildren", "highlight", "setContent"], {
+    markdownPrefix: "[ ] ",
+  }),
+}
 
 /** Kinds that a newer version may have written are treated as text. */
 const unknownKind = caps(text)
 
+const blockKinds = Object.keys(kinds) as readonly BlockKind[]
+
 /** What blocks of a kind can do; the one table that all edits and writers ask. */
 export const kindCaps = (kind: string | null | undefined): BlockKindCaps =>
-  kind ? (kinds.get(kind) ?? unknownKind) : plain
+  kind ? (isKnownKind(kind) ? kinds[kind] : unknownKind) : plain
 
-export const isKnownKind = (kind: unknown): kind is string =>
-  typeof kind === "string" && kinds.has(kind)
+export const isKnownKind = (kind: unknown): kind is BlockKind =>
+  typeof kind === "string" && Object.hasOwn(kinds, kind)
+
+/** None for a kind that only a newer version knows: its blocks are written as text. */
+export const knownKind = (kind: string | null | undefined): BlockKind | undefined =>
+  isKnownKind(kind) ? kind : undefined
+
+/** The kind that a text at the start of a block stands for, once a space follows. */
+export const typedKind = (text: string): BlockKind | null =>
+  blockKinds.find(kind => kinds[kind].typed?.test(text)) ?? null
 
 export const isMediaKind = (kind: string | null | undefined): boolean => kindCaps(kind).media
 

@@ -2,6 +2,7 @@ import { sameValue } from "#shared/lib/sameValue.ts"
 import { isContentEmpty, textToContent } from "../content/contentText.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import { type BlockSpec, type BlockTree, emptyTree, type TreeView } from "./block.ts"
+import type { BlockKind } from "./blockKinds.ts"
 import { TreeDraft } from "./treeDraft.ts"
 import { insertSpecs } from "./treeEditing.ts"
 import { childrenOf, hasChildren, walkBlocks } from "./treeReading.ts"
@@ -11,7 +12,7 @@ export const emptySpec: BlockSpec = { content: [] }
 export const blankSpecs: readonly BlockSpec[] = [emptySpec]
 
 /** A heading with an empty line under it to write on. */
-export const headingSpec = (kind: string, content: string | InlineContent): BlockSpec => ({
+export const headingSpec = (kind: BlockKind, content: string | InlineContent): BlockSpec => ({
   content: typeof content === "string" ? textToContent(content) : content,
   kind,
   children: [emptySpec],
@@ -88,7 +89,7 @@ export const lastEmptyTailBlock = (tree: TreeView, scope: string | null): string
   return isContentEmpty(block.content) ? block.id : null
 }
 
-const lowerHeading = new Map([
+const lowerHeading: ReadonlyMap<string, BlockKind> = new Map([
   ["h1", "h2"],
   ["h2", "h3"],
   ["h3", "h4"],

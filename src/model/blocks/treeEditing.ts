@@ -1,7 +1,7 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import type { Block, BlockSpec, CaretFocus } from "./block.ts"
-import { isContainerKind } from "./blockKinds.ts"
+import { type BlockKind, isContainerKind } from "./blockKinds.ts"
 import {
   isValidSortKey,
   jitterKey,
@@ -230,7 +230,7 @@ export const addBlock = (
   now: number,
   { parentId, index }: Spot,
   content: InlineContent = [],
-  kind?: string,
+  kind?: BlockKind,
 ): CaretFocus => {
   const { id } = createBlock(tree, now, content)
   if (kind) tree.update(id, { kind })

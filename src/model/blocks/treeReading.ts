@@ -200,7 +200,9 @@ export const comesBefore = (tree: TreeView, id: string, otherId: string): boolea
 }
 
 /** Whether the block counts as written content. */
-export const hasBodyContent = (block: Pick<Block, "kind" | "content">): boolean => {
+export const hasBodyContent = (
+  block: Pick<Block, "content"> & { readonly kind?: string | undefined },
+): boolean => {
   const { bodyContent } = kindCaps(block.kind)
   if (bodyContent !== "text") return bodyContent === "always"
   return block.content.some(node => node.type !== "text" || /\S/.test(node.text))

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest"
 import type { BlockSpec } from "../blocks/block.ts"
+import type { BlockKind } from "../blocks/blockKinds.ts"
 import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { textToContent } from "../content/contentText.ts"
 import { initialOutlineState } from "../store/outlineState.ts"
@@ -7,7 +8,7 @@ import { dispatch, outlineStore, setEditing, setPane, setTree } from "../store/o
 import { watchBlockLeave } from "./editEvents.ts"
 import { type EventListener, emitEvent, onAnyEvent } from "./eventsBus.ts"
 
-const spec = (id: string, text: string, children?: BlockSpec[], kind?: string): BlockSpec => ({
+const spec = (id: string, text: string, children?: BlockSpec[], kind?: BlockKind): BlockSpec => ({
   id,
   content: textToContent(text),
   ...(kind && { kind }),
@@ -73,7 +74,7 @@ test("a written block is reported at its first letter and when the caret leaves 
 })
 
 test("the section is that of the nearest heading above", () => {
-  const under = (id: string, heading: string, kind = "h2") =>
+  const under = (id: string, heading: string, kind: BlockKind = "h2") =>
     spec(`${id}-heading`, heading, [spec(`${id}-line`, "", [spec(id, "")])], kind)
   open(
     under("good", "How good?"),

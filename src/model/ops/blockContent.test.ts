@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 import type { BlockSpec } from "../blocks/block.ts"
+import type { BlockKind } from "../blocks/blockKinds.ts"
 import { headingSpec, treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { textToContent } from "../content/contentText.ts"
 import { firstLineOf } from "./blockContent.ts"
@@ -11,7 +12,7 @@ test.each([
 ])("one begins to write on the first line that takes a caret: %j", (kinds, index) => {
   const specs = kinds.map((kind, at) => ({
     content: textToContent(String(at)),
-    ...(kind && { kind }),
+    ...(kind && { kind: kind as BlockKind }),
   }))
   const tree = treeFromSpecs(specs, 0)
   expect(tree.blocks.get(firstLineOf(tree)!)!.content).toEqual(specs[index]!.content)

@@ -1,5 +1,5 @@
 import type { Block, BlockProps, TreeView } from "../blocks/block.ts"
-import { hasCaption, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import { type BlockKind, hasCaption, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { childrenOf } from "../blocks/treeReading.ts"
 import {
@@ -54,7 +54,7 @@ export const firstLineOf = (tree: TreeView, parent: string | null = null): strin
 export const pastesApart = (kind: string | undefined): boolean =>
   kindCaps(kind).pasteApart || kind === "divider"
 
-export const blockOfKind = (tree: TreeView, id: string, kind: string): Block | null => {
+export const blockOfKind = (tree: TreeView, id: string, kind: BlockKind): Block | null => {
   const block = tree.blocks.get(id)
   return block?.kind === kind ? block : null
 }

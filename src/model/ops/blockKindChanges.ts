@@ -1,5 +1,5 @@
 import type { Block, BlockProps } from "../blocks/block.ts"
-import { isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import { type BlockKind, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { addBlock, spotFollowing } from "../blocks/treeEditing.ts"
 import { joinContent, linesToContent, type TitleOf } from "../content/contentText.ts"
@@ -10,7 +10,7 @@ import type { OpHandlers } from "./treeOp.ts"
 /** The members of a block after a change of its kind; null makes it plain text. */
 const changeKind = (
   block: Block,
-  kind: string | null,
+  kind: BlockKind | null,
   titleOf: TitleOf,
 ): Pick<Block, "kind" | "content" | "props"> => {
   let { content, props } = block
@@ -33,7 +33,7 @@ const setKind = (
   tree: TreeDraft,
   now: number,
   ids: readonly string[],
-  kind: string | null,
+  kind: BlockKind | null,
   titleOf: TitleOf,
   lang?: string,
 ): boolean => {

@@ -1,5 +1,5 @@
 import type { TreeView } from "../blocks/block.ts"
-import { isContainerKind, kindCaps } from "../blocks/blockKinds.ts"
+import { type BlockKind, isContainerKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { detachBlocks, placeBlock, spotAfter } from "../blocks/treeEditing.ts"
 import { childrenOf, documentOrder, hasChildren, isInScope } from "../blocks/treeReading.ts"
@@ -55,8 +55,8 @@ const fold = (
 }
 
 /** What tidying the headings would change: second level at the top, third level right under it. */
-export const headingChanges = (tree: TreeView): { id: string; kind: string }[] => {
-  const changeOf = (id: string, wanted: string) => {
+export const headingChanges = (tree: TreeView): { id: string; kind: BlockKind }[] => {
+  const changeOf = (id: string, wanted: BlockKind) => {
     const { kind } = tree.blocks.get(id)!
     const { normalizeHeading } = kindCaps(kind)
     const isHeading =

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 import type { BlockSpec } from "../blocks/block.ts"
+import type { BlockKind } from "../blocks/blockKinds.ts"
 import { specsFromTree, treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { TreeDraft } from "../blocks/treeDraft.ts"
 import { childrenOf, documentOrder } from "../blocks/treeReading.ts"
@@ -32,7 +33,13 @@ const parse = (drawing: string): { specs: BlockSpec[]; caret: { id: string; at: 
       if (hasChildren) tokens.shift()
       const children = hasChildren ? readLevel() : []
       if (hasChildren) tokens.shift()
-      specs.push({ id, content, ...(kind && { kind }), children, collapsed: !!closed })
+      specs.push({
+        id,
+        content,
+        ...(kind && { kind: kind as BlockKind }),
+        children,
+        collapsed: !!closed,
+      })
     }
     return specs
   }
@@ -73,7 +80,7 @@ const on =
   (type: "indent" | "outdent" | "moveUp" | "moveDown" | "delete" | "toggleTodo", ids: string) =>
   (): TreeOp => ({ type, ids: ids.split(" ") })
 const become =
-  (kind: string, ids: string): Action =>
+  (kind: BlockKind, ids: string): Action =>
   () => ({ type: "setKind", ids: ids.split(" "), kind })
 const drop =
   (ids: string, place: "before" | "after" | "child", targetId: string): Action =>

@@ -60,7 +60,7 @@ test("settings with their usual value leave nothing behind", () => {
 })
 
 test("leaving a code block drops its blank last line and goes on below, or inside when zoomed", () => {
-  const code = [{ id: "c", kind: "code", content: textToContent("x\n\n \t") }]
+  const code: BlockSpec[] = [{ id: "c", kind: "code", content: textToContent("x\n\n \t") }]
   const below = run(code, { type: "exitCode", id: "c" })
   expect(below.blocks).toMatchObject([{ id: "c", content: textToContent("x\n") }, { content: [] }])
   expect(below.hint).toEqual({ id: below.blocks![1]!.id, at: "start" })

@@ -1,4 +1,5 @@
 import type { BlockProps, BlockRange, BlockSpec, CaretFocus } from "../blocks/block.ts"
+import type { BlockKind } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import type { DiagramSave } from "../kinds/diagramScene.ts"
@@ -69,11 +70,11 @@ export interface TreeOpArguments {
   swapTemplate: { blocks: readonly BlockSpec[]; known: readonly (readonly BlockSpec[])[] }
   setKind: {
     ids: readonly string[]
-    kind: string | null
+    kind: BlockKind | null
     titles?: Readonly<Record<string, string>>
     lang?: string
   }
-  applyMarkdownKind: { id: string; kind: string; content: InlineContent; props?: BlockProps }
+  applyMarkdownKind: { id: string; kind: BlockKind; content: InlineContent; props?: BlockProps }
   addTab: { tabsId: string; name: string; after?: string | null }
   renameTab: { id: string; name: string }
   removeTab: { id: string }

@@ -3,6 +3,7 @@ import { diffMaps, type PersistentMap } from "#shared/lib/persistentMap.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { createRandom } from "../../../harness/random.ts"
 import { type Block, type BlockSpec, type BlockTree, rootKey } from "../blocks/block.ts"
+import type { BlockKind } from "../blocks/blockKinds.ts"
 import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { isValidSortKey } from "../blocks/orderKeys.ts"
 import { applyTreePatches, type TreeChange, TreeDraft } from "../blocks/treeDraft.ts"
@@ -58,9 +59,11 @@ const someContent = (): InlineContent =>
     }),
   )
 
-const textKinds =
-  "h1 h2 h3 h4 quote callout todo done divider numbered bullet task guideStep".split(" ")
-const mediaKinds = "image file audio video bookmark tweet webembed embed query diagram".split(" ")
+const kindsIn = (names: string) => names.split(" ") as BlockKind[]
+const textKinds = kindsIn(
+  "h1 h2 h3 h4 quote callout todo done divider numbered bullet task guideStep",
+)
+const mediaKinds = kindsIn("image file audio video bookmark tweet webembed embed query diagram")
 
 const someSpec = (depth = 0): BlockSpec => {
   const children = depth < 3 && chance(0.4) ? some(3, () => someSpec(depth + 1)) : []
@@ -95,7 +98,7 @@ const argumentsOf = (tree: BlockTree): { [Type in TreeOpType]: () => TreeOpArgum
   const anySize = () => pick([null, 120, 480.4, Number.NaN])
   const cell = () => ({ row: below(3), column: below(2) })
   const around = () => ({ id: anyId(), before: someContent(), after: someContent() })
-  const kind = () => pick([null, "code", ...textKinds])
+  const kind = () => pick<BlockKind | null>([null, "code", ...textKinds])
   return {
     fold: () => ({
       ids: anyIds(),

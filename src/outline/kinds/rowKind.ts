@@ -1,15 +1,9 @@
 /**
- * How the blocks of one kind stand in an outline. To add a kind, make a folder for it with its record,
- * and name that in allKinds.ts:
+ * What a record in the table of `rowKinds.ts` can say. To add a kind of block, name it in `BlockKind`
+ * (`model/blocks/blockKinds.ts`): the compiler then names each table that asks for it.
  *
- *     export const table: RowKind = {
- *       body: lazyPart(async () => (await import("./TableBlock.tsx")).TableBlock),
- *       height: ({ props }) => rowCount(props) * 33,
- *     }
- *
- * Media stand `inside` the text box, above their caption; kinds of text may draw a `TextBox` of their own.
- * What edits and writers do with a kind stands in the model's table of capabilities. A kind without a
- * record shows its text, or its caption.
+ * Media stand `inside` the text box, above their caption; kinds of text may draw a `TextBox` of their
+ * own. An empty record shows the text.
  */
 import type { MouseEvent, ReactNode } from "react"
 import type { Block } from "#model/blocks/block.ts"

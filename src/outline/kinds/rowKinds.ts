@@ -1,16 +1,119 @@
-/** The table of block kinds, as the outline asks it. */
+/** How the blocks of each kind stand in an outline. */
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
-import * as allKinds from "./allKinds.ts"
+import { type BlockKind, isKnownKind } from "#model/blocks/blockKinds.ts"
+import { frameHeightOf } from "#model/kinds/embedDisplay.ts"
+import { tableCellsOf } from "#model/kinds/table.ts"
+import { displayWidthOf, isPdfFile, isVideoFile, pdfHeightOf } from "#model/links/mediaFiles.ts"
+import { callout } from "./callout/callout.tsx"
+import { code } from "./code/code.tsx"
+import { divider } from "./divider/divider.tsx"
+import { embed } from "./embed/embed.tsx"
+import { pictureHeight } from "./image/pictureSize.ts"
+import { lazyPart } from "./lazyPart.tsx"
 import { type DrawPart, plainLayout, type RowKind, type RowLayout } from "./rowKind.ts"
+import "./textKinds.css"
+import { done, todo } from "./todo/todo.tsx"
 
-const listed: ReadonlyMap<string, RowKind> = new Map(Object.entries(allKinds))
+const headings = {
+  h1: { row: "pt-3", marker: "h-10", text: "heading-1", height: 52, line: 36 },
+  h2: { row: "pt-2.5", marker: "h-9", text: "heading-2", height: 46, line: 32 },
+  h3: { row: "pt-1.5", marker: "h-8", text: "heading-3", height: 38, line: 28 },
+  h4: { row: "pt-1", marker: "h-7", text: "row-h4", height: 32, line: 24 },
+} satisfies Record<string, RowLayout>
 
-let kinds = listed
+const tableLineHeight = 35
 
-const unlisted: RowKind = {}
+/** Of the box in place of a drawing that has no preview yet. */
+const emptyDrawingHeight = 96
 
-/** Of plain text when the block has no kind. */
-export const rowKind = (kind: string | undefined): RowKind => kinds.get(kind ?? "text") ?? unlisted
+/** Blocks without a kind. */
+const plainText: RowKind = { hasHandle: true }
+
+/** Kinds without members show their text, or a layer above the outline draws them. */
+const ownKinds: Readonly<Record<BlockKind, RowKind>> = {
+  h1: { layout: headings.h1, label: "H1", hasHandle: true },
+  h2: { layout: headings.h2, partLayout: headings.h3, label: "H2", hasHandle: true },
+  h3: { layout: headings.h3, partLayout: headings.h4, label: "H3", hasHandle: true },
+  h4: { layout: headings.h4, label: "H4", hasHandle: true },
+  quote: {
+    layout: { row: "row-boxed", marker: "h-6", text: "row-box row-quote", height: 44, line: 24 },
+    hasHandle: true,
+  },
+  callout,
+  todo,
+  done,
+  divider,
+  // The row counts, and writes the number in place of the dot.
+  numbered: { hasHandle: true },
+  bullet: { bullet: "dot", hasHandle: true },
+  code,
+  image: {
+    inside: lazyPart(async () => (await import("./image/ImageBlock.tsx")).ImageBlock),
+    height: ({ props }, column) => pictureHeight(props, column),
+  },
+  file: {
+    inside: lazyPart(async () => (await import("./file/FileBlock.tsx")).FileBlockBody),
+    height: ({ props }, column) => {
+      if (isVideoFile(props)) return ((displayWidthOf(props) ?? column) * 9) / 16
+      return 48 + (isPdfFile(props) && props?.pdfOpen === true ? pdfHeightOf(props) + 10 : 0)
+    },
+  },
+  audio: {
+    inside: lazyPart(async () => (await import("./audio/AudioBlock.tsx")).AudioBlock),
+    height: () => 98,
+  },
+  video: {
+    inside: lazyPart(async () => (await import("./video/VideoBlock.tsx")).VideoBlock),
+    height: ({ props }, column) => (Math.min(displayWidthOf(props) ?? column, column) * 9) / 16,
+  },
+  bookmark: {
+    layout: { ...plainLayout, marker: "h-14" },
+    body: lazyPart(async () => (await import("./bookmark/BookmarkCard.tsx")).BookmarkCard),
+    height: () => 62,
+  },
+  tweet: {
+    inside: lazyPart(async () => (await import("./tweet/TweetBox.tsx")).TweetBox),
+    height: () => 244,
+  },
+  webembed: {
+    inside: lazyPart(async () => (await import("./webembed/WebEmbedBlock.tsx")).WebEmbedBlock),
+    height: ({ props }) => 54 + frameHeightOf(props?.frameHeight),
+  },
+  embed,
+  query: {},
+  table: {
+    layout: { ...plainLayout, marker: "h-10.75" },
+    body: lazyPart(async () => (await import("./table/TableBlock.tsx")).TableBlock),
+    height: block => (tableCellsOf(block)?.length ?? 1) * tableLineHeight + 9,
+  },
+  tabs: {
+    layout: { ...plainLayout, marker: "h-9.5" },
+    body: lazyPart(async () => (await import("./tabs/TabsBlock.tsx")).TabsBlock),
+    // The strip with a few lines under it.
+    height: () => 130,
+    bullet: "grip",
+    showsChildren: true,
+  },
+  tab: {},
+  // One writes it as text, before it becomes a task.
+  task: { hasHandle: true },
+  diagram: {
+    inside: lazyPart(async () => (await import("./diagram/DiagramBlock.tsx")).DiagramBlock),
+    height: ({ props }, column) =>
+      props?.previewId ? pictureHeight(props, column) : emptyDrawingHeight,
+  },
+  guideStep: {},
+}
+
+let kinds = ownKinds
+
+/** Of a kind that only a newer version knows. */
+const unknownKind: RowKind = {}
+
+export const rowKind = (kind: string | undefined): RowKind => {
+  if (kind === undefined) return plainText
+  return isKnownKind(kind) ? kinds[kind] : unknownKind
+}
 
 export const rowLayout = (kind: string | undefined, part: ObjectPart): RowLayout => {
   const { layout = plainLayout, partLayout = layout } = rowKind(kind)
@@ -29,7 +132,7 @@ type WidgetTable = Readonly<Partial<Record<"task" | "guideStep" | "query", KindW
 export const registerKindWidgets = (table: WidgetTable): void => {
   const added = Object.entries(table).map(([name, { widget, ...kind }]) => {
     const body: DrawPart = row => (widget?.owns(row.block) ? widget.body(row) : null)
-    return [name, { ...listed.get(name), ...kind, body }] as const
+    return [name, { ...ownKinds[name as BlockKind], ...kind, body }] as const
   })
-  kinds = new Map([...kinds, ...added])
+  kinds = { ...kinds, ...Object.fromEntries(added) }
 }

@@ -37,7 +37,7 @@ import {
   setKindAction,
 } from "#editor/menus/blockStyles.ts"
 import { objectParts } from "#model/blocks/block.ts"
-import { isContainerKind } from "#model/blocks/blockKinds.ts"
+import { isContainerKind, isKnownKind } from "#model/blocks/blockKinds.ts"
 import { childrenOf, isAncestor } from "#model/blocks/treeReading.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -304,7 +304,7 @@ const entries = {
       })),
     width: "w-52",
     run: (context, kind) =>
-      edit(context, setKindAction(context.view.tree, context.ids, kind || null)),
+      edit(context, setKindAction(context.view.tree, context.ids, isKnownKind(kind) ? kind : null)),
   },
   moveToPart: {
     native: "part",

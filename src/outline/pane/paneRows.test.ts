@@ -18,7 +18,7 @@ import {
 import { createRandom } from "../../../harness/random.ts"
 import { createPaneRows, isSameView, type RowView, readRow } from "./paneRows.ts"
 
-const kinds = ["numbered", "numbered", "numbered", "h2", "todo", null]
+const kinds = ["numbered", "numbered", "numbered", "h2", "todo", null] as const
 
 const countedNumber = (tree: BlockTree, id: string): number => {
   const siblings = siblingsOf(tree, id)
