@@ -116,7 +116,7 @@ const breakLine = async (user: User) => {
 const changeKind = async (user: User) => {
   const place = placeOf(user)
   if (!place || place.tree.blocks.get(place.id)!.kind === "table") return
-  const kind = user.random.pick([null, "todo", "h2", "quote", "code"])
+  const kind = user.random.pick([null, "todo", "h2", "quote", "code"] as const)
   const op: TreeOp = { type: "setKind", ids: [place.id], kind }
   user.act(`makes it ${kind}`, () => dispatch(user, op, place.pane), "keepsText")
 }
