@@ -35,8 +35,9 @@ import {
   TextQuote,
   Type,
 } from "lucide-react"
+import type { SlashItemId } from "./slashItems.ts"
 
-const icons: Readonly<Record<string, LucideIcon>> = {
+const icons: Readonly<Record<SlashItemId, LucideIcon>> = {
   text: Type,
   h2: Heading2,
   h3: Heading3,
@@ -77,6 +78,6 @@ const icons: Readonly<Record<string, LucideIcon>> = {
 
 /** By the id of the command. */
 export const SlashIcon = ({ id, ...props }: LucideProps & { readonly id: string }) => {
-  const Icon = icons[id] ?? Type
+  const Icon = Object.hasOwn(icons, id) ? icons[id as SlashItemId] : Type
   return <Icon aria-hidden {...props} />
 }

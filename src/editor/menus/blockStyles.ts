@@ -3,7 +3,7 @@
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
 import type { BlockTree } from "#model/blocks/block.ts"
-import { type BlockKind, kindCaps } from "#model/blocks/blockKinds.ts"
+import { type BlockKind, kindCaps, type TextStyle } from "#model/blocks/blockKinds.ts"
 import { contentRefs } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -11,13 +11,55 @@ import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 
-interface BlockStyle {
-  /** Null for plain text. */
-  readonly kind: BlockKind | null
+interface StyleInfo {
   readonly labelKey: MessageKey
   readonly shortcut?: string
   /** The command of a single key on selected blocks. */
   readonly singleKey?: CommandId
+  /** What finds it in the slash menu besides its names. */
+  readonly words: string
+}
+
+interface BlockStyle extends StyleInfo {
+  /** Null for plain text. */
+  readonly kind: TextStyle | null
+}
+
+/** In the order of the menus. */
+const styles: Readonly<Record<TextStyle, StyleInfo>> = {
+  h2: {
+    labelKey: "blockMenu.heading2",
+    shortcut: "Mod+Digit2",
+    singleKey: "styleH2",
+    words: "h2, h1, heading, title, bt, ejbt",
+  },
+  h3: {
+    labelKey: "blockMenu.heading3",
+    shortcut: "Mod+Digit3",
+    singleKey: "styleH3",
+    words: "h3, heading, title, bt, sjbt",
+  },
+  h4: {
+    labelKey: "blockMenu.heading4",
+    shortcut: "Mod+Digit4",
+    singleKey: "styleH4",
+    words: "h4, heading, title, bt, sijbt",
+  },
+  bullet: {
+    labelKey: "blockMenu.bulletList",
+    words: "bullet, list, unordered, ul, xm, xmfh, lb, 列表, 无序, 圆点",
+  },
+  numbered: {
+    labelKey: "blockMenu.numberedList",
+    words: "numbered, ordered, list, number, bh, bhlb, 数字, 有序",
+  },
+  quote: { labelKey: "blockMenu.quote", words: "quote, yy" },
+  callout: {
+    labelKey: "blockMenu.callout",
+    words: "callout, note, tip, admonition, tsk, ts, 提示, 注意",
+  },
+  todo: { labelKey: "blockMenu.toDo", shortcut: "Mod+Enter", words: "todo, db, check" },
+  code: { labelKey: "blockMenu.codeBlock", words: "code, dmk, dm, mermaid, 流程图" },
 }
 
 export const blockStyles: readonly BlockStyle[] = [
@@ -26,31 +68,9 @@ export const blockStyles: readonly BlockStyle[] = [
     labelKey: "blockMenu.text",
     shortcut: "Mod+Alt+Digit0",
     singleKey: "styleText",
+    words: "text, zw, p",
   },
-  {
-    kind: "h2",
-    labelKey: "blockMenu.heading2",
-    shortcut: "Mod+Digit2",
-    singleKey: "styleH2",
-  },
-  {
-    kind: "h3",
-    labelKey: "blockMenu.heading3",
-    shortcut: "Mod+Digit3",
-    singleKey: "styleH3",
-  },
-  {
-    kind: "h4",
-    labelKey: "blockMenu.heading4",
-    shortcut: "Mod+Digit4",
-    singleKey: "styleH4",
-  },
-  { kind: "bullet", labelKey: "blockMenu.bulletList" },
-  { kind: "numbered", labelKey: "blockMenu.numberedList" },
-  { kind: "quote", labelKey: "blockMenu.quote" },
-  { kind: "callout", labelKey: "blockMenu.callout" },
-  { kind: "todo", labelKey: "blockMenu.toDo", shortcut: "Mod+Enter" },
-  { kind: "code", labelKey: "blockMenu.codeBlock" },
+  ...Object.entries(styles).map(([kind, style]) => ({ kind: kind as TextStyle, ...style })),
 ]
 
 export const blockStyleLabel = ({ labelKey }: BlockStyle): string => translate(labelKey)

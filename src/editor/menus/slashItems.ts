@@ -1,5 +1,10 @@
 /** What the slash menu offers. */
-import { type BlockKind, kindCaps } from "#model/blocks/blockKinds.ts"
+import {
+  type BlockKind,
+  type InsertedKind,
+  kindCaps,
+  type TextStyle,
+} from "#model/blocks/blockKinds.ts"
 import { dayLabel } from "#model/dates/dayLabels.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -16,20 +21,9 @@ type SlashAction =
   | { readonly type: SlashCommand }
 
 export type SlashCommand =
-  | "table"
-  | "tabs"
-  | "image"
-  | "diagram"
-  | "file"
-  | "audio"
-  | "video"
-  | "webembed"
-  | "bookmark"
+  | InsertedKind
   | "database"
-  | "query"
-  | "embed"
   | "template"
-  | "divider"
   | "link"
   | "tag"
   | "blockRef"
@@ -37,8 +31,20 @@ export type SlashCommand =
   | "emoji"
   | "date"
 
+export type SlashItemId =
+  | "text"
+  | TextStyle
+  | "task"
+  | "math"
+  | "tikz"
+  | Exclude<SlashCommand, "newPage">
+  | "new-page"
+  | "today"
+  | "yesterday"
+  | "tomorrow"
+
 export interface SlashItem {
-  readonly id: string
+  readonly id: SlashItemId
   readonly labelKey: MessageKey
   /** At the end of the row: how to do it without the menu. */
   readonly hint: string
@@ -50,42 +56,66 @@ export interface SlashItem {
 }
 
 const item = (
-  id: string,
+  id: SlashItemId,
   labelKey: MessageKey,
   keywords: string,
-  action: SlashAction | SlashCommand,
+  action: SlashAction,
   hint = "",
-): SlashItem => ({
-  id,
-  labelKey,
-  hint,
-  keywords: keywords.split(", "),
-  action: typeof action === "string" ? { type: action } : action,
+): SlashItem => ({ id, labelKey, hint, keywords: keywords.split(", "), action })
+
+const styleItems = blockStyles.map(style => {
+  const { kind, labelKey, words } = style
+  const hint = blockStyleHint(style, "slash")
+  return item(kind ?? "text", labelKey, words, { type: "kind", kind }, hint)
 })
 
-const style = (id: BlockKind | "text", keywords: string): SlashItem => {
-  const kind = id === "text" ? null : id
-  const found = blockStyles.find(each => each.kind === kind)!
-  const hint = blockStyleHint(found, "slash")
-  return item(id, found.labelKey, keywords, { type: "kind", kind }, hint)
+const day = (
+  id: SlashItemId,
+  labelKey: MessageKey,
+  keywords: string,
+  offset: number,
+): SlashItem => ({ ...item(id, labelKey, keywords, { type: "day", offset }), hidden: true })
+
+/** In the order of the menu, each with the words that find it besides its names. */
+const commands: Readonly<
+  Record<SlashCommand, readonly [labelKey: MessageKey, words: string, hint?: string]>
+> = {
+  table: ["objectTable.table", "table, bg"],
+  tabs: ["tabsBlock.tabs", "tabs, tab, xxk, 选项卡, 選項卡, 页签, 标签页"],
+  image: ["mediaBlock.image", "image, tp, 图片"],
+  diagram: [
+    "diagram.slash",
+    "diagram, excalidraw, draw, whiteboard, sketch, ts, tushi, 图示, 圖示, 画, 白板, 示意图, 手绘",
+  ],
+  file: ["mediaBlock.file", "file, pdf, attachment, wj, 附件, 文件"],
+  audio: ["mediaBlock.audio", "audio, mp3, podcast, yp, 音频, 播客"],
+  video: ["mediaBlock.video", "video, youtube, bilibili, sp, 视频"],
+  webembed: [
+    "linkMenu.webembed",
+    "embed, iframe, figma, google docs, excalidraw, loom, map, qr, 嵌入, 地图",
+  ],
+  bookmark: ["mediaBlock.bookmark", "bookmark, link, sq, 书签, 网页"],
+  database: ["database.name", "database, db, table, notion, sjk, 数据库, 表格, 清单"],
+  query: ["query.slash", "query, filter, cx, 查询, 筛选, logseq"],
+  embed: ["mediaDialogs.embedObject", "embed, qrdx, 卡片"],
+  template: ["templateInsert.slash", "template, muban, mb, 模板, 2w2h"],
+  divider: ["slash.divider", "divider, hr, line, fgx", kindCaps("divider").sign],
+  link: ["formatToolbar.linkToConcept2", "link, concept, lj, gn, 双链, 对象", "[["],
+  tag: ["slash.tag", "tag, hashtag, bq, biaoqian, 标签, 打标签", "#"],
+  blockRef: ["graphView.blockReferences", "ref, block, kyy, 引用块", "(("],
+  newPage: [
+    "slash.newPage",
+    "page, subpage, new page, ym, zym, xjym, 页面, 子页面, 新建页面, 頁面",
+  ],
+  emoji: ["slash.emoji", "emoji, smile, face, bq, bqfh, 表情, 表情符号, 笑脸", ":"],
+  date: ["slash.insertDate", "date, calendar, rq, rl, 日历, 日记"],
 }
 
-const day = (id: string, labelKey: MessageKey, keywords: string, offset: number): SlashItem => ({
-  ...item(id, labelKey, keywords, { type: "day", offset }),
-  hidden: true,
-})
+const isCode = ({ id }: SlashItem): boolean => id === "code"
 
 /** In the order of the menu. */
 export const slashItems: readonly SlashItem[] = [
-  style("text", "text, zw, p"),
-  style("h2", "h2, h1, heading, title, bt, ejbt"),
-  style("h3", "h3, heading, title, bt, sjbt"),
-  style("h4", "h4, heading, title, bt, sijbt"),
-  style("bullet", "bullet, list, unordered, ul, xm, xmfh, lb, 列表, 无序, 圆点"),
-  style("numbered", "numbered, ordered, list, number, bh, bhlb, 数字, 有序"),
-  style("quote", "quote, yy"),
-  style("callout", "callout, note, tip, admonition, tsk, ts, 提示, 注意"),
-  style("todo", "todo, db, check"),
+  ...styleItems.filter(style => !isCode(style)),
   item(
     "task",
     "objects.task",
@@ -93,7 +123,7 @@ export const slashItems: readonly SlashItem[] = [
     { type: "kind", kind: "task" },
     kindCaps("task").sign,
   ),
-  style("code", "code, dmk, dm, mermaid, 流程图"),
+  ...styleItems.filter(isCode),
   item(
     "math",
     "slash.formula",
@@ -107,46 +137,10 @@ export const slashItems: readonly SlashItem[] = [
     "tikz, tikzjax, latex, pgf, chemistry, huaxue, hx, yz, 化学, 原子, 离子, 原子结构, 结构示意图, 矢量图",
     { type: "kind", kind: "code", lang: "tikz" },
   ),
-  item("table", "objectTable.table", "table, bg", "table"),
-  item("tabs", "tabsBlock.tabs", "tabs, tab, xxk, 选项卡, 選項卡, 页签, 标签页", "tabs"),
-  item("image", "mediaBlock.image", "image, tp, 图片", "image"),
-  item(
-    "diagram",
-    "diagram.slash",
-    "diagram, excalidraw, draw, whiteboard, sketch, ts, tushi, 图示, 圖示, 画, 白板, 示意图, 手绘",
-    "diagram",
-  ),
-  item("file", "mediaBlock.file", "file, pdf, attachment, wj, 附件, 文件", "file"),
-  item("audio", "mediaBlock.audio", "audio, mp3, podcast, yp, 音频, 播客", "audio"),
-  item("video", "mediaBlock.video", "video, youtube, bilibili, sp, 视频", "video"),
-  item(
-    "webembed",
-    "linkMenu.webembed",
-    "embed, iframe, figma, google docs, excalidraw, loom, map, qr, 嵌入, 地图",
-    "webembed",
-  ),
-  item("bookmark", "mediaBlock.bookmark", "bookmark, link, sq, 书签, 网页", "bookmark"),
-  item(
-    "database",
-    "database.name",
-    "database, db, table, notion, sjk, 数据库, 表格, 清单",
-    "database",
-  ),
-  item("query", "query.slash", "query, filter, cx, 查询, 筛选, logseq", "query"),
-  item("embed", "mediaDialogs.embedObject", "embed, qrdx, 卡片", "embed"),
-  item("template", "templateInsert.slash", "template, muban, mb, 模板, 2w2h", "template"),
-  item("divider", "slash.divider", "divider, hr, line, fgx", "divider", kindCaps("divider").sign),
-  item("link", "formatToolbar.linkToConcept2", "link, concept, lj, gn, 双链, 对象", "link", "[["),
-  item("tag", "slash.tag", "tag, hashtag, bq, biaoqian, 标签, 打标签", "tag", "#"),
-  item("blockRef", "graphView.blockReferences", "ref, block, kyy, 引用块", "blockRef", "(("),
-  item(
-    "new-page",
-    "slash.newPage",
-    "page, subpage, new page, ym, zym, xjym, 页面, 子页面, 新建页面, 頁面",
-    "newPage",
-  ),
-  item("emoji", "slash.emoji", "emoji, smile, face, bq, bqfh, 表情, 表情符号, 笑脸", "emoji", ":"),
-  item("date", "slash.insertDate", "date, calendar, rq, rl, 日历, 日记", "date"),
+  ...(Object.keys(commands) as SlashCommand[]).map(type => {
+    const [labelKey, words, hint] = commands[type]
+    return item(type === "newPage" ? "new-page" : type, labelKey, words, { type }, hint)
+  }),
   day("today", "dates.today", "today, jt", 0),
   day("yesterday", "dates.yesterday", "yesterday, zt", -1),
   day("tomorrow", "dates.tomorrow", "tomorrow, mt", 1),

@@ -1,33 +1,34 @@
 import type { MessageKey } from "../i18n/messages.ts"
 
-/** In the `kind` of stored blocks; a block of plain text has none. */
-export type BlockKind =
-  | "h1"
-  | "h2"
-  | "h3"
-  | "h4"
-  | "quote"
-  | "callout"
-  | "todo"
-  | "done"
-  | "divider"
-  | "numbered"
-  | "bullet"
-  | "code"
+/** Text that every menu offers as a style of its block. */
+export type TextStyle =
+  "h2" | "h3" | "h4" | "bullet" | "numbered" | "quote" | "callout" | "todo" | "code"
+
+/** What the slash menu inserts. */
+export type InsertedKind =
+  | "table"
+  | "tabs"
   | "image"
+  | "diagram"
   | "file"
   | "audio"
   | "video"
-  | "bookmark"
-  | "tweet"
   | "webembed"
-  | "embed"
+  | "bookmark"
   | "query"
-  | "table"
-  | "tabs"
-  | "tab"
+  | "embed"
+  | "divider"
+
+/** In the `kind` of stored blocks; a block of plain text has none. */
+export type BlockKind =
+  | TextStyle
+  | InsertedKind
+  // These come about in ways of their own.
+  | "h1"
+  | "done"
   | "task"
-  | "diagram"
+  | "tab"
+  | "tweet"
   | "guideStep"
 
 type BlockFlag =
