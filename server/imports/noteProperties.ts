@@ -141,6 +141,8 @@ const readValue = (
     case "list":
     case "objectField":
       return undefined
+    default:
+      return value satisfies never
   }
 }
 

@@ -107,7 +107,8 @@ export interface BulkChange<Value = unknown> {
 
 /** Undefined stands for no value. */
 const normalizeBulkValue = (kind: PropertyKind, value: unknown): unknown => {
-  switch (kindInfo(kind).value) {
+  const { value: shape } = kindInfo(kind)
+  switch (shape) {
     case "options":
     case "objects": {
       const ids = idsIn(value)
@@ -125,6 +126,8 @@ const normalizeBulkValue = (kind: PropertyKind, value: unknown): unknown => {
     case "iteration":
     case "objectField":
       return undefined
+    default:
+      return shape satisfies never
   }
 }
 

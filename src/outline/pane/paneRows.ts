@@ -5,6 +5,7 @@
  */
 import { createContext, useContext, useState, useSyncExternalStore } from "react"
 import { type Block, type BlockTree, parseTreeKey, rootKey } from "#model/blocks/block.ts"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
 import {
   childrenOf,
   indexInParent,
@@ -73,7 +74,7 @@ const listNumber = (tree: BlockTree, id: string): number => {
 const isNumbered = (tree: BlockTree, id: string): boolean =>
   tree.blocks.get(id)?.kind === "numbered"
 
-const isHeading = (kind: string | undefined): boolean => /^h[1-4]$/.test(kind ?? "")
+const isHeading = (kind: string | undefined): boolean => kindCaps(kind).sectionHeading
 
 const selectedEnds = (rows: readonly string[], id: string): string =>
   [rows[0] === id && "first", rows.at(-1) === id && "last"].filter(Boolean).join(" ")
