@@ -3,6 +3,7 @@ import {
   blocksToMarkdownDocument,
   blocksToMarkdownSections,
 } from "#exchange/markdown/markdownBlockWriter.ts"
+import type { MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts"
 import { blockColumns, blockRowFromSql } from "#exchange/rowMappers.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
@@ -10,7 +11,6 @@ import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { contentDisplayText, wikiLinkMarkup } from "#model/content/contentText.ts"
 import { readStoredContent, type WikiLinkAttrs } from "#model/content/inlineContent.ts"
-import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { exportFileName } from "#model/kinds/svgImages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"

@@ -5,8 +5,8 @@ import {
   blocksToMarkdownDocument,
   blocksToMarkdownSections,
 } from "#exchange/markdown/markdownBlockWriter.ts"
+import type { MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
-import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translatorFor } from "#model/i18n/translate.ts"

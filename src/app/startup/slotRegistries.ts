@@ -8,10 +8,10 @@ import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { openConversion } from "#objects/convert/conversionRequest.ts"
 import { convertSelectionToTasks } from "#objects/convert/convertToTasks.ts"
 import { registerPageSlots } from "#objects/page/PageSlots.tsx"
-import { registerTaskPropertyEditors } from "#objects/properties/taskPropertyEditors.ts"
+import { registerTaskPropertyEditors } from "#objects/properties/propertyKindViews.tsx"
 import { saveBlockTemplate } from "#objects/templates/blockTemplateDraft.ts"
 import { plainLayout, type RowContext } from "#outline/kinds/rowKind.ts"
-import { registerKindWidgets } from "#outline/kinds/rowKinds.ts"
+import { registerKindWidgets } from "#outline/kinds/rowKinds.tsx"
 import {
   registerBlockActions,
   registerEmbedRenderers,

@@ -7,10 +7,7 @@ import {
   parseClassDefinition,
 } from "#model/objects/classDefinitions.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
-import {
-  applyPropertyMigration,
-  type PropertyMigration,
-} from "#model/objects/propertyMigrations.ts"
+import { applyPropertyMigration, type PropertyMigration } from "#model/objects/propertyValues.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
 import { databasesUsingClass } from "#model/views/viewDefinitions.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"

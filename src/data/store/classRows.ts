@@ -2,10 +2,7 @@ import { keepEqualJsonText, nowIso, type ObjectRow } from "#exchange/rowMappers.
 import { AppError } from "#model/errors/appError.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
-import {
-  applyPropertyMigration,
-  type PropertyMigration,
-} from "#model/objects/propertyMigrations.ts"
+import { applyPropertyMigration, type PropertyMigration } from "#model/objects/propertyValues.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { currentSpaceId, syncDatabase } from "../sync/syncDatabase.ts"
 import { isNewerThan, rebaseEdit } from "./editBases.ts"

@@ -6,12 +6,12 @@ import {
   blocksToMarkdown,
   blocksToMarkdownDocument,
 } from "#exchange/markdown/markdownBlockWriter.ts"
+import type { MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { hasBodyContent } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineNode } from "#model/content/inlineContent.ts"
-import type { MarkdownOptions } from "#model/content/markdownOptions.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type TableCells, tableText, trimTableCells } from "#model/kinds/table.ts"
 import { findBlock, type OutlineState } from "#model/store/outlineState.ts"

@@ -5,10 +5,10 @@ import {
   blocksToMarkdownDocument,
   blocksToMarkdownSections,
 } from "#exchange/markdown/markdownBlockWriter.ts"
+import { plainMarkdown } from "#exchange/markdown/markdownInlineWriter.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
-import { plainMarkdown } from "#model/content/markdownOptions.ts"
 import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
 import {
   blocksFlavor,

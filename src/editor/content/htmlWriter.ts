@@ -1,5 +1,6 @@
 /** What other applications get when blocks are copied. */
 
+import { type MarkdownOptions, plainMarkdown } from "#exchange/markdown/markdownInlineWriter.ts"
 import { splitEmphasisWhitespace } from "#exchange/markdown/markRuns.ts"
 import {
   isStandaloneTable,
@@ -11,7 +12,6 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { knownKind } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText, linkLabel } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
-import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
 import { isOpenableHref } from "#model/links/fileLinks.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isTextColor, textColorHex } from "./colors.ts"

@@ -4,7 +4,6 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindCaps, knownKind } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { type MarkdownOptions, plainMarkdown } from "#model/content/markdownOptions.ts"
 import { calloutOf } from "#model/kinds/calloutsAndTabs.ts"
 import { escapeMarkdownHref } from "#model/links/fileLinks.ts"
 import {
@@ -12,6 +11,8 @@ import {
   escapeBrackets,
   escapeMarkdown,
   inlineToMarkdown,
+  type MarkdownOptions,
+  plainMarkdown,
 } from "./markdownInlineWriter.ts"
 import { isStandaloneTable, specCells, textProp, writePieces } from "./specParts.ts"
 

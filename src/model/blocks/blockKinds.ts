@@ -128,7 +128,7 @@ const tidied = { normalizeHeading: "heading", ...never } as const
 const plain = caps(convertible, { normalizeHeading: "ifParent" })
 
 /**
- * What blocks of each kind can do. How they stand in an outline is in the table of `rowKinds.ts`; the
+ * What blocks of each kind can do. How they stand in an outline is in the table of `rowKinds.tsx`; the
  * compiler asks for a new kind there, too, and wherever blocks are written in another form.
  */
 const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {

@@ -39,7 +39,7 @@ import {
   installCustomClasses,
   otherNoteClasses,
 } from "./classRegistry.ts"
-import { applyPropertyMigration, type PropertyMigration } from "./propertyMigrations.ts"
+import { applyPropertyMigration, type PropertyMigration } from "./propertyValues.ts"
 
 const base = newCustomClass("c1", " Recipe ", 5)
 const idsOf = (definition: ClassDefinition) => definition.properties.map(({ id }) => id)

@@ -6,7 +6,7 @@ import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { deleteClassProperty, duplicateProperty } from "#model/objects/classEditing.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { countAffectedObjects, type PropertyMigration } from "#model/objects/propertyMigrations.ts"
+import { countAffectedObjects, type PropertyMigration } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 

@@ -29,7 +29,7 @@ import {
   type PropertyDefinition,
   type PropertyKind,
 } from "#model/objects/propertyKinds.ts"
-import { kindChangeMigration, type PropertyMigration } from "#model/objects/propertyMigrations.ts"
+import { kindChangeMigration, type PropertyMigration } from "#model/objects/propertyValues.ts"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { InlineTextField } from "../fields/InlineTextField.tsx"

@@ -3,50 +3,22 @@ import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { articleBanner, bannerDark, bannerLight } from "#model/links/articles.ts"
-import { readCover } from "#model/links/iconsAndCovers.ts"
-import { isLive } from "#model/objects/objectRecord.ts"
+import { readCover, readIcon } from "#model/links/iconsAndCovers.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
 import { PropertyArea } from "../properties/PropertyArea.tsx"
 import "./header.css"
+import { ImagePlus, SmilePlus } from "lucide-react"
+import { EmojiPopover } from "#editor/emoji/EmojiPopover.tsx"
+import { translate } from "#model/i18n/translate.ts"
+import { Button } from "#shared/controls/Button.tsx"
+import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/GalleryCover.tsx"
-import { IconArea } from "./IconArea.tsx"
+import { randomPresetCover, writeWhileLive } from "./iconAndCoverWrites.ts"
 import { ObjectCover } from "./ObjectCover.tsx"
 import { ObjectTitle } from "./ObjectTitle.tsx"
-
-// Articles come with a small picture; it sits on a band in a tint of its own
-
-const ArticleBand = ({ seed }: { readonly seed: string }) => (
-  <div
-    aria-hidden
-    data-zevrin-band=""
-    className={classNames("cover-band", schemeBackgroundClass)}
-    style={schemeBackground(bannerLight(seed), bannerDark(seed))}
-  />
-)
-
-const ArticleTile = ({ src, seed }: { readonly src: string; readonly seed: string }) => {
-  const [failed, setFailed] = useState(false)
-  return (
-    <div
-      aria-hidden
-      data-zevrin-tile=""
-      className="on-cover relative size-16 overflow-hidden rounded-xl border-3 border-background"
-      style={{ background: bannerLight(seed) }}
-    >
-      {!failed && (
-        <img
-          src={src}
-          alt=""
-          draggable={false}
-          className="size-full object-contain p-[5px]"
-          onError={() => setFailed(true)}
-        />
-      )}
-    </div>
-  )
-}
 
 interface ObjectHeaderProps {
   /** The outline under the header. */
@@ -97,5 +69,95 @@ export const ObjectHeader = ({ pane, objectId, navigation }: ObjectHeaderProps) 
         </header>
       </Fragment>
     </>
+  )
+}
+
+interface IconAreaProps {
+  readonly object: ObjectRecord
+  readonly hasCover: boolean
+}
+
+/** The page's emoji and, under the pointer, what a page without one can be given. */
+const IconArea = ({ object, hasCover }: IconAreaProps) => {
+  const icon = readIcon(object) ?? null
+  const [isOpen, setOpen] = useState(false)
+  if (!isLive(object)) {
+    return (
+      <>
+        {icon && <span className="page-icon on-cover">{icon}</span>}
+        <div className="head-actions" />
+      </>
+    )
+  }
+  const choose = async (icon: string | undefined) => {
+    if (await writeWhileLive(object.id, { icon })) setOpen(false)
+  }
+  const trigger = (children: ReactNode) => <PopoverTrigger asChild>{children}</PopoverTrigger>
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      {icon &&
+        trigger(
+          <button
+            type="button"
+            aria-label={translate("iconCover.chooseIcon")}
+            className="page-icon on-cover rounded-lg"
+          >
+            {icon}
+          </button>,
+        )}
+      <div className="head-actions" data-app-hide="">
+        {!icon &&
+          trigger(
+            <Button look="quiet" size="sm">
+              <SmilePlus aria-hidden />
+              {translate("iconCover.addIcon")}
+            </Button>,
+          )}
+        {!hasCover && (
+          <Button look="quiet" size="sm" onClick={() => void randomPresetCover(object.id)}>
+            <ImagePlus aria-hidden />
+            {translate("iconCover.addCover")}
+          </Button>
+        )}
+      </div>
+      <EmojiPopover
+        title={translate("iconCover.chooseIcon")}
+        remove={icon && translate("iconCover.remove")}
+        onSelect={chosen => void choose(chosen)}
+      />
+    </Popover>
+  )
+}
+
+// Articles come with a small picture; it sits on a band in a tint of its own
+
+const ArticleBand = ({ seed }: { readonly seed: string }) => (
+  <div
+    aria-hidden
+    data-zevrin-band=""
+    className={classNames("cover-band", schemeBackgroundClass)}
+    style={schemeBackground(bannerLight(seed), bannerDark(seed))}
+  />
+)
+
+const ArticleTile = ({ src, seed }: { readonly src: string; readonly seed: string }) => {
+  const [failed, setFailed] = useState(false)
+  return (
+    <div
+      aria-hidden
+      data-zevrin-tile=""
+      className="on-cover relative size-16 overflow-hidden rounded-xl border-3 border-background"
+      style={{ background: bannerLight(seed) }}
+    >
+      {!failed && (
+        <img
+          src={src}
+          alt=""
+          draggable={false}
+          className="size-full object-contain p-[5px]"
+          onError={() => setFailed(true)}
+        />
+      )}
+    </div>
   )
 }

@@ -15,7 +15,7 @@ import { linkedIdsOf, pickOption } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { MissingObjectChip } from "#shared/objectDisplay/LinkedObjects.tsx"
-import { writePropertyValue } from "../properties/writePropertyValue.ts"
+import { writePropertyValue } from "../properties/valueEditors.tsx"
 import { ObjectPicker } from "./ObjectPicker.tsx"
 
 interface ObjectChipProps {

@@ -14,7 +14,7 @@ import { splitTitlePath } from "#model/titles/titleKeys.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { writePropertyValue } from "../properties/writePropertyValue.ts"
+import { writePropertyValue } from "../properties/valueEditors.tsx"
 import { ObjectPicker } from "./ObjectPicker.tsx"
 
 interface TagChipProps {

@@ -26,7 +26,7 @@ import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { LabelOptionsPicker, type SaveChoice } from "./LabelOptionsPicker.tsx"
 import { EmptyValue, valueClass } from "./PropertyGrid.tsx"
-import { writePropertyValue } from "./writePropertyValue.ts"
+import { writePropertyValue } from "./valueEditors.tsx"
 
 interface LabelValueProps {
   readonly object: ObjectRecord

@@ -9,11 +9,13 @@ import { editClass } from "#data/objects/classes.ts"
 import { setPropertiesToggled, usePropertiesCollapsed } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { movePropertyBeside } from "#model/objects/classEditing.ts"
-import { propertyLabel } from "#model/objects/classLabels.ts"
+import { classLabel, classLabelWithUnit, propertyLabel } from "#model/objects/classLabels.ts"
 import {
   classDefinition,
   classProperties,
   hasNotes,
+  isCustomClass,
+  otherNoteClasses,
   visibleProperties,
 } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -21,75 +23,26 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
-import { ClassLabel } from "./ClassLabel.tsx"
 import { DayPeriodInline, DayPeriodRows } from "./PeriodButtons.tsx"
-import { PropertyGrid, PropertyName, PropertyRow } from "./PropertyGrid.tsx"
-import { PropertyValue } from "./propertyKindViews.tsx"
+import { PropertyGrid, PropertyName, PropertyRow, valueClass } from "./PropertyGrid.tsx"
+import { PropertyValue, propertyIcon } from "./propertyKindViews.tsx"
 import "./properties.css"
+import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { isLabelProperty } from "#model/objects/propertyKinds.ts"
 import { iterationDays, selectedOptions } from "#model/objects/propertyValues.ts"
+import { templateKeyOf } from "#model/objects/templateKeys.ts"
+import {
+  Menu,
+  MenuContent,
+  MenuItem,
+  MenuLabel,
+  MenuSeparator,
+  MenuTrigger,
+} from "#shared/controls/Menu.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
 import { TagChip, useLiveTags } from "../links/Tags.tsx"
 import { LabelValue } from "./LabelValue.tsx"
-import { propertyIcon } from "./propertyKindViews.tsx"
-
-// What an object is, in one quiet line under its title
-
-const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
-  const liveTags = useLiveTags(object)
-  const { properties } = object
-  const day = dailyNoteDay(object)
-  const visible = visibleProperties(object)
-  const shows = (kind: string) => visible.some(property => property.kind === kind)
-  const labels = visible
-    .filter(isLabelProperty)
-    .filter(property => selectedOptions(properties, property).length)
-  const tags = shows("tags") ? liveTags : []
-  const { length: iterations } = shows("iteration") ? iterationDays(properties) : []
-  const segments: Record<string, ReactNode> = {
-    type: (
-      <>
-        <ClassLabel object={object} outlined />
-        {labels.map(property => (
-          <LabelValue key={property.id} plain object={object} property={property} />
-        ))}
-      </>
-    ),
-    day: day && <DayPeriodInline date={day} />,
-    tags: tags.length > 0 && tags.map(id => <TagChip key={id} id={id} />),
-    iterations: iterations > 0 && (
-      <span className="inline-flex items-center gap-1.5">
-        <RefreshCw aria-hidden className="size-3.5" />
-        {translate("propertyList.iterations", { count: iterations })}
-      </span>
-    ),
-  }
-  return (
-    <div
-      data-meta=""
-      data-collapsed=""
-      className="group/meta flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground touch:gap-x-1.5"
-    >
-      {Object.entries(segments)
-        .filter(([, content]) => content)
-        .map(([name, content], index) => (
-          <Fragment key={name}>
-            {index > 0 && <span aria-hidden className="h-3 w-px bg-border" />}
-            {content}
-          </Fragment>
-        ))}
-      <IconButton
-        size="sm"
-        label={translate("propertyList.expand")}
-        keys={shortcutHint("pageProps")}
-        aria-expanded={false}
-        onClick={() => setPropertiesToggled(object.id, false)}
-        className="opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:-mx-3 touch:-my-2 touch:opacity-100"
-      >
-        <ChevronDown aria-hidden className="size-3.5" />
-      </IconButton>
-    </div>
-  )
-}
 
 const PropertyNameMenu = lazyComponentKeepLoaded(
   async () => (await import("../classEditor/PropertyNameMenu.tsx")).PropertyNameMenu,
@@ -211,5 +164,120 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
         </PropertySettingsPopover>
       )}
     </PropertyGrid>
+  )
+}
+
+// What kind of note it is, and the menu that turns it into another
+
+interface ClassLabelProps {
+  readonly object: ObjectRecord
+  /** Standing alone in a line, where nothing else shows that it can be pressed. */
+  readonly outlined?: boolean
+}
+
+const ClassLabel = ({ object, outlined = false }: ClassLabelProps) => {
+  const { id, objectClassId: classId, properties } = object
+  const targets = otherNoteClasses(classId)
+  const firstOwn = targets.find(isCustomClass)
+  const type = classLabelWithUnit(templateKeyOf(classId, properties))
+  const look = classNames(valueClass, outlined && "min-h-6 border border-border px-2")
+  const content = (
+    <>
+      <ClassIcon classId={classId} className={classNames("size-3.5", classIconColor(classId))} />
+      {type}
+    </>
+  )
+  if (!targets.length) {
+    return (
+      <span data-value="" className={look}>
+        {content}
+      </span>
+    )
+  }
+  return (
+    <Menu>
+      <MenuTrigger asChild>
+        <button
+          type="button"
+          aria-label={translate("objectHeader.changeType", { type })}
+          className={classNames(look, "hover:bg-accent aria-expanded:bg-accent")}
+        >
+          {content}
+        </button>
+      </MenuTrigger>
+      <MenuContent>
+        <MenuLabel>{translate("objectHeader.convertTo")}</MenuLabel>
+        {targets.flatMap((target, index) => [
+          index > 0 && target === firstOwn && <MenuSeparator key="separator" />,
+          <MenuItem
+            key={target}
+            data-convert-target={target}
+            onSelect={() => void updateObjectFields(id, { objectClassId: target })}
+          >
+            <ClassIcon classId={target} className={classIconColor(target)} />
+            {classLabel(target)}
+          </MenuItem>,
+        ])}
+      </MenuContent>
+    </Menu>
+  )
+}
+
+// What an object is, in one quiet line under its title
+
+const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
+  const liveTags = useLiveTags(object)
+  const { properties } = object
+  const day = dailyNoteDay(object)
+  const visible = visibleProperties(object)
+  const shows = (kind: string) => visible.some(property => property.kind === kind)
+  const labels = visible
+    .filter(isLabelProperty)
+    .filter(property => selectedOptions(properties, property).length)
+  const tags = shows("tags") ? liveTags : []
+  const { length: iterations } = shows("iteration") ? iterationDays(properties) : []
+  const segments: Record<string, ReactNode> = {
+    type: (
+      <>
+        <ClassLabel object={object} outlined />
+        {labels.map(property => (
+          <LabelValue key={property.id} plain object={object} property={property} />
+        ))}
+      </>
+    ),
+    day: day && <DayPeriodInline date={day} />,
+    tags: tags.length > 0 && tags.map(id => <TagChip key={id} id={id} />),
+    iterations: iterations > 0 && (
+      <span className="inline-flex items-center gap-1.5">
+        <RefreshCw aria-hidden className="size-3.5" />
+        {translate("propertyList.iterations", { count: iterations })}
+      </span>
+    ),
+  }
+  return (
+    <div
+      data-meta=""
+      data-collapsed=""
+      className="group/meta flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground touch:gap-x-1.5"
+    >
+      {Object.entries(segments)
+        .filter(([, content]) => content)
+        .map(([name, content], index) => (
+          <Fragment key={name}>
+            {index > 0 && <span aria-hidden className="h-3 w-px bg-border" />}
+            {content}
+          </Fragment>
+        ))}
+      <IconButton
+        size="sm"
+        label={translate("propertyList.expand")}
+        keys={shortcutHint("pageProps")}
+        aria-expanded={false}
+        onClick={() => setPropertiesToggled(object.id, false)}
+        className="opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:-mx-3 touch:-my-2 touch:opacity-100"
+      >
+        <ChevronDown aria-hidden className="size-3.5" />
+      </IconButton>
+    </div>
   )
 }

@@ -25,7 +25,7 @@ import {
   Type,
   Waypoints,
 } from "lucide-react"
-import type { ReactNode } from "react"
+import type { ComponentType, ReactNode } from "react"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isHttpUrl } from "#model/links/httpUrl.ts"
@@ -36,8 +36,13 @@ import {
   maturityProperty,
   myRatingProperty,
   readingLogProperty,
+  taskCompletedProperty,
+  taskDateProperty,
+  taskDeadlineProperty,
+  taskRepeatProperty,
   yearProperties,
 } from "#model/objects/builtinProperties.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
   isLabelProperty,
   isObjectProperty,
@@ -51,19 +56,19 @@ import { LinkedObjects } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { AliasesEditor } from "../links/AliasesEditor.tsx"
 import { ObjectLinksValue } from "../links/ObjectLinks.tsx"
 import { TagsRow } from "../links/Tags.tsx"
-import { IterationValue } from "./IterationValue.tsx"
 import { LabelValue } from "./LabelValue.tsx"
 import { propertyValueText, readNumber } from "./propertyText.ts"
-import { taskPropertyEditorKey, taskPropertyRenderers } from "./taskPropertyEditors.ts"
-import { UrlText, UrlValue } from "./UrlValue.tsx"
 import {
   CheckboxValue,
   DateValue,
   DescriptionValue,
+  IterationValue,
   NumberValue,
   type PropertyValueProps,
   TextValue,
   TimeValue,
+  UrlText,
+  UrlValue,
 } from "./valueEditors.tsx"
 
 interface PropertyCellProps extends PropertyValueProps {
@@ -243,3 +248,33 @@ export const kindIcon = (kind: PropertyKind, multiple = false): LucideIcon => {
 
 export const propertyIcon = ({ id, kind, multiple }: PropertyDefinition): LucideIcon =>
   builtinIcons.get(id) ?? kindIcon(kind, multiple)
+
+// The dates and the repeat rule of a task have editors that the tasks themselves bring along
+
+interface EditorProps {
+  readonly object: ObjectRecord
+  readonly property: PropertyDefinition
+}
+
+interface TaskPropertyEditors {
+  readonly taskDate?: ComponentType<EditorProps>
+  readonly taskCompleted?: ComponentType<EditorProps>
+  readonly taskRepeat?: ComponentType<Pick<EditorProps, "object">>
+}
+
+const keys: ReadonlyMap<string, keyof TaskPropertyEditors> = new Map([
+  [taskDateProperty.id, "taskDate"],
+  [taskDeadlineProperty.id, "taskDate"],
+  [taskCompletedProperty.id, "taskCompleted"],
+  [taskRepeatProperty.id, "taskRepeat"],
+])
+
+const taskPropertyEditorKey = (propertyId: string): keyof TaskPropertyEditors | null =>
+  keys.get(propertyId) ?? null
+
+/** Filled by start-up, once; a property whose editor is missing is not shown. */
+let taskPropertyRenderers: TaskPropertyEditors = {}
+
+export const registerTaskPropertyEditors = (editors: TaskPropertyEditors): void => {
+  taskPropertyRenderers = editors
+}

@@ -1,18 +1,39 @@
 /** The fields in which plain values of properties are edited. */
-import { useState } from "react"
+
+import { Copy, ExternalLink, X } from "lucide-react"
+import { useEffect, useRef, useState } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { ObjectLink, RouteLink } from "#core/navigation/links/linkClicks.tsx"
+import { copyText } from "#core/navigation/links/linkSharing.ts"
+import { journalNotes } from "#core/navigation/notes/journalDays.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { isHttpUrl } from "#model/links/httpUrl.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { iterationDays, removeValue } from "#model/objects/propertyValues.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { useFieldValue } from "#shared/controls/Field.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { refusalReason } from "../fields/refusalReason.ts"
-import { formatDateTime, readNumber } from "./propertyText.ts"
-import { writePropertyValue } from "./writePropertyValue.ts"
+import { AddValueButton, valueClass } from "./PropertyGrid.tsx"
+import { formatDateTime, readNumber, shortenUrl } from "./propertyText.ts"
+
+/** Undefined removes the value. True when it was written. */
+export const writePropertyValue = (
+  object: Pick<ObjectRecord, "id">,
+  property: Pick<PropertyDefinition, "id">,
+  value: unknown,
+): Promise<boolean> => updateObjectFields(object.id, { properties: { [property.id]: value } })
 
 export interface PropertyValueProps {
   readonly object: ObjectRecord
@@ -131,3 +152,171 @@ export const DescriptionValue = ({ object }: { readonly object: ObjectRecord }) 
     inputClassName="field-plain"
   />
 )
+
+// A web address: read, followed and copied, or typed
+
+interface UrlValueProps {
+  readonly object: ObjectRecord
+  readonly property: PropertyDefinition
+}
+
+const besideClass =
+  "opacity-0 group-hover/property:opacity-100 focus-visible:opacity-100 touch:opacity-100"
+
+const reasonFor = (refused: string): string =>
+  isHttpUrl(refused.trim()) ? refusalReason() : translate("objectTypes.invalidUrl")
+
+export const UrlValue = ({ object, property }: UrlValueProps) => {
+  const value = object.properties[property.id]
+  const stored = textOf(value)
+  const [isEditing, setEditing] = useState(false)
+  const name = propertyLabel(property)
+  const address = stored.trim()
+
+  const isThere = useRef(true)
+  useEffect(() => {
+    isThere.current = true
+    return () => {
+      isThere.current = false
+    }
+  }, [])
+  /** What was typed last was not taken, and stays to be mended. */
+  const isRefused = useRef(false)
+  const commit = async (typed: string) => {
+    const text = typed.trim()
+    const isAddress = !text || isHttpUrl(text)
+    isRefused.current = !(
+      isAddress && (await writePropertyValue(object, property, text || undefined))
+    )
+    // Whoever has left the page still learns what became of the address.
+    if (!isAddress && !isThere.current) showErrorToast(reasonFor(text), { description: text })
+    return !isRefused.current
+  }
+  const endEditing = () => {
+    setEditing(isRefused.current)
+    isRefused.current = false
+  }
+
+  if (stored && !isEditing) {
+    return (
+      <span data-value="" className="flex max-w-full min-w-0 items-center gap-1">
+        <button
+          type="button"
+          aria-label={labelled(name, stored)}
+          onClick={() => setEditing(true)}
+          className={`${valueClass} min-w-0 hover:bg-accent`}
+        >
+          <span className="truncate">{isHttpUrl(stored) ? shortenUrl(address) : stored}</span>
+        </button>
+        <IconButton
+          size="sm"
+          label={translate("linkHover.copy")}
+          className={besideClass}
+          onClick={() => void copyText(address, translate("linkHover.copied"))}
+        >
+          <Copy aria-hidden className="size-3.5" />
+        </IconButton>
+        {isHttpUrl(stored) && (
+          <a
+            href={address}
+            target="_blank"
+            rel="noopener noreferrer"
+            aria-label={translate("linkHover.open")}
+            title={translate("linkHover.open")}
+            className={`inline-grid size-6.5 place-items-center rounded-sm text-muted-foreground hover:bg-accent touch:size-11 ${besideClass}`}
+          >
+            <ExternalLink aria-hidden className="size-3.5" />
+          </a>
+        )}
+      </span>
+    )
+  }
+  return (
+    <InlineTextField
+      label={name}
+      value={stored}
+      inputMode="url"
+      placeholder={translate("propertyList.empty")}
+      allowEmpty
+      autoFocus={isEditing}
+      onCommit={commit}
+      keepRejectedDraft
+      errorFor={reasonFor}
+      // Half an address that was left with the window is no mistake yet.
+      onFocus={() => {
+        isRefused.current = false
+      }}
+      onDone={endEditing}
+      className="w-full"
+      inputClassName="field-plain"
+    />
+  )
+}
+
+/** In a row that does something else when it is pressed. */
+export const UrlText = ({ value }: { readonly value: string }) =>
+  isHttpUrl(value) ? (
+    <a
+      href={value.trim()}
+      target="_blank"
+      rel="noopener noreferrer"
+      title={value.trim()}
+      onClick={event => event.stopPropagation()}
+      className="truncate underline-offset-4 hover:underline"
+    >
+      {shortenUrl(value.trim())}
+    </a>
+  ) : (
+    <span className="truncate">{value}</span>
+  )
+
+// The days on which an object was worked on again
+
+const IterationPicker = lazyComponentKeepLoaded(
+  async () => (await import("#shared/controls/DayCalendars.tsx")).IterationPicker,
+  () => <span className="text-muted-foreground">{translate("common.loading")}</span>,
+)
+
+export const IterationValue = ({ object }: { readonly object: ObjectRecord }) => {
+  const notes = useOutlineStore(journalNotes)
+  const days = iterationDays(object.properties)
+  const write = (next: readonly string[]) =>
+    void writePropertyValue(object, { id: "iteration" }, next.length ? next : undefined)
+  return (
+    <>
+      {days.map(day => {
+        const note = notes.get(day)
+        return (
+          <span key={day} className="value-chip group/chip tabular-nums">
+            {note ? (
+              <ObjectLink objectId={note}>{day}</ObjectLink>
+            ) : (
+              <RouteLink
+                to={`/journal/${day}`}
+                title={translate("iteration.showInCalendar", { date: day })}
+              >
+                {day}
+              </RouteLink>
+            )}
+            <button
+              type="button"
+              data-remove=""
+              aria-label={translate("iteration.remove", { date: day })}
+              onClick={() => write(removeValue(days, day))}
+            >
+              <X aria-hidden />
+            </button>
+          </span>
+        )
+      })}
+      <Popover>
+        <PopoverTrigger asChild>
+          <AddValueButton empty={!days.length} hint={translate("iteration.add")} />
+        </PopoverTrigger>
+        <PopoverContent label={translate("iteration.add")} className="w-75 p-3 touch:w-80">
+          <IterationPicker dates={days} onChange={write} />
+        </PopoverContent>
+      </Popover>
+    </>
+  )
+}

@@ -1,5 +1,5 @@
 /**
- * What a record in the table of `rowKinds.ts` can say. To add a kind of block, name it in `BlockKind`
+ * What a record in the table of `rowKinds.tsx` can say. To add a kind of block, name it in `BlockKind`
  * (`model/blocks/blockKinds.ts`): the compiler then names each table that asks for it.
  *
  * Media stand `inside` the text box, above their caption; kinds of text may draw a `TextBox` of their

@@ -4,7 +4,7 @@ import { walkBlocks } from "#model/blocks/treeReading.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPhoneWidth } from "#shared/lib/platform.ts"
-import { rowKind, rowLayout } from "../kinds/rowKinds.ts"
+import { rowKind, rowLayout } from "../kinds/rowKinds.tsx"
 
 /** What stands in for rows that aren't drawn. */
 export interface RowSketch {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { tikzDocument, tikzProblemFromLog } from "./tikzDocument.ts"
-import { scopeSvgIds } from "./tikzSvg.ts"
+import { scopeSvgIds } from "./tikzEngine.ts"
 
 test("what people write becomes a whole document", () => {
   const picture = (...lines: string[]) =>

@@ -1,6 +1,10 @@
-/** The toolbar for selected text, as far as the shells for phones draw it themselves. */
-
+/**
+ * The bars that the shells for phones draw themselves: the toolbar for selected text, and the buttons
+ * above the keyboard.
+ */
+import { TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { flushSync } from "react-dom"
 import {
   highlightPalette,
   isPaletteHighlight,
@@ -9,6 +13,7 @@ import {
   textColorHex,
   textColorNames,
 } from "#editor/content/colors.ts"
+import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { blockStyleLabel, blockStyles } from "#editor/menus/blockStyles.ts"
 import { readDomSelection } from "#editor/surface/caret.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
@@ -21,8 +26,8 @@ import {
   formatToolbarStore,
 } from "#editor/toolbar/formatToolbarStore.ts"
 import { translate } from "#model/i18n/translate.ts"
-import type { EditingState } from "#model/store/outlineState.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { type EditingState, findBlock } from "#model/store/outlineState.ts"
+import { dispatch, dispatchAndFocus, outlineStore } from "#model/store/outlineStore.ts"
 import type { NativeMenuItem, NativeToolbarState } from "#shared/lib/shellMessages.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 
@@ -38,7 +43,7 @@ interface EditedBlock {
  * The block with the caret, for a press on a bar that the shell draws: the page hears of no key, and the
  * keyboard may still be composing the last word. Null where nothing is written.
  */
-export const editedBlock = (): EditedBlock | null => {
+const editedBlock = (): EditedBlock | null => {
   const { editing } = outlineStore.getState()
   if (!activeEditor || editing?.id !== activeEditor.id) return null
   const { id, view } = activeEditor
@@ -51,7 +56,7 @@ export const editedBlock = (): EditedBlock | null => {
   return { view, id, caret: readDomSelection(view).selection.from - 1, cell: editing.cell }
 }
 
-// What it shows
+// What the toolbar shows
 
 /** Code is no style for a part of a text. */
 const styles = blockStyles.filter(({ kind }) => kind !== "code")
@@ -107,7 +112,7 @@ export const watchFormatToolbar = (tell: (state: NativeToolbarState) => void): v
   })
 }
 
-// What it does
+// What the toolbar does
 
 type Action = (argument: string, value: string) => void
 
@@ -162,4 +167,57 @@ export const runFormatAction = (action: string, value = ""): void => {
     formatToolbarStore.setState({ from, to, blockId: edited.id })
   }
   run(argument.join(":"), value)
+}
+
+// The bar above the keyboard
+
+const moveBlock = (type: "indent" | "outdent" | "moveUp" | "moveDown") => () => {
+  const edited = editedBlock()
+  if (!edited) return
+  const { id, caret, cell } = edited
+  dispatchAndFocus({ type, ids: [id] }, { id, caret, ...(cell && { cell }) })
+}
+
+const switchTodo = () => {
+  const edited = editedBlock()
+  if (!edited) return
+  const { id } = edited
+  const kind = findBlock(outlineStore.getState().trees, id)?.block.kind
+  dispatch({ type: "setKind", ids: [id], kind: kind === "todo" || kind === "done" ? null : "todo" })
+}
+
+/** Opens the list that the characters stand for. Selected text stays, before them. */
+const typeText = (text: string) => () => {
+  const view = editedBlock()?.view
+  if (!view) return
+  const { doc, selection, tr } = view.state
+  const caret = TextSelection.create(doc, selection.to)
+  view.focus()
+  view.dispatch(tr.setSelection(caret).insertText(text).scrollIntoView())
+}
+
+const step = (run: () => void) => () => {
+  editedBlock()
+  run()
+}
+
+const keyActions = new Map(
+  Object.entries({
+    indent: moveBlock("indent"),
+    outdent: moveBlock("outdent"),
+    moveUp: moveBlock("moveUp"),
+    moveDown: moveBlock("moveDown"),
+    todo: switchTodo,
+    link: typeText("[["),
+    slash: typeText("/"),
+    undo: step(historySteps.undo),
+    redo: step(historySteps.redo),
+    hide: () => activeEditor?.view.dom.blur(),
+  }),
+)
+
+/** The next key must find the editor in the block where this has put it. */
+export const runKeyboardAction = (action: string): void => {
+  const run = keyActions.get(action)
+  if (run) flushSync(run)
 }

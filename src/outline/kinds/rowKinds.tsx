@@ -1,18 +1,54 @@
 /** How the blocks of each kind stand in an outline. */
-import type { Block, ObjectPart } from "#model/blocks/block.ts"
+import { type ComponentType, type MouseEvent, useLayoutEffect, useRef } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { expectCaret, writeTypedText } from "#editor/surface/typeAhead.ts"
+import { type Block, type ObjectPart, parseTreeKey } from "#model/blocks/block.ts"
 import { type BlockKind, isKnownKind } from "#model/blocks/blockKinds.ts"
-import { frameHeightOf } from "#model/kinds/embedDisplay.ts"
+import { isInScope } from "#model/blocks/treeReading.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { embedDisplayOf, frameHeightOf } from "#model/kinds/embedDisplay.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { displayWidthOf, isPdfFile, isVideoFile, pdfHeightOf } from "#model/links/mediaFiles.ts"
+import { dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
+import { extendSelectionTo, startEditingAt } from "../pane/startEditing.ts"
+import { leaveField } from "../selection/rowElements.ts"
+import { useOutlineContext } from "../state/outlineContext.ts"
 import { callout } from "./callout/callout.tsx"
 import { code } from "./code/code.tsx"
-import { divider } from "./divider/divider.tsx"
-import { embed } from "./embed/embed.tsx"
+import "./embed/embed.css"
 import { pictureHeight } from "./image/pictureSize.ts"
-import { lazyPart } from "./lazyPart.tsx"
-import { type DrawPart, plainLayout, type RowKind, type RowLayout } from "./rowKind.ts"
+import {
+  type DrawPart,
+  plainLayout,
+  type RowContext,
+  type RowKind,
+  type RowLayout,
+} from "./rowKind.ts"
+import { TextBox } from "./TextBox.tsx"
 import "./textKinds.css"
-import { done, todo } from "./todo/todo.tsx"
+
+/** Whoever has just made tabs or a table writes in it already: the keys wait for its text. */
+const LoadingPart = ({ id, height }: RowContext) => {
+  const place = useRef<HTMLDivElement>(null)
+  const { objectId, tree: key } = useOutlineContext()
+  useLayoutEffect(() => {
+    const { editing, trees } = outlineStore.getState()
+    const tree = trees.get(key)
+    if (!editing || !tree || !isInScope(tree, id, editing.id)) return
+    if (!place.current || document.activeElement !== document.body) return
+    const { part } = parseTreeKey(key)
+    const keepText = (text: string) => writeTypedText(objectId, text, part)
+    expectCaret(place.current, keepText, translate("blockMenu.text"))
+  }, [id, key, objectId])
+  return <div ref={place} style={{ height }} />
+}
+
+/** Loads when a note first shows it; until then the row is about as high as it will be. */
+const lazyPart = (load: () => Promise<ComponentType<RowContext>>): DrawPart => {
+  const Part = lazyComponentKeepLoaded(load, row => <LoadingPart {...row} />)
+  return row => <Part {...row} />
+}
 
 const headings = {
   h1: { row: "pt-3", marker: "h-10", text: "heading-1", height: 52, line: 36 },
@@ -40,9 +76,16 @@ const ownKinds: Readonly<Record<BlockKind, RowKind>> = {
     hasHandle: true,
   },
   callout,
-  todo,
-  done,
-  divider,
+  todo: { marker: row => <TodoCheckbox {...row} />, hasHandle: true },
+  done: {
+    layout: { ...plainLayout, text: "row-done" },
+    marker: row => <TodoCheckbox {...row} />,
+    hasHandle: true,
+  },
+  divider: {
+    marker: ({ markerClass }) => <span className={markerClass} />,
+    body: row => <Divider {...row} />,
+  },
   // The row counts, and writes the number in place of the dot.
   numbered: { hasHandle: true },
   bullet: { bullet: "dot", hasHandle: true },
@@ -79,7 +122,11 @@ const ownKinds: Readonly<Record<BlockKind, RowKind>> = {
     inside: lazyPart(async () => (await import("./webembed/WebEmbedBlock.tsx")).WebEmbedBlock),
     height: ({ props }) => 54 + frameHeightOf(props?.frameHeight),
   },
-  embed,
+  embed: {
+    layout: { ...plainLayout, marker: "h-12" },
+    body: row => <EmbedBox {...row} />,
+    height: ({ props }) => (embedDisplayOf(props) === "expanded" ? 260 : 80),
+  },
   query: {},
   table: {
     layout: { ...plainLayout, marker: "h-10.75" },
@@ -136,3 +183,51 @@ export const registerKindWidgets = (table: WidgetTable): void => {
   })
   kinds = { ...kinds, ...Object.fromEntries(added) }
 }
+
+// What rows are drawn of
+
+const TodoCheckbox = ({ id, block, pane, markerClass, openMenu }: RowContext) => {
+  const isDone = block.kind === "done"
+  return (
+    <button
+      type="button"
+      role="checkbox"
+      tabIndex={-1}
+      aria-checked={isDone}
+      aria-label={translate(isDone ? "blockRow.markAsIncomplete" : "blockRow.markAsComplete")}
+      className={`${markerClass} row-check`}
+      onMouseDown={keepFocus}
+      onClick={() =>
+        dispatch({ type: "setKind", ids: [id], kind: isDone ? "todo" : "done" }, undefined, pane)
+      }
+      onContextMenu={openMenu}
+    />
+  )
+}
+
+const Divider = ({ id, pane, openMenu }: RowContext) => {
+  const select = (event: MouseEvent) => {
+    event.preventDefault()
+    leaveField()
+    const isExtended = event.shiftKey && event.button === 0 && extendSelectionTo(pane, id)
+    if (!isExtended) setSelection({ anchor: id, head: id }, pane)
+  }
+  // biome-ignore lint/a11y/noStaticElementInteractions: The keyboard reaches it by the selection.
+  return <div className="row-divider" onMouseDown={select} onContextMenu={openMenu} />
+}
+
+const embeddedNote = lazyPart(async () => (await import("./embed/EmbedBlock.tsx")).EmbedBlock)
+
+const EmbedBox = (row: RowContext) => (
+  <TextBox
+    row={row}
+    lang={null}
+    className="embed-box"
+    onMouseDown={event => {
+      const isOwnPress = (event.target as Element).closest("button, .embed-body")
+      if (!isOwnPress) startEditingAt(row.pane, row.id, event)
+    }}
+  >
+    {embeddedNote(row)}
+  </TextBox>
+)

@@ -1,0 +1,128 @@
+/** What is dragged onto a note from outside: files, and what other pages hold. */
+import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
+import { resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
+import { editableKinds, isInside } from "#shared/lib/overlays.ts"
+import "./fileDrop.css"
+import { runClipboardEvent } from "./blockClipboardEvents.ts"
+import { selectedBlocks } from "./selectedBlocks.ts"
+
+// Files land before or after the row under the pointer
+
+const markName = "data-file-drop"
+
+interface DropPlace {
+  readonly block: Element
+  readonly place: "before" | "after"
+}
+
+const placeUnder = ({ target, clientY }: DragEvent): DropPlace | null => {
+  const block = target instanceof Element ? target.closest(attributeSelector("blockId")) : null
+  if (!block || isInside(block, ["inert"])) return null
+  const { top, bottom } = (block.firstElementChild ?? block).getBoundingClientRect()
+  return { block, place: clientY < (top + bottom) / 2 ? "before" : "after" }
+}
+
+let marked: Element | null = null
+
+/** Takes the mark off where it was. */
+const markPlace = (found: DropPlace | null): void => {
+  marked?.removeAttribute(markName)
+  found?.block.setAttribute(markName, found.place)
+  marked = found?.block ?? null
+}
+
+const clearMark = (): void => markPlace(null)
+
+const hasFiles = ({ dataTransfer }: DragEvent): boolean =>
+  dataTransfer?.types.includes("Files") ?? false
+
+const onOver = (event: DragEvent): void => {
+  const isTaken = hasFiles(event)
+  if (isTaken) event.preventDefault()
+  markPlace(isTaken ? placeUnder(event) : null)
+}
+
+const onDrop = (event: DragEvent): void => {
+  clearMark()
+  const files = event.dataTransfer?.files
+  if (!files?.length) return
+  event.preventDefault()
+  event.stopPropagation()
+  const found = placeUnder(event)
+  const id = readAttribute(found?.block, "blockId")
+  const pane = paneOfElement(found?.block)
+  const target = id && pane ? mediaTarget(id, pane) : null
+  if (!found || !target || !resolvePane(outlineStore.getState(), target.pane)) return
+  void importFiles(files, { ...target, place: found.place })
+}
+
+/** Files of the system's that leave the window end their drag without an event of its own. */
+const onLeave = ({ relatedTarget }: DragEvent): void => {
+  if (!relatedTarget) clearMark()
+}
+
+export const installFileDrop = (): (() => void) => {
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  document.addEventListener("dragover", onOver, options)
+  document.addEventListener("drop", onDrop, options)
+  document.addEventListener("dragleave", onLeave, options)
+  document.addEventListener("dragend", clearMark, options)
+  return () => {
+    listening.abort()
+    clearMark()
+  }
+}
+
+// Texts, links and pictures that are dragged here from other pages. In a text that is being written
+// they land at the caret; on any other row of a note they go in below it, as a paste does.
+
+/** Whether what is dragged comes from this page, whose own drags go only where they are expected. */
+let isOwnDrag = false
+
+const isLeft = ({ defaultPrevented, target }: DragEvent): boolean =>
+  !defaultPrevented && !isOwnDrag && !isInside(target, editableKinds)
+
+const onOutsideOver = (event: DragEvent): void => {
+  if (!isLeft(event)) return
+  // Firefox opens a link or picture that nobody takes in place of the notes.
+  event.preventDefault()
+  const found = placeUnder(event)
+  markPlace(found && { ...found, place: "after" })
+  if (!found && event.dataTransfer) event.dataTransfer.dropEffect = "none"
+}
+
+const pasteBelow = (block: Element, data: DataTransfer): void => {
+  const id = readAttribute(block, "blockId")
+  const pane = paneOfElement(block)
+  if (!id || !pane || !resolvePane(outlineStore.getState(), pane)) return
+  setSelection({ anchor: id, head: id }, pane)
+  const selected = selectedBlocks()
+  if (selected) runClipboardEvent("paste", selected, data)
+}
+
+const onOutsideDrop = (event: DragEvent): void => {
+  if (isLeft(event)) {
+    event.preventDefault()
+    const found = placeUnder(event)
+    if (found && event.dataTransfer) pasteBelow(found.block, event.dataTransfer)
+  }
+  isOwnDrag = false
+}
+
+export const installPageDrop = (): (() => void) => {
+  const listening = new AbortController()
+  const { signal } = listening
+  document.addEventListener("dragover", onOutsideOver, { signal })
+  document.addEventListener("drop", onOutsideDrop, { signal })
+  // Firefox begins one with every press that moves; what becomes of none ends with the press.
+  for (const type of ["dragstart", "dragend", "pointerup"]) {
+    const note = () => {
+      isOwnDrag = type === "dragstart"
+    }
+    document.addEventListener(type, note, { capture: true, signal })
+  }
+  return () => listening.abort()
+}
