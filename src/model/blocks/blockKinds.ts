@@ -40,8 +40,6 @@ type BlockFlag =
   | "media"
   /** Shows a link in another form. */
   | "linkDisplay"
-  /** An uploaded file that is written to Markdown as a link. */
-  | "fileLink"
   /** A heading in Markdown documents. */
   | "sectionHeading"
   /** A list item rather than a paragraph in Markdown documents. */
@@ -87,7 +85,6 @@ const noFlags: Record<BlockFlag, boolean> = {
   caption: false,
   media: false,
   linkDisplay: false,
-  fileLink: false,
   sectionHeading: false,
   documentList: false,
   toObject: false,
@@ -169,8 +166,8 @@ const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {
   bullet: caps(listItem, { sign: "-", typed: /^[-*]$/, enterNext: "bullet" }),
   code: caps(["pasteApart", "setContent"], { sign: "```" }),
   image: caps(["displayWidth", ...figure], { ...always, emptyText: "schema.image" }),
-  file: caps(["fileLink", ...figure], { ...always, emptyText: "mediaBlock.file" }),
-  audio: caps(["fileLink", ...figure], { ...always, emptyText: "mediaBlock.audio" }),
+  file: caps(figure, { ...always, emptyText: "mediaBlock.file" }),
+  audio: caps(figure, { ...always, emptyText: "mediaBlock.audio" }),
   video: caps(["displayWidth", ...linked], { ...always, emptyText: "mediaBlock.video" }),
   bookmark: caps(linked, { ...always, emptyText: "mediaBlock.bookmark" }),
   tweet: caps(linked, { ...always, emptyText: "mediaBlock.tweet" }),
