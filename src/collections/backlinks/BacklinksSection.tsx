@@ -1,4 +1,5 @@
 /** What links to a note, names it, stands below it or was done for it, under its text. */
+
 import {
   ArrowUpDown,
   AtSign,
@@ -12,13 +13,14 @@ import {
 import { type ReactNode, useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
+import { usePref } from "#data/prefs/preference.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { backlinkOf, classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { propertyBacklinks } from "#model/objects/propertyLinks.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleNodeOf } from "#model/titles/titleTree.ts"
 import { PathChildren } from "#objects/path/PathTree.tsx"
@@ -34,13 +36,13 @@ import {
 } from "#shared/controls/Menu.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
-import { tagWallStore } from "../tags/tagStats.ts"
+import { tagWallPref } from "../tags/tagStats.ts"
 import { tagHierarchy, tagSubtree } from "../tags/tagUsage.ts"
 import { BacklinkList, backlinkPanes } from "./BacklinkList.tsx"
 import {
   type BacklinkSort,
   backlinkEntries,
-  backlinksViewStore,
+  backlinksViewPref,
   countBacklinksByClass,
   setBacklinksView,
   useGroupPages,
@@ -52,8 +54,8 @@ import {
   extraTabs,
   pickBacklinkTab,
 } from "./backlinkTabs.ts"
-import "./backlinks.css"
 import { MentionList, mentionLimit, useUnlinkedMentions } from "./MentionList.tsx"
+import "./backlinks.css"
 
 interface BacklinksSectionProps {
   readonly objectId: string
@@ -83,7 +85,7 @@ const noIds: readonly string[] = []
 
 /** The page of a tag also shows where those below it are used, unless the user left them out. */
 const useIdsBelow = (note: ObjectRecord | undefined): readonly string[] => {
-  const withChildren = useStateStore(tagWallStore, state => state.withChildren)
+  const withChildren = usePref(tagWallPref, ({ withChildren }) => withChildren)
   const objects = useOutlineStore(state => state.objects)
   return useMemo(
     () =>
@@ -98,7 +100,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
   useLanguage()
   const objects = useOutlineStore(state => state.objects)
   const classes = useStoredClasses()
-  const view = useStateStore(backlinksViewStore, state => state)
+  const view = usePref(backlinksViewPref)
   const [chosen, setChosen] = useState<BacklinkTab>("tasks")
   const [filter, setFilter] = useState<ReadonlySet<string>>(new Set())
   const linkPages = useGroupPages()

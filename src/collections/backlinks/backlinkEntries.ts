@@ -2,7 +2,7 @@
 
 import { useState } from "react"
 import { accountPref } from "#data/prefs/accountPrefs.ts"
-import { jsonCodec, prefDerivedStore, setPref } from "#data/prefs/preference.ts"
+import { currentPref, jsonCodec, setPref } from "#data/prefs/preference.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
@@ -109,14 +109,13 @@ const readView = (value: unknown): BacklinksViewPrefs => {
   }
 }
 
-const backlinksViewPref = accountPref<BacklinksViewPrefs>("backlinksView", jsonCodec(readView))
+export const backlinksViewPref = accountPref<BacklinksViewPrefs>(
+  "backlinksView",
+  jsonCodec(readView),
+)
 
-export const backlinksViewStore = prefDerivedStore(() => backlinksViewPref.read())
-
-export const setBacklinksView = (change: Partial<BacklinksViewPrefs>): void => {
-  backlinksViewStore.setState(change)
-  setPref(backlinksViewPref, backlinksViewStore.getState())
-}
+export const setBacklinksView = (change: Partial<BacklinksViewPrefs>): void =>
+  setPref(backlinksViewPref, { ...currentPref(backlinksViewPref), ...change })
 
 // How far the user has unfolded a list of sources; it lives as long as the section under a note
 

@@ -1,22 +1,22 @@
 /** A board: a column for each group, whose cards are dragged to another. */
-import { useVirtualizer } from "@tanstack/react-virtual"
-import { type DragEvent, memo, useRef, useState } from "react"
+import { type DragEvent, memo, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { formatNumber } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { selectedOptions } from "#model/objects/propertyValues.ts"
 import { useDropMark } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { listScroller, useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { GroupIcon, NewItemField } from "./GroupHeader.tsx"
-import "./layouts.css"
-import { customProperties } from "#model/objects/classRegistry.ts"
-import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { selectedOptions } from "#model/objects/propertyValues.ts"
 import { OpenRightButton } from "./ObjectRows.tsx"
+import "./layouts.css"
 
 const cardType = "application/x-plenkos-card"
 const cardPitch = 92
@@ -109,15 +109,12 @@ interface BoardColumnProps extends BoardProps {
 const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) => {
   const { objects, key, label } = group
   const { isMarked, setMarked, onDragLeave } = useDropMark()
-  const scroller = useRef<HTMLDivElement>(null)
   useLanguage()
-  const virtualizer = useVirtualizer({
+  const { ref, items, before, after } = useVirtualWindow({
     count: objects.length,
-    getScrollElement: () => scroller.current,
-    estimateSize: () => cardPitch,
-    getItemKey: index => objects[index]!.id,
+    sizeOf: () => cardPitch,
+    keyOf: index => objects[index]!.id,
     overscan: 6,
-    initialRect: { width: 264, height: 800 },
   })
   const accepts = ({ dataTransfer }: DragEvent) =>
     board.draggable &&
@@ -153,17 +150,14 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
             {formatNumber(objects.length)}
           </span>
         </h3>
-        <div ref={scroller} className="board-cards">
-          <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
-            {virtualizer.getVirtualItems().map(({ index, start, key: itemKey }) => {
+        <div className="board-cards" {...listScroller}>
+          <div ref={ref}>
+            <div aria-hidden style={{ height: before }} />
+            {items.map(({ index }) => {
               const object = objects[index]
               if (!object) return null
               return (
-                <div
-                  key={itemKey}
-                  className="absolute inset-x-0"
-                  style={{ transform: `translateY(${start}px)` }}
-                >
+                <div key={object.id} style={{ height: cardPitch }}>
                   <BoardCard
                     object={object}
                     draggable={board.draggable && board.canDrag(object)}
@@ -175,6 +169,7 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
                 </div>
               )
             })}
+            <div aria-hidden style={{ height: after }} />
           </div>
         </div>
         {board.canCreate(group) ? (

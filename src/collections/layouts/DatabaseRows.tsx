@@ -1,23 +1,24 @@
 /** The table and the list: a virtualised list of groups, objects and places for new ones. */
+
+import { ArrowDown, ArrowUp, EyeOff, ListFilter } from "lucide-react"
 import { type PointerEvent, type ReactNode, useCallback, useMemo, useRef, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { clamp } from "#shared/lib/clamp.ts"
+import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 import { rangePick, triState } from "../lists/rowSelection.ts"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { columnWidth } from "../views/viewColumns.ts"
+import { FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
 import { GroupHeader, NewItemField } from "./GroupHeader.tsx"
 import { ListRow, TableRow } from "./ObjectRows.tsx"
-import "./layouts.css"
-import { ArrowDown, ArrowUp, EyeOff, ListFilter } from "lucide-react"
-import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
-import { clamp } from "#shared/lib/clamp.ts"
-import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
-import { FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
 import { type DatabaseRow, databaseRows } from "./rowModel.ts"
 import { PickBox, type RowPick, type RowPicks } from "./rowPicks.tsx"
+import "./layouts.css"
 
 // The head of a column: sorts, filters and hides it, and changes its width
 

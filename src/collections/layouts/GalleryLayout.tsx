@@ -13,9 +13,9 @@ import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { GroupHeader, NewItemField } from "./GroupHeader.tsx"
-import "./layouts.css"
 import { OpenRightButton } from "./ObjectRows.tsx"
 import { galleryColumnCount, galleryRows } from "./rowModel.ts"
+import "./layouts.css"
 
 interface GalleryCardProps {
   readonly object: ObjectRecord

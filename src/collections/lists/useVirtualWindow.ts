@@ -7,6 +7,8 @@ interface VirtualWindowOptions {
   readonly count: number
   readonly sizeOf: (index: number) => number
   readonly keyOf: (index: number) => string
+  /** How many rows out of sight exist on either side. */
+  readonly overscan?: number
 }
 
 interface VirtualWindow {
@@ -18,9 +20,17 @@ interface VirtualWindow {
   readonly after: number
 }
 
-const scrollers = `${attributeSelector("scroll")},${attributeSelector("panelScroll")}`
+/** For an element inside the page that scrolls a list of its own. */
+export const listScroller = { "data-list-scroll": "" }
 
-export const useVirtualWindow = ({ count, sizeOf, keyOf }: VirtualWindowOptions): VirtualWindow => {
+const scrollers = `[data-list-scroll],${attributeSelector("scroll")},${attributeSelector("panelScroll")}`
+
+export const useVirtualWindow = ({
+  count,
+  sizeOf,
+  keyOf,
+  overscan = 20,
+}: VirtualWindowOptions): VirtualWindow => {
   const [list, setList] = useState<HTMLElement | null>(null)
   const [margin, setMargin] = useState(0)
   const scroller = list?.closest<HTMLElement>(scrollers) ?? null
@@ -43,7 +53,7 @@ export const useVirtualWindow = ({ count, sizeOf, keyOf }: VirtualWindowOptions)
     getScrollElement: () => scroller,
     estimateSize: sizeOf,
     getItemKey: keyOf,
-    overscan: 20,
+    overscan,
     scrollMargin: margin,
     initialRect: { width: 0, height: 900 },
   })

@@ -1,4 +1,5 @@
 /** All tags: as a wall, where those in use stand out, or as a list to tidy up in. */
+
 import { Plus, Search, Sparkles } from "lucide-react"
 import { type ReactNode, useEffect, useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -6,12 +7,12 @@ import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { ensureTag, ensureTagParents } from "#data/objects/tags.ts"
+import { usePref } from "#data/prefs/preference.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { splitTitlePath } from "#model/titles/titleKeys.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
@@ -23,8 +24,8 @@ import {
   setTagWall,
   type TagEntry,
   type TagSort,
+  tagWallPref,
   tagWallSections,
-  tagWallStore,
 } from "./tagStats.ts"
 import { useTagStats } from "./tagUsage.ts"
 
@@ -183,7 +184,7 @@ const Wall = ({ stats, sort, query }: WallProps) => {
 export const TagOverview = () => {
   useLanguage()
   const stats = useTagStats()
-  const { sort, view } = useStateStore(tagWallStore, state => state)
+  const { sort, view } = usePref(tagWallPref)
   const [query, setQuery] = useState("")
   useEffect(() => {
     ensureTagParents().catch(() => {})

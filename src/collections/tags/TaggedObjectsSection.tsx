@@ -1,9 +1,11 @@
 /** On the page of a tag: its use, the tags below it, and all notes that carry it. */
+
 import { ChevronRight, Plus } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { ObjectLink, openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { usePref } from "#data/prefs/preference.ts"
 import { createMenuClasses } from "#editor/menus/newTitleClasses.ts"
 import { relativeDateLabel } from "#model/dates/dayLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -12,7 +14,6 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
 import { addUnique, tagsOf } from "#model/objects/propertyValues.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
@@ -23,7 +24,7 @@ import { ClassMenuItems, inSeries, NewTitleField } from "../controls/NewTitleFie
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
 import { offerIfThere } from "../database/viewCommands.ts"
 import { useViewQuery } from "../views/useDatabaseView.ts"
-import { setListedTag, setTagWall, tagWallStore } from "./tagStats.ts"
+import { setListedTag, setTagWall, tagWallPref } from "./tagStats.ts"
 import { sameNameNote, tagSubtree, tagUsageSummary, useTagUsage } from "./tagUsage.ts"
 
 const previewRows = 10
@@ -86,7 +87,7 @@ const Strong = ({ children }: { readonly children: ReactNode }) => (
 export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
   const language = useLanguage()
   const { objects, usage, hierarchy } = useTagUsage()
-  const { collapsed, expanded, withChildren } = useStateStore(tagWallStore, state => state)
+  const { collapsed, expanded, withChildren } = usePref(tagWallPref)
   const [viewId, setViewId] = useState<string | undefined>()
   const [q, setQ] = useState("")
   const [newClassId, setNewClassId] = useState<string | null>(null)

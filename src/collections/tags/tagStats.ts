@@ -1,7 +1,7 @@
 /** All tags with their use, and how the overview arranges them. */
 
 import { accountPref } from "#data/prefs/accountPrefs.ts"
-import { jsonCodec, prefDerivedStore, setPref } from "#data/prefs/preference.ts"
+import { currentPref, jsonCodec, setPref } from "#data/prefs/preference.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -151,19 +151,12 @@ export const parseTagWallPref = (stored: unknown): TagWallPrefs => {
   }
 }
 
-const tagWallPref = accountPref<TagWallPrefs>("tagWall", jsonCodec(parseTagWallPref))
+export const tagWallPref = accountPref<TagWallPrefs>("tagWall", jsonCodec(parseTagWallPref))
 
-export const tagWallStore = prefDerivedStore<TagWallPrefs>(tagWallPref.read, {
-  prefs: [tagWallPref],
-  refresh: store => store.setState(tagWallPref.read()),
-})
-
-export const setTagWall = (change: Partial<TagWallPrefs>): void => {
-  tagWallStore.setState(change)
-  setPref(tagWallPref, tagWallStore.getState())
-}
+export const setTagWall = (change: Partial<TagWallPrefs>): void =>
+  setPref(tagWallPref, { ...currentPref(tagWallPref), ...change })
 
 export const setListedTag = (list: "collapsed" | "expanded", id: string, isIn: boolean): void => {
-  const others = tagWallStore.getState()[list].filter(other => other !== id)
+  const others = currentPref(tagWallPref)[list].filter(other => other !== id)
   setTagWall({ [list]: isIn ? [id, ...others].slice(0, listLimit) : others })
 }

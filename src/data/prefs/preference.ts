@@ -201,16 +201,6 @@ export const setPref = <T>(pref: PrefDefinition<T>, value: T): void => {
   if (liveStores.has(pref.key)) livePref(pref).setState({ value })
 }
 
-/** A store made from preferences; `refresh` brings it up to date after a change from elsewhere. */
-export const prefDerivedStore = <State extends object>(
-  initial: () => State,
-  follow?: { prefs: readonly AnyPref[]; refresh: (store: StateStore<State>) => void },
-): StateStore<State> => {
-  const store = createStateStore(initial())
-  if (follow) onPrefsFollowRemote(follow.prefs, () => follow.refresh(store))
-  return store
-}
-
 /** With `select`, the view is drawn again only when the selected part is another value. */
 export function usePref<T>(pref: PrefDefinition<T>): T
 export function usePref<T, Part>(pref: PrefDefinition<T>, select: (value: T) => Part): Part

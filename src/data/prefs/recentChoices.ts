@@ -1,7 +1,7 @@
 /** What was picked last, which menus offer first. */
 import { readIcon } from "#model/links/iconsAndCovers.ts"
 import { accountPref } from "./accountPrefs.ts"
-import { jsonCodec, prefDerivedStore, setPref } from "./preference.ts"
+import { currentPref, jsonCodec, setPref } from "./preference.ts"
 
 // Emoji
 
@@ -34,17 +34,10 @@ const readIds = (value: unknown): readonly string[] =>
     ? [...new Set(value.filter(id => typeof id === "string"))].slice(0, keptTags)
     : []
 
-const recentTagsPref = accountPref<readonly string[]>("recentTags", jsonCodec(readIds))
-
 /** The ids of the tags that were used last, newest first. Tags may have been deleted since. */
-export const recentTagsStore = prefDerivedStore(() => ({ ids: recentTagsPref.read() }), {
-  prefs: [recentTagsPref],
-  refresh: store => store.setState({ ids: recentTagsPref.read() }),
-})
+export const recentTagsPref = accountPref<readonly string[]>("recentTags", jsonCodec(readIds))
 
 export const recordRecentTag = (id: string): void => {
-  const others = recentTagsStore.getState().ids.filter(other => other !== id)
-  const ids = [id, ...others].slice(0, keptTags)
-  recentTagsStore.setState({ ids })
-  setPref(recentTagsPref, ids)
+  const others = currentPref(recentTagsPref).filter(other => other !== id)
+  setPref(recentTagsPref, [id, ...others].slice(0, keptTags))
 }

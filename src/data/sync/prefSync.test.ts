@@ -70,14 +70,12 @@ test("changes from other devices show at once only where a preference follows th
   const page = await openPage()
   await page.startPrefSync(rows, "ann")
   const [theme, font] = [page.livePref(page.theme), page.livePref(page.font)]
-  const derived = page.prefDerivedStore(() => ({ label: "" }), {
-    prefs: page.all,
-    refresh: store => store.setState({ label: page.theme.read() }),
-  })
+  const told = vi.fn()
+  page.onPrefsFollowRemote(page.all, told)
   await changeElsewhere("colorTheme", "dark")
   await changeElsewhere("recentEmoji", "serif")
   expect([theme, font].map(store => store.getState().value)).toEqual(["dark", "default"])
-  expect(derived.getState().label).toBe("dark")
+  expect(told).toHaveBeenCalledTimes(1)
   expect([page.currentPref(page.font), page.font.read()]).toEqual(["default", "serif"])
 })
 

@@ -2,7 +2,8 @@
 import type { EditorView } from "prosemirror-view"
 import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
 import { findNote } from "#data/objects/findObjects.ts"
-import { pushRecentEmoji, readRecentEmoji, recentTagsStore } from "#data/prefs/recentChoices.ts"
+import { currentPref } from "#data/prefs/preference.ts"
+import { pushRecentEmoji, readRecentEmoji, recentTagsPref } from "#data/prefs/recentChoices.ts"
 import { hasCaption } from "#model/blocks/blockKinds.ts"
 import { objectCharacter } from "#model/content/contentText.ts"
 import { AppError } from "#model/errors/appError.ts"
@@ -156,7 +157,7 @@ const openTagMenu: OpenList = typed => {
   const { objects } = outlineStore.getState()
   const isSpaced = /\s/.test(found.query) && !beginsTag(objects, found.query)
   if (isSpaced && isLongForTag(found.query)) return false
-  const items = suggestTags(objects, recentTagsStore.getState().ids, found.query)
+  const items = suggestTags(objects, currentPref(recentTagsPref), found.query)
   if (!items.length) return false
   const first = items[0]!.kind === "tag" && !isSpaced ? 0 : -1
   openMenu(typed, "tag", found, {

@@ -4,18 +4,17 @@ import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import {
   onKnowledgeTreeRequest,
-  setTreeForm,
   takeKnowledgeTreeMode,
-  treeFormStore,
+  treeFormPref,
   treeLevelPref,
 } from "#core/navigation/notes/viewPreferences.ts"
 import { getRouter, navigateToObject } from "#core/navigation/routes/router.ts"
 import { closePanelOnPhoneWeb } from "#core/navigation/tabs/panel.ts"
 import { markdownLookups } from "#data/objects/findObjects.ts"
-import { setPref } from "#data/prefs/preference.ts"
+import { setPref, usePref } from "#data/prefs/preference.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
@@ -34,7 +33,6 @@ import {
 import { mindMapToPng, TreeDownloadMenu } from "./TreeDownloadMenu.tsx"
 import { TreeMindMap } from "./TreeMindMap.tsx"
 import { TreeOutline } from "./TreeOutline.tsx"
-import "./tree.css"
 import {
   moveTreeSelection,
   resolveTreeSelection,
@@ -47,6 +45,7 @@ import {
   treeEdgeNode,
   treePathTo,
 } from "./treeSteps.ts"
+import "./tree.css"
 
 /** What the user folded and unfolded; nodes that are not known follow the level. */
 interface FoldOverride {
@@ -117,7 +116,7 @@ const useShownTree = (objectId: string) => {
 
 export const TreeView = ({ objectId }: { readonly objectId: string }) => {
   const { objects, blocks, object, shown, key, level, setLevel, setFolded } = useShownTree(objectId)
-  const { form } = useStateStore(treeFormStore, state => state)
+  const form = usePref(treeFormPref)
   const [path, setPath] = useState<readonly string[]>([])
   const [isFocused, setFocused] = useState(false)
   const [refit, setRefit] = useState(0)
@@ -247,7 +246,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
           label={translate("treeView.form")}
           segmentClassName="flex-none"
           value={form}
-          onChange={setTreeForm}
+          onChange={next => setPref(treeFormPref, next)}
           options={[
             { value: "outline", label: translate("treeView.formOutline") },
             { value: "mindmap", label: translate("treeView.formMindmap") },

@@ -3,13 +3,14 @@ import { X } from "lucide-react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { ensureTag } from "#data/objects/tags.ts"
-import { recentTagsStore, recordRecentTag } from "#data/prefs/recentChoices.ts"
+import { usePref } from "#data/prefs/preference.ts"
+import { recentTagsPref, recordRecentTag } from "#data/prefs/recentChoices.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { addUnique, removeValue, tagsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { splitTitlePath } from "#model/titles/titleKeys.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -84,7 +85,7 @@ interface TagPickerProps {
 }
 
 const TagPicker = ({ empty, exclude, onAdd }: TagPickerProps) => {
-  const recentIds = useStateStore(recentTagsStore, ({ ids }) => ids)
+  const recentIds = usePref(recentTagsPref)
   const pick = (id: string) => {
     recordRecentTag(id)
     onAdd(id)

@@ -4,11 +4,10 @@ import "./dayTasks.css"
 import { ArrowUpRight, ChevronRight, CircleCheck } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
-import { devicePref, textCodec } from "#data/prefs/preference.ts"
+import { devicePref, setPref, textCodec, usePref } from "#data/prefs/preference.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
 import {
   dayPlan,
   type LateWindow,
@@ -25,7 +24,7 @@ import { TaskGroup } from "../rows/TaskGroup.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
 import { useTaskLog } from "../taskLog.ts"
 import { useLiveTasks } from "../useLiveTasks.ts"
-import { lateRangeStore, setLateRange } from "./TodayCount.tsx"
+import { lateRangePref } from "./TodayCount.tsx"
 
 type Tasks = readonly ObjectRecord[]
 
@@ -99,7 +98,7 @@ const TodayGroups = ({ buckets, late, range, today }: GroupsProps) => {
               label={translate("tasks.lateRange")}
               value={range}
               options={lateRanges()}
-              onChange={setLateRange}
+              onChange={next => setPref(lateRangePref, next)}
             />
           }
           footer={
@@ -185,7 +184,7 @@ const Card = ({ date, title, summary, section, children }: CardProps) => {
 const TodayTasks = ({ today }: { readonly today: string }) => {
   const tasks = useLiveTasks()
   const log = useTaskLog()
-  const range = useStateStore(lateRangeStore, state => state.range)
+  const range = usePref(lateRangePref)
   const buckets = useMemo(() => todayBuckets(tasks, today, log), [tasks, today, log])
   const count = todayCount(buckets, today, range)
   const { late, done } = buckets

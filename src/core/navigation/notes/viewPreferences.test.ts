@@ -9,7 +9,6 @@ import {
   parseGraphFilters,
   takeKnowledgeTreeMode,
   treeFormPref,
-  treeFormStore,
   treeLevelPref,
 } from "./viewPreferences.ts"
 
@@ -35,6 +34,6 @@ test("stored filters change the defaults one by one", () => {
 test("asking for the knowledge tree shows it as a map, once in the mode asked for", () => {
   openKnowledgeTree(true)
   expect(panelStore.getState()).toMatchObject({ open: true, active: "tree" })
-  expect([treeFormStore.getState().form, treeFormPref.readRaw()]).toEqual(["mindmap", "mindmap"])
+  expect(treeFormPref.read()).toBe("mindmap")
   expect([takeKnowledgeTreeMode(), takeKnowledgeTreeMode()]).toEqual(["fullscreen", null])
 })

@@ -1,7 +1,7 @@
 /** How the user last looked at structure trees and graphs. */
 
 import { accountPref } from "#data/prefs/accountPrefs.ts"
-import { type PrefCodec, prefDerivedStore, setPref, textCodec } from "#data/prefs/preference.ts"
+import { type PrefCodec, setPref, textCodec } from "#data/prefs/preference.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { openPanelTool } from "../tabs/panel.ts"
@@ -95,16 +95,6 @@ export const treeLevelPref = accountPref<TreeLevel>(
   }),
 )
 
-export const treeFormStore = prefDerivedStore(() => ({ form: treeFormPref.read() }), {
-  prefs: [treeFormPref],
-  refresh: store => store.setState({ form: treeFormPref.read() }),
-})
-
-export const setTreeForm = (form: TreeForm): void => {
-  treeFormStore.setState({ form })
-  setPref(treeFormPref, form)
-}
-
 // Opening the tree
 
 type KnowledgeTreeMode = "focus" | "fullscreen"
@@ -116,7 +106,7 @@ let requested: KnowledgeTreeMode | null = null
 /** The tree may have to load first; it asks for the mode when it is there. */
 export const openKnowledgeTree = (fullscreen = false): void => {
   requested = fullscreen ? "fullscreen" : "focus"
-  setTreeForm("mindmap")
+  setPref(treeFormPref, "mindmap")
   openPanelTool("tree")
   window.dispatchEvent(new Event(treeEvent))
 }

@@ -3,11 +3,12 @@ import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { onStoredElsewhere } from "#data/prefs/localValues.ts"
 import {
   devicePref,
+  onPrefsFollowRemote,
   type PrefDefinition,
-  prefDerivedStore,
   setPref,
   textCodec,
 } from "#data/prefs/preference.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
 import {
   builtInThemes,
   type ColorMode,
@@ -56,12 +57,11 @@ const storedState = (): ThemeState => ({
   theme: colorThemePref.read(),
 })
 
-export const themeStore = prefDerivedStore(storedState, {
-  prefs: [colorThemePref, contrastPref],
-  refresh: store => {
-    store.setState(storedState())
-    applyTheme()
-  },
+export const themeStore = createStateStore(storedState())
+
+onPrefsFollowRemote([colorThemePref, contrastPref], () => {
+  themeStore.setState(storedState())
+  applyTheme()
 })
 
 let userThemeDefs: readonly UserThemeDef[] = []
