@@ -36,21 +36,38 @@ const statements = perStore(({ db }) => ({
 const byLastEdit = (a: StoredNote, b: StoredNote): number =>
   a.updated_at > b.updated_at || (a.updated_at === b.updated_at && a.id < b.id) ? -1 : 1
 
+/** Merge sort of lists that are in order already: to sort a hundred thousand notes at once takes long. */
+const mergeSorted = async (lists: StoredNote[][]): Promise<readonly StoredNote[]> => {
+  const takeBreak = createBreaks()
+  while (lists.length > 1) {
+    const [a, b] = lists.splice(0, 2) as [StoredNote[], StoredNote[]]
+    const merged: StoredNote[] = []
+    let taken = 0
+    for (const note of a) {
+      while (taken < b.length && byLastEdit(b[taken]!, note) < 0) merged.push(b[taken++]!)
+      merged.push(note)
+      if (merged.length % 1000 === 0) await takeBreak()
+    }
+    while (taken < b.length) merged.push(b[taken++]!)
+    lists.push(merged)
+  }
+  return lists[0] ?? []
+}
+
 /** The last edited first. */
 export const liveNotesOf = async ({ store, account }: Reader): Promise<readonly LiveNote[]> => {
   const sql = statements(store)
   const takeBreak = createBreaks()
-  const notes: StoredNote[] = []
+  const pieces: StoredNote[][] = []
   for (const spaceId of sql.spaces.all(account.id)) {
     for (let piece = sql.notes.all(spaceId, 0); piece.length > 0; ) {
       const last = piece.at(-1)!.place
-      // Putting sorted pieces in order takes a fraction of the time.
-      notes.push(...piece.sort(byLastEdit))
+      pieces.push(piece.sort(byLastEdit))
       await takeBreak()
       piece = sql.notes.all(spaceId, last)
     }
   }
-  return notes.sort(byLastEdit)
+  return mergeSorted(pieces)
 }
 
 /** For links between the notes, which show the titles. */

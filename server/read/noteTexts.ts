@@ -134,18 +134,28 @@ const cacheOf = perStore(store => {
 
 const statements = perStore(({ db }) => {
   const ofNote = "FROM blocks WHERE object_id = ? AND deleted_at IS NULL"
-  const lastFirst = "ORDER BY updated_at DESC, sort_key"
   return {
-    bytes: db.prepare<[string], number>(`SELECT total(octet_length(content)) ${ofNote}`).pluck(),
-    all: db.prepare<[string], StoredText>(`SELECT id, content ${ofNote} ${lastFirst}`),
-    ids: db.prepare<[string], string>(`SELECT id ${ofNote} ${lastFirst}`).pluck(),
+    // A note that is long anyway needn't be measured to its end.
+    size: db
+      .prepare<[string], number>(
+        `SELECT total(size) FROM (
+           SELECT 100 + coalesce(octet_length(content), 0) AS size ${ofNote} LIMIT ${limits.ofNote / 100}
+         )`,
+      )
+      .pluck(),
+    all: db.prepare<[string], StoredText>(
+      `SELECT id, content ${ofNote} ORDER BY updated_at DESC, sort_key`,
+    ),
+    idsBefore: db.prepare<[string, number], { id: string; place: number }>(
+      `SELECT id, rowid AS place ${ofNote} AND rowid < ? ORDER BY rowid DESC LIMIT 1000`,
+    ),
     one: db.prepare<[string], StoredText>("SELECT id, content FROM blocks WHERE id = ?"),
   }
 })
 
 /**
- * Of one object, the block that was changed last first; in pieces, between which others can have their
- * answers. Hardly any note has more than one.
+ * Of one object, the block that was changed last first. Hardly any note is so long that its texts come in
+ * pieces, between which others can have their answers: these begin with the block that was made last.
  */
 export function* textsOf(
   { store, account }: Reader,
@@ -158,7 +168,7 @@ export function* textsOf(
     return
   }
   const sql = statements(store)
-  if (sql.bytes.get(objectId)! <= limits.ofNote) {
+  if (sql.size.get(objectId)! < limits.ofNote) {
     const texts = sql.all.all(objectId).flatMap(toText)
     cache.keep(account.id, objectId, texts)
     yield texts
@@ -166,16 +176,20 @@ export function* textsOf(
   }
   let piece: BlockText[] = []
   let size = 0
-  for (const id of sql.ids.all(objectId)) {
-    const block = sql.one.get(id)
-    for (const text of block ? toText(block) : []) {
-      piece.push(text)
-      size += sizeOf(text)
+  let ids = sql.idsBefore.all(objectId, Number.MAX_SAFE_INTEGER)
+  while (ids.length > 0) {
+    for (const { id } of ids) {
+      const block = sql.one.get(id)
+      for (const text of block ? toText(block) : []) {
+        piece.push(text)
+        size += sizeOf(text)
+      }
+      if (size < limits.ofPiece) continue
+      yield piece
+      piece = []
+      size = 0
     }
-    if (size < limits.ofPiece) continue
-    yield piece
-    piece = []
-    size = 0
+    ids = sql.idsBefore.all(objectId, ids.at(-1)!.place)
   }
   yield piece
 }

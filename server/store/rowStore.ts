@@ -47,7 +47,9 @@ export const rowStoreSchema = `
     )
     .join("\n")}
   CREATE INDEX IF NOT EXISTS objects_space ON objects (space_id);
-  CREATE INDEX IF NOT EXISTS blocks_object ON blocks (object_id);
+  -- Passes over what was deleted, which in a long-lived note can be most.
+  CREATE INDEX IF NOT EXISTS blocks_of_object ON blocks (object_id, deleted_at);
+  DROP INDEX IF EXISTS blocks_object;
   CREATE INDEX IF NOT EXISTS blocks_parent ON blocks (parent_id);
   CREATE INDEX IF NOT EXISTS refs_target ON refs (target_id);
   CREATE INDEX IF NOT EXISTS refs_target_object ON refs (target_object_id);
