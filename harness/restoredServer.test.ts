@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { keptAccountCookie } from "#exchange/keptAccount.ts"
+import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { json } from "../server/http/exchange.ts"
 import { createNote, line, openOn, settle, shows } from "./openNotes.ts"
 import {

@@ -1,6 +1,6 @@
 import Database from "better-sqlite3"
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { historyRetentionDays } from "#exchange/historyRetention.ts"
+import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import {
   openTestStore,
   SimulatedDevice,

@@ -1,4 +1,4 @@
-import { historyRetentionDays } from "#exchange/historyRetention.ts"
+import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
 import {

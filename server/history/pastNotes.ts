@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto"
-import { historyRetentionDays } from "#exchange/historyRetention.ts"
+import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"

@@ -1,7 +1,7 @@
 /** What the head of a request tells: who sends it, from where, and whom it means. */
 import type { IncomingMessage } from "node:http"
 import { isIP } from "node:net"
-import { keptAccountCookie } from "#exchange/keptAccount.ts"
+import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { sessionDays } from "../accounts/accounts.ts"
 
 const cookieName = "morvi-session"

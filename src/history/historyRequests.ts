@@ -2,11 +2,11 @@
 import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
 import { pendingChangeCount } from "#data/sync/syncDatabase.ts"
-import { historyRetentionDays } from "#exchange/historyRetention.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { setEditing } from "#model/store/outlineStore.ts"
 import { pause } from "#shared/lib/pause.ts"
+import { historyRetentionDays } from "../exchange/serverTerms.ts"
 import {
   type HistoryConflict,
   type HistoryPoint,

@@ -1,4 +1,4 @@
-import { keptAccountCookie } from "#exchange/keptAccount.ts"
+import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
