@@ -282,6 +282,9 @@ const findable = [
   `SELECT definition FROM object_classes`,
   `SELECT changes FROM conflicts`,
   `SELECT payload FROM rejected_changes`,
+  // What somebody put an earlier or another version in the place of.
+  `SELECT before FROM history_rows JOIN history_points ON id = point_id
+    WHERE before IS NOT NULL AND client_id = 'history'`,
 ]
 
 /** Words of packages that nobody agreed to. */

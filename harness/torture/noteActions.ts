@@ -287,6 +287,32 @@ const convert: UserAction = async user => {
   if (word && !made?.title.includes(word)) lives.letGo([word], "nothing came of that note")
 }
 
+// Versions
+
+/** What it takes away stays in the version history, where `lostWords` looks for it. */
+const goBack: UserAction = async user => {
+  const { data, random, lives } = user
+  const { objectId } = data.outlineStore.getState()
+  if (objectId === null) return
+  await unlessRefused(user, async () => {
+    const { at } = random.pick(await data.loadHistoryPoints(objectId))
+    lives.report(`${user.name} goes back to ${at} in ${short(objectId)}`)
+    await data.restoreHistoryPoint(objectId, at)
+  })
+}
+
+const takeOtherVersion: UserAction = async user => {
+  const { data, random, lives } = user
+  const { objectId } = data.outlineStore.getState()
+  if (objectId === null) return
+  await unlessRefused(user, async () => {
+    const conflicts = await data.loadConflicts(objectId)
+    if (!conflicts.length) return
+    lives.report(`${user.name} takes another version of a text in ${short(objectId)}`)
+    await data.keepConflictVersion(objectId, random.pick(conflicts))
+  })
+}
+
 export const noteActions: readonly (readonly [UserAction, number])[] = [
   [open, 12],
   [create, 3],
@@ -300,4 +326,6 @@ export const noteActions: readonly (readonly [UserAction, number])[] = [
   [deleteForever, 1],
   [merge, 5],
   [convert, 2],
+  [goBack, 1],
+  [takeOtherVersion, 1],
 ]
