@@ -109,10 +109,7 @@ export const commitTogether = <T>(store: Store, accountId: string, work: () => T
     })(),
   )
 
-/** Something of the account is written halfway, and nobody else may change its rows. */
-export const isHalfway = (store: Store, accountId: string): boolean =>
-  queuesOf(store).halfway.has(accountId)
-
+/** Waits while something of the account is written halfway: nobody else may change its rows then. */
 export const whenWhole = async (store: Store, accountId: string): Promise<void> => {
   const { halfway } = queuesOf(store)
   while (halfway.has(accountId)) {

@@ -81,7 +81,7 @@ import { isSidebarOpen, toggleSidebarEvent } from "../frame/sidebar/sidebarState
 import { openFindBar } from "./openFindBar.ts"
 
 /** What a command is to act on. */
-export interface CommandSubject {
+interface CommandSubject {
   readonly side: Side
   /** Null where no outline is meant. */
   readonly pane: string | null
@@ -89,7 +89,7 @@ export interface CommandSubject {
   readonly note: ObjectRecord | null
 }
 
-export interface Command {
+interface Command {
   /** Answers false where there is nothing to do it with; a key is then free for others. */
   readonly run: (subject: CommandSubject) => unknown
   /** Where the palette does it in another way. */

@@ -3,7 +3,7 @@ import { onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.
 import { initLanguage } from "#model/i18n/translate.ts"
 
 /** As the user chose it; the choice of a newer version may be a language that is unknown here. */
-export const languagePref = accountPref<string | null>(
+const languagePref = accountPref<string | null>(
   "language",
   textCodec({ parse: text => text, serialize: language => language }),
 )

@@ -35,7 +35,7 @@ export const liveObjectsCalled = (name: string, tags: boolean): ObjectRecord[] =
   objectsCalled(outlineStore.getState().objects, name).filter(object => isTag(object) === tags)
 
 /** The same spelling wins over one that only counts as the same name. */
-export const findTitled = (title: string, tags: boolean): ObjectRecord | undefined => {
+const findTitled = (title: string, tags: boolean): ObjectRecord | undefined => {
   const key = titleKey(title)
   const found = liveObjectsCalled(title, tags).filter(object => nameKeysOf(object).title === key)
   const normal = normalizeTitle(title)

@@ -30,7 +30,7 @@ const parseEditorPrefs = (text: string | null): EditorPrefs => {
   }
 }
 
-export const editorPref = accountPref<EditorPrefs>(
+const editorPref = accountPref<EditorPrefs>(
   "editor",
   textCodec({ parse: parseEditorPrefs, serialize: prefs => JSON.stringify(prefs) }),
 )

@@ -45,7 +45,7 @@ export interface PrefDefinition<T> {
 
 /** For lists of preferences of all kinds. */
 // biome-ignore lint/suspicious/noExplicitAny: the value's type differs from entry to entry.
-export type AnyPref = PrefDefinition<any>
+type AnyPref = PrefDefinition<any>
 
 /** For `devicePref` and `accountPref`. */
 export const definePref = <T>(

@@ -43,7 +43,7 @@ const { getState } = outlineStore
  * The sync client lists here what was written on this device until the server's answer is stored. A
  * block that the server refuses gets its old row back, and nothing else tells of that.
  */
-export const unansweredRows = (table: "blocks" | "objects"): string =>
+const unansweredRows = (table: "blocks" | "objects"): string =>
   `SELECT row_id FROM ps_updated_rows WHERE row_type = '${table}'`
 
 /**
@@ -221,7 +221,7 @@ const endEditingIfGone = (before: readonly { readonly tree: BlockTree }[]): void
 // What is shown already
 
 /** The outlines of an object that are loaded; a part that has no rows yet is not `stored`. */
-export const loadedParts = (objectId: string) => {
+const loadedParts = (objectId: string) => {
   const { trees } = outlineStore.getState()
   return objectParts.flatMap(part => {
     const key = treeKey(objectId, part)
@@ -250,12 +250,12 @@ interface SeenBody {
 /** What the store last agreed with the database on, by object id. */
 const seenBodies = new Map<string, SeenBody>()
 
-export const rememberBody = (objectId: string, stamps: RowStamps): void => {
+const rememberBody = (objectId: string, stamps: RowStamps): void => {
   const trees = loadedParts(objectId).map(({ tree }) => tree)
   seenBodies.set(objectId, { stamps, trees, unsaved: localEditMarks(objectId).blocks })
 }
 
-export const readStamps = async (objectId: string): Promise<RowStamps> => {
+const readStamps = async (objectId: string): Promise<RowStamps> => {
   const params = () => [objectId]
   const { rows } = await dataStore.queryRows<{ stamps: string }>({ sql: stampQuery, params })
   return JSON.parse(rows[0]!.stamps)
@@ -266,7 +266,7 @@ export const readStamps = async (objectId: string): Promise<RowStamps> => {
  * server. In a long note it takes a while to find that out from all rows, so the few that can have
  * changed are looked for.
  */
-export const isShownAlready = async (objectId: string, stamps: RowStamps): Promise<boolean> => {
+const isShownAlready = async (objectId: string, stamps: RowStamps): Promise<boolean> => {
   const seen = seenBodies.get(objectId)
   const parts = loadedParts(objectId)
   if (seen?.trees.length !== parts.length || !parts.every(({ stored }) => stored)) return false

@@ -145,7 +145,7 @@ const marksOf = <Mark>(all: Map<string, Map<string, Mark>>, key: string): Map<st
   return marks
 }
 
-export const scheduleFlush = (): void => {
+const scheduleFlush = (): void => {
   setSaveState("unsaved")
   clearTimeout(timer)
   const now = Date.now()

@@ -59,7 +59,7 @@ export const rulesWhen = (
 ): readonly KeyRule[] =>
   rules.map(rule => ({ ...rule, when: press => condition(press) && (rule.when?.(press) ?? true) }))
 
-export const ruleApplies = (rule: KeyRule, press: KeyPress): boolean => {
+const ruleApplies = (rule: KeyRule, press: KeyPress): boolean => {
   const { key, shortcut, held, when } = rule
   const isKey =
     key === undefined || (typeof key === "string" ? key === press.key : key.includes(press.key))

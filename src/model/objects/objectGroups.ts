@@ -9,7 +9,7 @@ import { isLive, type ObjectRecord } from "./objectRecord.ts"
 export type Objects = PersistentMap<ObjectRecord>
 
 /** A group is the same map until one of its objects changes. Without objects there is none. */
-export type ObjectGroups = PersistentMap<Objects>
+type ObjectGroups = PersistentMap<Objects>
 
 /**
  * Sorts objects into groups by the keys that `keysOf` gives each of them. That may read nothing but the

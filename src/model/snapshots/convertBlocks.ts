@@ -95,7 +95,7 @@ const liveSource = ({ objects }: StoreSnapshot, id: string): ObjectRecord => {
   return source
 }
 
-export interface NewObject {
+interface NewObject {
   readonly id: string
   readonly title: string
   readonly classId: string

@@ -57,7 +57,7 @@ interface AddPropertyPanelProps {
 }
 
 /** A name and the kind of values make a new property. */
-export const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
+const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
   const [text, setText] = useState("")
   const [isTaken, setTaken] = useState(false)
   /** The second click of a double click would find the name taken. */

@@ -12,7 +12,7 @@ import { Button } from "#shared/controls/Button.tsx"
 const trailingNumber = /\s*[(（]\d+[)）]\s*$/
 
 /** The note that this one was found to be a copy of. */
-export const mergeCandidateOf = (
+const mergeCandidateOf = (
   object: ObjectRecord,
   objects: ReadonlyMap<string, ObjectRecord>,
 ): ObjectRecord | undefined => {

@@ -26,7 +26,7 @@ import { revealCurrentMatch, stepToMatch, stopRevealing } from "./findReveal.ts"
 import { type FindState, findStore } from "./findState.ts"
 
 /** Selects the block that was being edited before, so that the keys go on from there. */
-export const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
+const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
   const { restoreFocusBlockId: id } = findStore.getState()
   findStore.setState({ open: false, activeCodeBlockId: null, restoreFocusBlockId: null })
   if (!id || !host) return

@@ -5,7 +5,7 @@
  */
 export type ReportData = Readonly<Record<string, unknown>>
 
-export interface Breadcrumb {
+interface Breadcrumb {
   readonly category: string
   readonly message: string
   readonly data?: ReportData

@@ -75,7 +75,7 @@ const PanelViewButtons = ({ vertical = false, withLabels = false }: PanelViewBut
   )
 }
 
-export const EmptyNotesPanel = () => {
+const EmptyNotesPanel = () => {
   const path = useLocationPath()
   const isPhone = useIsPhoneWidth()
   if (path === "/graph") return <PanelPrompt path={path} view={translate("rightPanel.notes")} />

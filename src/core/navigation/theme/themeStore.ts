@@ -31,7 +31,7 @@ const colorModePref = devicePref<ColorMode>(
   textCodec({ parse: normalizeColorMode, serialize: mode => mode }),
 )
 
-export const contrastPref = accountPref<ContrastChoice>(
+const contrastPref = accountPref<ContrastChoice>(
   "contrast",
   textCodec({ parse: normalizeContrast, serialize: contrast => contrast }),
 )

@@ -112,7 +112,7 @@ const svgFile = async (lang: string, text: string): Promise<Blob> =>
     ? (await import("./tikz/tikzFonts.ts")).tikzSvgFile(text)
     : new Blob([await mermaidFileSvg(text)], { type: "image/svg+xml" })
 
-export const downloadDiagramSvg = async (lang: string, text: string): Promise<void> => {
+const downloadDiagramSvg = async (lang: string, text: string): Promise<void> => {
   try {
     downloadBlob(await svgFile(lang, text), `${lang}.svg`)
   } catch (error) {
@@ -127,7 +127,7 @@ interface DiagramFullscreenProps {
   readonly onClose: () => void
 }
 
-export const DiagramFullscreen = ({ language, text, onClose }: DiagramFullscreenProps) => {
+const DiagramFullscreen = ({ language, text, onClose }: DiagramFullscreenProps) => {
   const drawn = useDiagramSvg(language.id, text)
   const { svg } = drawn
   const drawing = svg && {

@@ -87,7 +87,7 @@ interface MathBlockViewProps {
   readonly empty: string
 }
 
-export const MathBlockView = ({ text, empty }: MathBlockViewProps) =>
+const MathBlockView = ({ text, empty }: MathBlockViewProps) =>
   text.trim() ? (
     <div data-math-block="" className="code-formula">
       <MathSpan tex={text} display rawLength={text.length} />

@@ -11,9 +11,9 @@ import { type DiagramScene, defaultBackground, loadDiagramScene } from "./sceneA
 
 // Drawings leave the application as PNG, as SVG, or as a file that other drawing tools open
 
-export type DiagramFormat = "png" | "svg" | "excalidraw"
+type DiagramFormat = "png" | "svg" | "excalidraw"
 
-export interface DiagramNames {
+interface DiagramNames {
   readonly caption: string
   readonly noteTitle: string
   readonly fallback: string
@@ -39,7 +39,7 @@ const diagramPngBlob = async (props: BlockProps | undefined): Promise<Blob> => {
   }
 }
 
-export const copyDiagramPng = (props: BlockProps | undefined): Promise<void> =>
+const copyDiagramPng = (props: BlockProps | undefined): Promise<void> =>
   copyPng(diagramPngBlob(props))
 
 const serializeDrawing = ({ elements, background, files }: DiagramScene, now: number): string => {
@@ -68,7 +68,7 @@ const contentIn: Readonly<Record<DiagramFormat, (props: BlockProps | undefined) 
     },
   }
 
-export const downloadDiagram = async (
+const downloadDiagram = async (
   props: BlockProps | undefined,
   format: DiagramFormat,
   { caption, noteTitle, fallback }: DiagramNames,

@@ -60,7 +60,7 @@ interface ObjectEmbedExpandedProps {
 }
 
 /** A frame with the notes of another object, which can be written in. */
-export const ObjectEmbedExpanded = ({ object, blockId }: ObjectEmbedExpandedProps) => {
+const ObjectEmbedExpanded = ({ object, blockId }: ObjectEmbedExpandedProps) => {
   const { pane } = useOutlineContext()
   const { id, title, objectClassId } = object
   const [isWhole, setWhole] = useState(false)

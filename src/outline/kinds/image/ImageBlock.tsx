@@ -165,7 +165,7 @@ interface ImagePreviewProps {
 }
 
 /** One picture, as large as the window. */
-export const ImagePreview = ({ src, alt, known, ...dialog }: ImagePreviewProps) => {
+const ImagePreview = ({ src, alt, known, ...dialog }: ImagePreviewProps) => {
   const [measured, setMeasured] = useState<Size | null>(null)
   const isKnown = known !== null
   useEffect(() => {

@@ -128,7 +128,7 @@ interface ColumnHandlesProps {
 }
 
 /** The borders between the columns of a table, which can be dragged. */
-export const ColumnHandles = ({ grid, widths, onDrag, onChange }: ColumnHandlesProps) => {
+const ColumnHandles = ({ grid, widths, onDrag, onChange }: ColumnHandlesProps) => {
   const [dragged, setDragged] = useState(-1)
 
   const start = (event: PointerEvent, index: number) => {

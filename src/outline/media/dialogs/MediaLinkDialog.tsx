@@ -155,10 +155,10 @@ const LinkForm = ({ target, label }: LinkFormProps) => {
   )
 }
 
-export type LinkedKind = "bookmark" | "webembed" | "video"
+type LinkedKind = "bookmark" | "webembed" | "video"
 
 /** The block that shows a link in this way, without what is known of the page; null when it can't. */
-export const linkedBlock = (kind: LinkedKind, src: string): BlockSpec | null => {
+const linkedBlock = (kind: LinkedKind, src: string): BlockSpec | null => {
   if (kind === "bookmark") return isHttpUrl(src) ? { kind, props: { src }, content: [] } : null
   if (kind === "video") {
     const video = parseVideoUrl(src)
@@ -168,7 +168,7 @@ export const linkedBlock = (kind: LinkedKind, src: string): BlockSpec | null => 
   return page && { kind, props: { src, site: page.provider }, content: [] }
 }
 
-export const withMetadata = (block: BlockSpec, metadata: LinkMetadata | null): BlockSpec => {
+const withMetadata = (block: BlockSpec, metadata: LinkMetadata | null): BlockSpec => {
   if (!metadata || block.kind === "webembed") return block
   const content = block.kind === "bookmark" ? textToContent(metadata.title ?? "") : block.content
   return { ...block, props: { ...block.props, ...metadata }, content }

@@ -44,7 +44,7 @@ const purifier = (): typeof DOMPurify => {
 }
 
 /** Null when nothing is left of it. */
-export const sanitizeTikzSvg = (markup: string): string | null => {
+const sanitizeTikzSvg = (markup: string): string | null => {
   const svg = scopeSvgIds(markup).replaceAll("&#173;", "&#172;")
   const safe = purifier().sanitize(svg, {
     USE_PROFILES: { svg: true, svgFilters: true },
