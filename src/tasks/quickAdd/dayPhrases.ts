@@ -41,6 +41,26 @@ const plainSigns: Readonly<Record<string, string>> = {
   車: "车",
   電: "电",
   遊: "游",
+  買: "买",
+  訂: "订",
+  寫: "写",
+  聽: "听",
+  搶: "抢",
+  給: "给",
+  約: "约",
+  簽: "签",
+  續: "续",
+  檢: "检",
+  準: "准",
+  備: "备",
+  複: "复",
+  預: "预",
+  習: "习",
+  訴: "诉",
+  問: "问",
+  訪: "访",
+  顧: "顾",
+  學: "学",
   "：": ":",
   "／": "/",
   "－": "-",
@@ -159,7 +179,7 @@ export interface PhrasePlace {
   readonly before: string
   /** Such as "on", when one belongs to it. */
   readonly prefix: string
-  /** Nothing follows it, or only another phrase. */
+  /** Nothing follows it, or only another phrase or part of the sentence. */
   readonly isLast: boolean
 }
 
@@ -258,10 +278,12 @@ const dayPatterns: readonly DayPattern[] = [
   { pattern: /大后天/y, read: (_, today) => addDays(today, 3) },
   { pattern: /后天/y, read: (_, today) => addDays(today, 2) },
   {
-    pattern: /(\d{1,3}|[一二两三四五六七八九十]{1,3})天后/y,
-    read: ([, count], today) => {
-      const days = readNumeral(count!)
-      return days === null ? null : addDays(today, days)
+    // "吃三天后停药" says how long.
+    pattern:
+      /(?<![吃喝用放住泡第])(\d{1,3}|[一二两三四五六七八九十]{1,3})(天|周|个?(?:星期|礼拜))后/y,
+    read: ([, count, span], today) => {
+      const spans = readNumeral(count!)
+      return spans === null ? null : addDays(today, spans * (span === "天" ? 1 : 7))
     },
   },
   {
@@ -288,6 +310,8 @@ const dayPatterns: readonly DayPattern[] = [
     pattern:
       /(?<!\b(?:last|the) )\b(?:(next)|this )?\s?(mon(?:day)?|tue(?:s(?:day)?)?|wed(?:s|nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|saturday|sunday)\b/iy,
     read: readEnglishWeekday,
+    // "Prepare Sunday roast"
+    counts: standsApart,
   },
   {
     // "Buy sun cream"

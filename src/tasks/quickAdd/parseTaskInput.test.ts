@@ -84,6 +84,7 @@ test.each<[text: string, title: string, found: object]>([
   ["下週一 10:00 面試", "面試", at("10:00", "03-09")],
   ["後天 3點 開會", "開會", at("03:00", "03-07")],
   ["兩天後 還書", "還書", day("03-07")],
+  ["两周后复查牙齿", "复查牙齿", day("03-19")],
   ["下個星期三 看牙", "看牙", day("03-11")],
   ["下午3点钟开会", "开会", at("15:00")],
   ["明天15：00开会", "开会", at("15:00", "03-06")],
@@ -116,7 +117,8 @@ test.each<[text: string, title: string, found: object]>([
   ["Dentist March 12 at 2pm", "Dentist", at("14:00", "03-12")],
   ["Flight to Berlin 14 March 6:45am", "Flight to Berlin", at("06:45", "03-14")],
   ["Friday, March 13 dinner with Ann", "dinner with Ann", day("03-13")],
-  ["Order 2 pizzas for Friday 8pm", "Order 2 pizzas", at("20:00", "03-06")],
+  ["Run 5k Saturday morning", "Run 5k", day("03-07")],
+  ["Call Tom Friday about the car", "Call Tom about the car", day("03-06")],
   ["Pay electricity bill by the 2nd", "Pay electricity bill", { deadline: { day: "2026-04-02" } }],
   [
     "Submit the report by Friday 5pm",
@@ -191,6 +193,15 @@ test.each([
   "中山路15号取件",
   "订明天晚上的餐厅",
   "后天是妈妈生日",
+  "Order 2 pizzas for Friday 8pm",
+  "Prepare Sunday roast",
+  "Ask Tom if he is free Friday",
+  "Tell Max the party is Saturday",
+  "订明天去上海的高铁票",
+  "抢周五晚上8点演唱会门票",
+  "買週六要用的蛋糕",
+  "告诉妈妈周五回家",
+  "吃三天后停药",
 ])("%j is a name", text => {
   expect(parseTaskInput(text, today)).toEqual({ title: text, tokens: [] })
 })

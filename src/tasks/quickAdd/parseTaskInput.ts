@@ -52,12 +52,25 @@ const deadlineSuffix = /\s*(?:之前|以前)|\s+前(?=\s|$)|前(?![往台端去�
 const timeSuffix = /之[前后]|以[前后]|前(?![往台端去面后期夕天])|后(?![面台天续勤])/y
 
 /** They go with the phrase. "Log on tomorrow" keeps its "on". */
-const datePrefix = /在|(?:from|for)\s+|on\s+(?!to(?:day|night|morrow))/iy
+const datePrefix = /在|from\s+|on\s+(?!to(?:day|night|morrow))/iy
 const timePrefix = /(?:at|by|from)\s+/iy
 
-/** "Move the meeting to Friday" and "改到周五": without the day nothing would be said. */
-const needsWhatFollows =
-  /(?:[到至从]|\b(?:for|to|until|till|since|after|about|of)\s+(?:(?:next|this|every)\s+)?)$/i
+/**
+ * "Move the meeting to Friday" and "改到周五": without the day nothing would be said. "Book a table for
+ * Friday", "订明天机票", "ask Tom if he is free Friday" and "告诉妈妈周五回家": it isn't the task's own day.
+ */
+const needsWhatFollows = new RegExp(
+  [
+    "[到至从是]",
+    "\\b(?:for|to|until|till|since|after|about|of|is|are)\\s+(?:(?:next|this|every)\\s+)?",
+    "\\b(?:if|whether)\\s.*",
+    "[买看订写听抢给]|(?<![合签续])约|(?<!检)查|准备|整理|[复预]习",
+    "(?:告诉|通知|(?<![访顾学])问|提醒(?!我|自己))[^\\s,，。]*",
+  ]
+    .map(words => `(?:${words})$`)
+    .join("|"),
+  "i",
+)
 
 const partOfDay = /\s+(?:morning|afternoon|evening|night)\b/iy
 
@@ -66,7 +79,7 @@ const ownsWhatFollows = /^(?:['’]s\b|是|(?:[早晚]上?|[上中下]午|早晨
 
 /** Days that aren't read. A time beside one is meant for it, and not for today. */
 const otherDay =
-  "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester)days?|['’]s (?:day|eve)|week(?:end)?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b|周末|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[昨前]天|\\d[日号]"
+  "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester|to)days?|tomorrow|['’]s (?:day|eve)|week(?:end)?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b|周末|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|\\d[日号]"
 const endsWithOtherDay = new RegExp(`(?:${otherDay})\\s*$`, "i")
 const beginsWithOtherDay = new RegExp(
   `^\\s*(?:(?:on|in|the|next|this|last)\\s+)*(?:${otherDay})`,
@@ -146,10 +159,14 @@ const textBehind = ({ text, today }: Scan, from: number): string => {
 const titleBefore = ({ text, tokens }: Scan, at: number): string =>
   titleWithout(text.slice(0, at), tokens)
 
-/** Nothing follows, or only another phrase. */
-const isLastBefore = (scan: Scan, end: number): boolean => {
+/** Nothing follows, or only another phrase, or a new part of the sentence. */
+const isLastBefore = (scan: Scan, dayEnd: number): boolean => {
+  const end = dayEnd + partLength(partOfDay, scan.text, dayEnd)
   const behind = textBehind(scan, end)
-  return !behind.trim() || behind.length < scan.text.length - end
+  return (
+    behind.length < scan.text.length - end ||
+    /^\s*(?:$|[,;:.(]|(?:about|after|and|at|because|before|if|in|re|so|to|with)\b)/.test(behind)
+  )
 }
 
 /** What stays in the title as a whole, or null. */
