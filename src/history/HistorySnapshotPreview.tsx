@@ -4,7 +4,7 @@ import { kindCaps } from "#model/blocks/blockKinds.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { partLabel } from "#outline/pane/PartLabels.tsx"
+import { partLabel } from "#outline/state/partDrawers.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import {
   buildPartTrees,

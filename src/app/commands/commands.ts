@@ -73,12 +73,12 @@ import { openRating, ratingColumns } from "#objects/rating/ratedObject.ts"
 import { saveBlockTemplateFromCurrent } from "#objects/templates/blockTemplateDraft.ts"
 import { openPartAndEdit } from "#outline/commands/partPanes.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
+import { openFindBar } from "#outline/find/findState.ts"
 import { openPrintDialog } from "#print/printDialogStore.ts"
 import type { OverlayName } from "#shared/lib/overlays.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import { isSidebarOpen, toggleSidebarEvent } from "../frame/sidebar/sidebarState.ts"
-import { openFindBar } from "./openFindBar.ts"
 
 /** What a command is to act on. */
 interface CommandSubject {

@@ -1,7 +1,7 @@
 import { useEffect } from "react"
+import { escapePattern } from "#model/find/findMatches.ts"
 import { dimTitlePrefix } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import { escapePattern } from "#shared/lib/escapePattern.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
 
 // Where a query occurs in a text, and the part of the text around its first place

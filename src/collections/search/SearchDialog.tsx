@@ -17,7 +17,7 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { type RankedObject, rankObjectsByTitle } from "#model/titles/objectNames.ts"
 import { openOrCreateTitled } from "#objects/page/openAndWrite.ts"
 import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
-import { partLabel } from "#outline/pane/PartLabels.tsx"
+import { partLabel } from "#outline/state/partDrawers.ts"
 import {
   CommandEmpty,
   CommandGroup,

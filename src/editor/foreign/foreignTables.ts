@@ -1,7 +1,7 @@
 /** Tables on the clipboard, from web pages and from spreadsheets. */
 import { DOMParser, type Schema } from "prosemirror-model"
 import { withoutCountlessRuns } from "#exchange/markdown/drawingLimits.ts"
-import { linkifyText } from "#exchange/markdown/textScanners.ts"
+import { linkifyText, normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
 import { joinContent, joinWithBreaks } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -12,7 +12,6 @@ import {
   trimTableCells,
 } from "#model/kinds/table.ts"
 import { clamp } from "#shared/lib/clamp.ts"
-import { normalizeLineEnds } from "#shared/lib/normalizeLineEnds.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { editorNodeToContent } from "../content/schema.ts"
 import { isBlank, isWords } from "./pageLooks.ts"

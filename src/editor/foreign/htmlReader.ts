@@ -1,6 +1,7 @@
 /** Reads the HTML that other applications, and this one, put on the clipboard. */
 
 import type { Schema } from "prosemirror-model"
+import { normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
@@ -8,7 +9,6 @@ import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { attributeSelector, domAttributes } from "#shared/lib/domAttributes.ts"
-import { normalizeLineEnds } from "#shared/lib/normalizeLineEnds.ts"
 import { objectTitleOrMissing } from "../content/linkLooks.ts"
 import {
   htmlFragmentToContent,

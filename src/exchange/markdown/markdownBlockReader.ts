@@ -7,10 +7,9 @@ import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { imageUrl } from "#model/links/httpUrl.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
-import { normalizeLineEnds } from "#shared/lib/normalizeLineEnds.ts"
 import { deepestLevel } from "./blockSpecReader.ts"
 import { markdownToInline } from "./markdownInlineReader.ts"
-import { parseWikiLinkSyntax } from "./textScanners.ts"
+import { normalizeLineEnds, parseWikiLinkSyntax } from "./textScanners.ts"
 
 type ColumnAlignment = "left" | "center" | "right" | null
 

@@ -2,7 +2,6 @@
  * Finds links, wiki links and tags in plain text. Pasted text may be one line of many megabytes, so
  * every scan here takes time linear in the text.
  */
-
 import { isTagGlue, isTagStop } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { isOpenableHref, normalizeLinkInput } from "#model/links/fileLinks.ts"
@@ -310,3 +309,7 @@ export const parseTypedTag = (text: string, previous = "", at = 0): TypedTag | n
   const title = text.slice(at + 1, end)
   return title && !title.startsWith("/") ? { title, bare: true, length: end - at } : null
 }
+
+/** With the line ends of every system and of web pages as line feeds. */
+export const normalizeLineEnds = (text: string): string =>
+  text.replace(/\r\n?|\u2028|\u2029/g, "\n")

@@ -1,4 +1,3 @@
-import { escapePattern } from "#shared/lib/escapePattern.ts"
 import { findPartOrder, type ObjectPart, type TreeView } from "../blocks/block.ts"
 import { kindCaps } from "../blocks/blockKinds.ts"
 import { documentOrder, subtreeIds } from "../blocks/treeReading.ts"
@@ -151,3 +150,6 @@ export const replaceSpans = (
   }
   return joinContent(...pieces, sliceContent(content, end, contentLength(content)))
 }
+
+/** For a text that a regular expression is to find as it stands. */
+export const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")

@@ -23,11 +23,12 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { openPartAndEdit } from "#outline/commands/partPanes.ts"
 import { OutlinePane } from "#outline/pane/OutlinePane.tsx"
-import { partIcons, partLabel } from "#outline/pane/PartLabels.tsx"
 import {
   isPartCollapsed,
   partDrawerKey,
   partDrawerState,
+  partIcons,
+  partLabel,
   togglePartDrawer,
   usePartDrawerMount,
 } from "#outline/state/partDrawers.ts"

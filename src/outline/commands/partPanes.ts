@@ -11,9 +11,8 @@ import { moveBlocksToPart, outlineStore, setEditing } from "#model/store/outline
 import { editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { drawRow } from "../pane/drawnRows.ts"
-import { partLabel } from "../pane/PartLabels.tsx"
 import { rowElement } from "../selection/rowElements.ts"
-import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
+import { markPartStarted, openPartDrawer, partLabel } from "../state/partDrawers.ts"
 import { leaveZoomForCaret } from "./leaveZoom.ts"
 
 const { getState } = outlineStore

@@ -1,5 +1,8 @@
 /** What the find bar looks for, and on which side of the window. */
+
+import { getFindHost, selectedTextForFind } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 export interface FindState {
@@ -41,3 +44,26 @@ export const findStore = createStateStore<FindState>({
 
 export const stepFind = (stepDir: 1 | -1): void =>
   findStore.setState(({ open, stepSeq }) => (open ? { stepSeq: stepSeq + 1, stepDir } : {}))
+
+/** False where the side shows no note to search. */
+export const openFindBar = (side: Side, replace = false): boolean => {
+  if (!getFindHost(side)) return false
+  const selected = selectedTextForFind(side)
+  const { editing } = outlineStore.getState()
+  if (editing) setEditing(null)
+  findStore.setState(before => {
+    const wasOpen = before.open && before.side === side
+    const query = selected || before.query
+    return {
+      open: true,
+      side,
+      replaceOpen: replace || (wasOpen && before.replaceOpen),
+      query,
+      activeIndex: selected ? 0 : before.activeIndex,
+      focusSeq: before.focusSeq + 1,
+      focusTarget: replace && wasOpen && !selected && query ? "replace" : "find",
+      restoreFocusBlockId: editing?.id ?? before.restoreFocusBlockId,
+    }
+  })
+  return true
+}

@@ -29,16 +29,19 @@ import {
   copyNoteWebLink,
 } from "#core/navigation/links/linkSharing.ts"
 import { zoomPane } from "#core/navigation/routes/router.ts"
+import { fetchLinkMetadata, linkToZevrinEmbed, targetAfterWait } from "#data/assets/linkServices.ts"
 import { copyBlocks } from "#editor/content/blockClipboard.ts"
+import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import {
   blockStyleHint,
   blockStyleLabel,
   blockStyles,
   setKindAction,
 } from "#editor/menus/blockStyles.ts"
-import { objectParts } from "#model/blocks/block.ts"
+import { type Block, objectParts } from "#model/blocks/block.ts"
 import { isContainerKind, isKnownKind } from "#model/blocks/blockKinds.ts"
 import { childrenOf, isAncestor } from "#model/blocks/treeReading.ts"
+import { contentDisplayText, contentRefs } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
@@ -55,16 +58,83 @@ import { isUnit } from "#model/ops/blockContent.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { canBecomeObject, canBecomeTask } from "#model/snapshots/convertBlocks.ts"
 import { editingState, resolvePane, selectionState } from "#model/store/outlineState.ts"
-import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { type AfterEdit, dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { MenuSeparator, MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/Menu.tsx"
 import { moveSelectionToPart } from "../commands/partPanes.ts"
 import { deleteWithNotice } from "../commands/undoNotice.ts"
-import { changeLinkDisplay } from "../media/linkDisplay.ts"
-import { partIcons, partLabel } from "../pane/PartLabels.tsx"
+import { EmbedDisplayChoices } from "../kinds/embed/EmbedOptionsMenu.tsx"
 import { toggleFold } from "../pane/toggleFold.ts"
 import { blocksToCopy } from "../selection/selectionClipboard.ts"
 import { blockActions } from "../state/blockRegistries.ts"
-import { DiagramMenuSection, EmbedMenuSection } from "./MenuSections.tsx"
+import { openDiagramEditor } from "../state/diagramTarget.ts"
+import { partIcons, partLabel } from "../state/partDrawers.ts"
 import type { BlockMenuContext } from "./menuContext.ts"
+
+// Entries that are more than an item or a list of choices
+
+const DiagramMenuSection = ({ context }: BlockMenuSectionProps) => {
+  if (!blockActions) return null
+  const { DiagramItems } = blockActions
+  const { id, block, view, object } = context
+  const { objectId, part } = view
+  return (
+    <>
+      <MenuSeparator />
+      <DiagramItems
+        props={block.props}
+        names={{
+          caption: contentDisplayText(block.content, objectTitleOrMissing),
+          noteTitle: object?.title ?? "",
+          fallback: translate("diagram.name"),
+        }}
+        onEdit={() => {
+          setEditing(null)
+          openDiagramEditor({ objectId, part, blockId: id })
+        }}
+      />
+    </>
+  )
+}
+
+const EmbedMenuSection = ({ entry, context }: BlockMenuSectionProps) => (
+  <MenuSub>
+    <MenuSubTrigger>
+      <entry.icon aria-hidden />
+      {entry.label(context)}
+    </MenuSubTrigger>
+    <MenuSubContent className={entry.width}>
+      <EmbedDisplayChoices
+        display={embedDisplayOf(context.block.props)}
+        isExpandable={!entry.choices?.(context).some(({ disabled }) => disabled)}
+        onSelect={display => entry.run(context, display)}
+      />
+    </MenuSubContent>
+  </MenuSub>
+)
+
+/** Shows the link of a block in another way: as text, a card, a player … */
+const changeLinkDisplay = async (
+  block: Block,
+  src: string,
+  blockId: string,
+  as: LinkDisplay,
+  pane: string,
+): Promise<void> => {
+  if (as === "zevrin") {
+    await linkToZevrinEmbed(blockId, src, pane)
+    return
+  }
+  const titles = Object.fromEntries(
+    contentRefs(block.content).objects.map(id => [id, objectTitleOrMissing(id)]),
+  )
+  const isKnown = Boolean(block.props?.title || block.props?.thumbnail)
+  const meta = as === "link" || isKnown ? null : await fetchLinkMetadata(src)
+  dispatch(
+    { type: "linkDisplay", id: blockId, as, titles, meta: meta && { ...meta } },
+    undefined,
+    targetAfterWait(blockId, pane),
+  )
+}
 
 /** Attributes by which others find an item. */
 type Marks = Readonly<Record<`data-${string}`, string>>

@@ -10,7 +10,7 @@ import { type BlockHit, ClampedHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { OutlinePane } from "../pane/OutlinePane.tsx"
-import { partLabel } from "../pane/PartLabels.tsx"
+import { partLabel } from "../state/partDrawers.ts"
 
 interface BacklinkSourceProps {
   readonly source: string

@@ -1,11 +1,24 @@
 /**
- * Whether the drawers of a note's further parts are open. Agency drawers follow one preference of
- * the account; reference drawers are closed one by one, in one pane.
+ * The further parts of a note: what they are called, and whether their drawers are open. Agency
+ * drawers follow one preference of the account; reference drawers are closed one by one, in one pane.
  */
+
+import { BookMarked, type LucideIcon, NotebookPen, Zap } from "lucide-react"
 import { useEffect } from "react"
 import { editorPrefsStore, setAgencyCollapsed } from "#data/prefs/editorPrefs.ts"
 import type { ObjectPart } from "#model/blocks/block.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+
+/** The names of the further parts are words of the method, the same in every language. */
+export const partLabel = (part: ObjectPart): string =>
+  part === "notes" ? translate("partTabs.notes") : part
+
+export const partIcons: Readonly<Record<ObjectPart, LucideIcon>> = {
+  notes: NotebookPen,
+  agency: Zap,
+  reference: BookMarked,
+}
 
 interface PartDrawerState {
   /** Agency drawers opened here although they are closed by preference. */

@@ -12,7 +12,7 @@ import {
 } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
-import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "../drag/blockDrag.ts"
+import { aimBlockDrag, beginBlockDrag, dropBlocks, endBlockDrag } from "../drag/blockDrag.tsx"
 import { moveDragGhost } from "../drag/dragGhost.ts"
 import { rowKind } from "../kinds/rowKinds.tsx"
 import { blockMenuStore } from "../menu/menuContext.ts"

@@ -31,7 +31,6 @@ import {
 import type { ColorTokenName } from "#shared/lib/theme/themeTokens.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { matrixIntroPref, matrixRainPref, matrixThemeId } from "../matrix/matrixPrefs.ts"
-import { themeLabel } from "../themes/themeLabel.ts"
 import {
   createThemeFromCurrent,
   deleteUserTheme,
@@ -39,6 +38,7 @@ import {
   importThemeFile,
   openThemeEditor,
   readThemeTokens,
+  themeLabel,
   userThemes,
 } from "../themes/userThemes.ts"
 

@@ -14,7 +14,7 @@ import {
   readingFontsZh,
   setReadingFont,
 } from "./readingFonts.ts"
-import { themeLabel } from "./themeLabel.ts"
+import { themeLabel } from "./userThemes.ts"
 
 interface FontOption<Value extends string> {
   readonly value: Value

@@ -13,7 +13,12 @@ import { downloadBlob } from "#shared/lib/downloads.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { formatHexColor, readCssColor } from "#shared/lib/theme/hexColor.ts"
-import { type ColorScheme, type UserThemeDef, userThemeId } from "#shared/lib/theme/themes.ts"
+import {
+  type ColorScheme,
+  type ThemeDef,
+  type UserThemeDef,
+  userThemeId,
+} from "#shared/lib/theme/themes.ts"
 import { colorTokenNames } from "#shared/lib/theme/themeTokens.ts"
 import {
   defaultRadius,
@@ -33,6 +38,9 @@ import {
   userThemeCss,
   validateThemeFile,
 } from "./themeFile.ts"
+
+export const themeLabel = (theme: ThemeDef): string =>
+  "name" in theme ? theme.name : translate(theme.labelKey)
 
 // Reads a theme as the page draws it
 

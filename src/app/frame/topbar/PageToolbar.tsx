@@ -1,11 +1,14 @@
 import {
+  Ellipsis,
   Maximize2,
   Minimize2,
   MoveHorizontal,
   PanelRight,
   SquareArrowOutUpLeft,
+  Star,
 } from "lucide-react"
 import type { ReactNode } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { dailyNoteDay, journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
 import { useLocationPath, useRoute } from "#core/navigation/routes/router.ts"
@@ -14,15 +17,20 @@ import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { panelPaneKey, panelStore, togglePanel } from "#core/navigation/tabs/panel.ts"
 import { showPanelTabInMain } from "#core/navigation/tabs/tabMoves.ts"
 import { toggleZen, useIsZen } from "#core/navigation/tabs/zen.ts"
+import { toggleFavoriteObject } from "#data/objects/favorites.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { editorPrefsStore, toggleWideLayout, wideLayoutRoute } from "#data/prefs/editorPrefs.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+import type { ShownNote } from "./NoteMenuList.tsx"
 import { NoticesButton } from "./NoticesButton.tsx"
-import { PageActions } from "./PageActions.tsx"
 import { SyncStatusButton } from "./SyncStatusButton.tsx"
 
 const ZenButton = ({ side }: { readonly side: Side }) => {
@@ -156,3 +164,45 @@ export const PageToolbar = (props: PageToolbarProps) =>
   ) : (
     <PanelToolbar tabId={props.tabId} objectId={props.objectId} />
   )
+
+const NoteMenuList = lazyComponentKeepLoaded(
+  async () => (await import("./NoteMenuList.tsx")).NoteMenuList,
+)
+
+const NoteMenu = (note: ShownNote) => (
+  <Menu>
+    <MenuTrigger asChild>
+      <IconButton label={translate("topBar.more")}>
+        <Ellipsis aria-hidden />
+      </IconButton>
+    </MenuTrigger>
+    <MenuContent side="top" align="end" className="min-w-48">
+      <NoteMenuList {...note} />
+    </MenuContent>
+  </Menu>
+)
+
+interface PageActionsProps {
+  readonly objectId: string
+  readonly pane?: string
+}
+
+export const PageActions = ({ objectId, pane = "main" }: PageActionsProps) => {
+  const object = useOutlineStore(({ objects }) => objects.get(objectId))
+  const isFavorite = useOutlineStore(({ favorites }) => favorites.includes(objectId))
+  if (!object || !isLive(object)) return null
+  return (
+    <>
+      <IconButton
+        label={translate(isFavorite ? "topBar.removeFromFavorites" : "appSidebar.favorites")}
+        keys={shortcutHint("pageStar")}
+        pressed={isFavorite}
+        onClick={() => void toggleFavoriteObject(objectId).catch(showSaveFailure)}
+      >
+        <Star aria-hidden className={classNames(isFavorite && "fill-favorite text-favorite")} />
+      </IconButton>
+      <NoteMenu object={object} pane={pane} />
+      <span aria-hidden className="mx-0.5 h-4 w-px bg-border" />
+    </>
+  )
+}

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { textToContent } from "#model/content/contentText.ts"
-import { countWords } from "./wordCount.ts"
+import { countTextWords, countWords } from "./wordCount.ts"
 
 const text = (value: string, more: Partial<BlockSpec> = {}): BlockSpec => ({
   content: textToContent(value),
@@ -63,4 +63,17 @@ test("a zoomed block counts itself and what is below it", () => {
     0,
   )
   expect(countWords(tree, "z")).toBe(3)
+})
+
+test.each([
+  ["", 0],
+  ["今天天气 very good", 6],
+  ["ひらがなカ 한국", 7],
+  ["don't well-known l’été 3.14", 4],
+  ["3.14.15 v1.2", 2],
+  ["cafe\u0301 naïve", 2],
+  ["1️⃣ *️⃣ 2", 1],
+  ["- a - b … 。，", 2],
+])("%j has %i words", (text, words) => {
+  expect(countTextWords(text)).toBe(words)
 })

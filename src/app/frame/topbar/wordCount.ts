@@ -12,7 +12,6 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { countTextWords } from "#shared/lib/countTextWords.ts"
 
 /** A reference to a block shows the text of that block, which is counted where it stands. */
 const ownText = (content: InlineContent, titleOf: TitleOf): string =>
@@ -64,3 +63,15 @@ export const wordCountLabel = (objectId: string, pane: string): string => {
     ? translate("wordCount.all", { body, all: body + parts, count: body })
     : translate("wordCount.body", { body, count: body })
 }
+
+const keycaps = /[#*0-9]\uFE0F?\u20E3/gu
+
+const eastAsian =
+  "(?=\\p{L})[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}]"
+const latinOrDigit = "(?:(?=\\p{L})\\p{Script=Latin}|\\p{Nd})"
+const run = `${latinOrDigit}(?:${latinOrDigit}|\\p{M})*`
+const words = new RegExp(`${eastAsian}|${run}(?:['’-]${run}|(?<=\\p{Nd})\\.\\p{Nd}+)*`, "gu")
+
+/** East Asian letters count one each; "don't", "well-known" and "3.14" are one word each. */
+export const countTextWords = (text: string): number =>
+  text.replace(keycaps, "").match(words)?.length ?? 0

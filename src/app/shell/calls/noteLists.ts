@@ -15,7 +15,7 @@ import { tagsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { rankObjectsByTitle } from "#model/titles/objectNames.ts"
 import { compareTitlesZh } from "#model/titles/titleKeys.ts"
-import { countByClass, sidebarTypeOrder, sidebarTypes } from "../../frame/sidebar/typeList.ts"
+import { countByClass, sidebarTypeOrder, sidebarTypes } from "../../frame/sidebar/TypeSection.tsx"
 import {
   type ClassChoice,
   classChoice,

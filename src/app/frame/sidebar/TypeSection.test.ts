@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { sidebarTypeOrder, sidebarTypesShown } from "./typeList.ts"
+import { sidebarTypeOrder, sidebarTypesShown } from "./TypeSection.tsx"
 
 const types = ["a", "b", "c", "d", "e", "f"]
 

@@ -11,8 +11,7 @@ import {
   setTree,
   showInMain,
 } from "#model/store/outlineStore.ts"
-import { findStore } from "#outline/find/findState.ts"
-import { openFindBar } from "./openFindBar.ts"
+import { findStore, openFindBar } from "./findState.ts"
 
 const fresh = findStore.getState()
 

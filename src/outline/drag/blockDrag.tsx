@@ -1,0 +1,121 @@
+/** What all ways to drag blocks have in common, from the first movement to the drop. */
+
+import { zoomPane } from "#core/navigation/routes/router.ts"
+import { dispatchAndSelect, outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { paneOfElement } from "#shared/lib/domAttributes.ts"
+import { type Press, startPointerDrag } from "#shared/lib/pointerDrag.ts"
+import { scrollParentOf } from "#shared/lib/scrollParent.ts"
+import { zoomWhileWriting } from "../commands/leaveZoom.ts"
+import { createEdgeScroller, edgeScrollStep } from "../selection/edgeScroll.ts"
+import { leaveField } from "../selection/rowElements.ts"
+import { actingBlocks } from "../selection/selectedBlocks.ts"
+import { createDragGhost, moveDragGhost, removeDragGhost } from "./dragGhost.ts"
+import { type DropTarget, dragStore, dropTargetAt, noDrag } from "./dropTarget.ts"
+
+let under: Element | null = null
+
+const markUnder = (element: Element | null): void => {
+  if (element === under) return
+  under?.removeAttribute("data-drag-over")
+  element?.setAttribute("data-drag-over", "")
+  under = element
+}
+
+/** `element` is what was pressed. */
+export const beginBlockDrag = (element: Element, pane: string, ids: readonly string[]): void => {
+  dragStore.setState({ ...noDrag, pane, ids })
+  createDragGhost(element, ids)
+}
+
+const isSamePlace = (found: DropTarget): boolean => {
+  const { target, line } = dragStore.getState()
+  return (
+    target?.id === found.target.id &&
+    target.place === found.target.place &&
+    line?.top === found.line.top &&
+    line.left === found.line.left
+  )
+}
+
+/** Where nothing can be dropped, the last place stays the target. */
+export const aimBlockDrag = (x: number, y: number, childIntent?: boolean): void => {
+  const { pane, ids } = dragStore.getState()
+  markUnder(document.elementFromPoint(x, y))
+  const found = dropTargetAt(x, y, pane, ids, childIntent)
+  if (found && !isSamePlace(found)) dragStore.setState(found)
+}
+
+export const endBlockDrag = (): void => {
+  removeDragGhost()
+  markUnder(null)
+  dragStore.setState(noDrag)
+}
+
+export const dropBlocks = (): void => {
+  const { pane, ids, target } = dragStore.getState()
+  endBlockDrag()
+  if (!target) return
+  dispatchAndSelect({ type: "moveBlocks", ids, targetId: target.id, place: target.place }, pane)
+}
+
+// The bullet of a block: a click zooms into the block, a drag moves it
+
+/** A hand is never quite still while it clicks. */
+const clickTolerance = 4
+
+/** For the press of a mouse: a finger scrolls, or holds the block itself. */
+export const startBulletDrag = (press: Press, id: string): void => {
+  const bullet = press.currentTarget
+  if (press.button !== 0 || !(bullet instanceof Element)) return
+  press.preventDefault()
+  const pane = paneOfElement(bullet) ?? "main"
+  let [x, y] = [0, 0]
+  const aim = () => aimBlockDrag(x, y)
+  const scroller = createEdgeScroller(
+    scrollParentOf(bullet),
+    container => {
+      const { top, bottom } = container.getBoundingClientRect()
+      return edgeScrollStep(y, top, bottom)
+    },
+    aim,
+  )
+  startPointerDrag(press, {
+    distance: clickTolerance,
+    click: () => (outlineStore.getState().editing ? zoomWhileWriting : zoomPane)(pane, id),
+    begin: () => {
+      const ids = actingBlocks(pane, id)
+      leaveField()
+      setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
+      beginBlockDrag(bullet, pane, ids)
+    },
+    move: (event, dx, dy) => {
+      x = event.clientX
+      y = event.clientY
+      moveDragGhost(dx, dy)
+      aim()
+      scroller.start()
+    },
+    end: release => {
+      scroller.stop()
+      if (release) dropBlocks()
+      else endBlockDrag()
+    },
+  })
+}
+
+/** Where the dragged blocks would land. Drawn once, above their copy, which would hide it. */
+export const DropLine = () => {
+  const line = useStateStore(dragStore, state => state.line)
+  if (!line) return null
+  const { top, left, width } = line
+  return (
+    <div
+      data-drop-line=""
+      className="pointer-events-none fixed z-61 h-0.5 rounded-full bg-indicator"
+      style={{ top: top - 1, left, width }}
+    >
+      <span className="absolute -top-[3px] -left-1 size-2 rounded-full border-2 border-indicator bg-background" />
+    </div>
+  )
+}
