@@ -113,6 +113,21 @@ test("a version that was set aside brings back a block that is gone by now", () 
   expect(outline(a.download(), "note")).toEqual(["b's", "three", "two"])
 })
 
+test("of two versions that are taken one after the other the first can be had back", () => {
+  const c = new SimulatedDevice(server, "c")
+  a.type("two", "a's").sync()
+  b.type("two", "b's").sync()
+  c.type("two", "c's").sync()
+  for (const conflict of conflictsOf(server.store, "note")) {
+    takeConflict(server.store, server.account, conflict)
+  }
+  const texts = points().map(({ id }) => {
+    const { blocks } = finish(noteAfterPoint(server.store, "note", id))
+    return blocks.get("two")?.content
+  })
+  expect(new Set(texts)).toEqual(new Set(["a's", "b's", "c's"].map(textContent)))
+})
+
 test("history that is too old goes, and the state that it led to stays", () => {
   const { db } = server.store
   const count = (table: string) => db.prepare(`SELECT count(*) FROM ${table}`).pluck().get()

@@ -35,6 +35,13 @@ export interface HistoryEntry {
   readonly isText: boolean
 }
 
+/**
+ * Versions come back as if another device had written them: what somebody types meanwhile into the
+ * text that stood there is set aside and doesn't undo the restoring. Each is a point of its own, since
+ * what it takes the place of is nowhere else.
+ */
+export const restoringClient = "history"
+
 interface HistoryAuthor {
   /** Empty for the server itself. */
   readonly clientId: string
@@ -122,7 +129,7 @@ export const recordHistory = (
     const goesOn =
       last?.client_id === clientId &&
       last.kind === kind &&
-      kind !== "restore" &&
+      clientId !== restoringClient &&
       Date.parse(now) - Date.parse(last.started_at) < pointMs
     // The object of a new note comes before its blocks.
     const isStart = goesOn ? last.is_start === 1 : table === "objects" && before === null

@@ -13,7 +13,7 @@ import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isRowThere, pickColumns, type Upload } from "../upload/uploadSession.ts"
-import { type HistoryKind, type PastRow, rowsAfterPoint } from "./journal.ts"
+import { type HistoryKind, type PastRow, restoringClient, rowsAfterPoint } from "./journal.ts"
 
 /** A moment of a note's history; the note as it was right after it can be had back. */
 interface HistoryPoint {
@@ -106,12 +106,6 @@ export function* noteAfterPoint(store: Store, objectId: string, pointId: number)
   for (const [id, block] of changed) if (block) blocks.set(id, block)
   return { object, blocks }
 }
-
-/**
- * Versions come back as if another device had written them: what somebody types meanwhile into the
- * text that stood there is set aside and doesn't undo the restoring.
- */
-const restoringClient = "history"
 
 /** Another object may have the title by now, which then stays as it is. */
 const writeObject = (upload: Upload, object: Row, values: Values): void => {
