@@ -58,11 +58,12 @@ const userActions = [
   ...fileActions,
 ]
 
+/** Its tables can show older rows than it has received, and those are no longer anybody's. */
 const storedTexts = [
-  "SELECT content || ifnull(props, '') FROM blocks",
-  "SELECT title || properties FROM objects",
-  "SELECT definition FROM object_classes",
+  "SELECT data FROM ps_oplog",
+  "SELECT data FROM local_uploaded",
   "SELECT data FROM ps_crud",
+  "SELECT content || ifnull(props, '') FROM blocks WHERE id NOT IN (SELECT row_id FROM ps_oplog)",
 ]
 
 /** Whoever has waited so long goes on to something else. */
