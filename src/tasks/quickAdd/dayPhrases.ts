@@ -263,7 +263,7 @@ const dayPatterns: readonly DayPattern[] = [
   {
     // Neither an address ("中山路15号") nor one of several days ("15、16号").
     pattern: new RegExp(
-      String.raw`(?<![\d年月日号第路街道巷弄段]|\d\s?[-、,，和]\s?)(?:(下个?月)|[本这]个?月)?(\d{1,2}|[一二三四五六七八九十]{1,3})(?:号|(?<=\d)日)(?!${numbered})`,
+      String.raw`(?<![\d年月日号第路街道巷弄段]|\d[日号]?\s?[-、,，和]\s?)(?:(下个?月)|[本这]个?月)?(\d{1,2}|[一二三四五六七八九十]{1,3})(?:号|(?<=\d)日)(?!${numbered})`,
       "y",
     ),
     read: ([, next, day], today) => comingDayOfMonth(today, readNumeral(day!) ?? 0, Boolean(next)),
@@ -378,12 +378,13 @@ export const readSeveralDays = (text: string, at: number, today: string): number
     /周|星期|礼拜/.test(text.slice(at, start.end)) && matchAt(moreWeekdays, text, start.end)
   if (more) return start.end + more[0].length
   const link = matchAt(
-    /\s*(?:[-–~到至、和或]|\b(?:to|and|or)\b)\s*|(?=(?:周|星期|礼拜)[一二三四五六日天])/iy,
+    /\s*(?:[-–~到至、和或,，]|\b(?:to|and|or)\b)\s*|(?=(?:周|星期|礼拜)[一二三四五六日天])/iy,
     text,
     start.end,
   )
   if (!link) return null
   const from = start.end + link[0].length
   const day = matchAt(/\d{1,2}[日号]/y, text, from)
-  return day ? from + day[0].length : (readDay(text, from, today)?.end ?? null)
+  if (day) return from + day[0].length
+  return readSeveralDays(text, from, today) ?? readDay(text, from, today)?.end ?? null
 }

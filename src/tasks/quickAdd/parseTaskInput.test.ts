@@ -90,7 +90,7 @@ test.each<[text: string, title: string, found: object]>([
   ["明天15：00开会", "开会", at("15:00", "03-06")],
   ["明天下午3:30 面试", "面试", at("15:30", "03-06")],
   ["晚上 8点 看书", "看书", at("20:00")],
-  ["明早 跑步", "跑步", day("03-06")],
+  ["明早 跑步", "跑步", at("09:00", "03-06")],
   ["今晚8点 看电影", "看电影", at("20:00")],
   ["明天一点开会", "开会", at("01:00", "03-06")],
   ["周五前交作业", "交作业", { deadline: { day: "2026-03-06" } }],
@@ -112,12 +112,12 @@ test.each<[text: string, title: string, found: object]>([
   ["Gym sat", "Gym", day("03-07")],
   ["call dentist 3/10", "call dentist", day("03-10")],
   ["10点前到公司", "到公司", at("10:00")],
-  ["Call Tom tomorrow morning", "Call Tom", day("03-06")],
+  ["Call Tom tomorrow morning", "Call Tom", at("09:00", "03-06")],
   ["Pay bill before Friday", "Pay bill", { deadline: { day: "2026-03-06" } }],
   ["Dentist March 12 at 2pm", "Dentist", at("14:00", "03-12")],
   ["Flight to Berlin 14 March 6:45am", "Flight to Berlin", at("06:45", "03-14")],
   ["Friday, March 13 dinner with Ann", "dinner with Ann", day("03-13")],
-  ["Run 5k Saturday morning", "Run 5k", day("03-07")],
+  ["Run 5k Saturday morning", "Run 5k", at("09:00", "03-07")],
   ["Call Tom Friday about the car", "Call Tom about the car", day("03-06")],
   ["Pay electricity bill by the 2nd", "Pay electricity bill", { deadline: { day: "2026-04-02" } }],
   [
@@ -130,11 +130,11 @@ test.each<[text: string, title: string, found: object]>([
     "Meeting with accountant",
     { date: { day: "2026-03-06", time: "11:00", endDay: "2026-03-06", endTime: "13:00" } },
   ],
-  ["Call Tom tomorrow morning about the car", "Call Tom about the car", day("03-06")],
+  ["Call Tom tomorrow morning about the car", "Call Tom about the car", at("09:00", "03-06")],
   [
     "Take out the trash every Tuesday night",
     "Take out the trash",
-    { ...repeat("week", { weekdays: [1] }), ...day("03-10") },
+    { ...repeat("week", { weekdays: [1] }), ...at("20:00", "03-10") },
   ],
   ["15号下午3点 面试", "面试", at("15:00", "03-15")],
   ["3号交房租", "交房租", day("04-03")],
@@ -146,6 +146,14 @@ test.each<[text: string, title: string, found: object]>([
   ["2026/12/31 前 用完年假", "用完年假", { deadline: { day: "2026-12-31" } }],
   ["每月底对账", "对账", { ...repeat("month", { monthDay: "last" }), ...day("03-31") }],
   ["今晚12点抢票", "12点抢票", day("03-05")],
+  ["今晚看电影 8点半", "看电影", at("20:30")],
+  ["Dinner at 7:30 tomorrow evening", "Dinner", at("19:30", "03-06")],
+  ["Dinner tonight at 7", "Dinner at 7", day("03-05")],
+  ["Call mom Sunday evening", "Call mom", at("20:00", "03-08")],
+  ["Read 10 pages every night", "Read 10 pages", { ...repeat("day"), ...at("20:00") }],
+  ["Buy milk tomorrow!", "Buy milk!", day("03-06")],
+  ["Pay taxes (due April 15)", "Pay taxes", { deadline: { day: "2026-04-15" } }],
+  ["Pick up prescription before 5pm", "Pick up prescription", at("17:00")],
 ])("understands %j", (text, title, found) => {
   const { tokens, ...parse } = parseTaskInput(text, today)
   expect(parse).toEqual({ title, ...found })
@@ -202,6 +210,9 @@ test.each([
   "買週六要用的蛋糕",
   "告诉妈妈周五回家",
   "吃三天后停药",
+  "每月15号和30号发工资",
+  "Water plants Mon, Wed and Fri",
+  "Doctor 12/3/2026 at 9:00",
 ])("%j is a name", text => {
   expect(parseTaskInput(text, today)).toEqual({ title: text, tokens: [] })
 })

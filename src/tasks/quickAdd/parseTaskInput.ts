@@ -16,7 +16,15 @@ import { describeRepeat } from "#model/tasks/repeatText.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { quadrantLabel, taskDateLabel } from "../taskLooks.ts"
 import { matchAt, readDay, readSeveralDays, toPlainSigns } from "./dayPhrases.ts"
-import { readRepeat, readSeveralTimes, readTime, type TimeSpan } from "./timePhrases.ts"
+import {
+  hourOfPart,
+  isHalfOpen,
+  readRepeat,
+  readSeveralTimes,
+  readTime,
+  type TimeSpan,
+  toAfternoon,
+} from "./timePhrases.ts"
 
 /** What was understood of a task that somebody types. */
 interface TypedTaskParts {
@@ -53,7 +61,7 @@ const timeSuffix = /之[前后]|以[前后]|前(?![往台端去面后期夕天])
 
 /** They go with the phrase. "Log on tomorrow" keeps its "on". */
 const datePrefix = /在|from\s+|on\s+(?!to(?:day|night|morrow))/iy
-const timePrefix = /(?:at|by|from)\s+/iy
+const timePrefix = /(?:at|by|before|from)\s+/iy
 
 /**
  * "Move the meeting to Friday" and "改到周五": without the day nothing would be said. "Book a table for
@@ -72,14 +80,17 @@ const needsWhatFollows = new RegExp(
   "i",
 )
 
-const partOfDay = /\s+(?:morning|afternoon|evening|night)\b/iy
+const partOfDay = /\s*\b(?:morning|afternoon|evening|night)\b/iy
+
+/** "Dinner tonight at 7": the title says when. */
+const saysHour = /\b(?:at|around|about|by|before|after|until|till) \d|[\d一二两三四五六七八九十]点/i
 
 /** "Tomorrow's slides", "明天的演讲" and "明天晚上的餐厅" are names, "明天是妈妈生日" is a sentence. */
 const ownsWhatFollows = /^(?:['’]s\b|是|(?:[早晚]上?|[上中下]午|早晨|傍晚)?的)/
 
 /** Days that aren't read. A time beside one is meant for it, and not for today. */
 const otherDay =
-  "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester|to)days?|tomorrow|['’]s (?:day|eve)|week(?:end)?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b|周末|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|\\d[日号]"
+  "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester|to)days?|tomorrow|['’]s (?:day|eve)|week(?:end)?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b|周末|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|\\d[日号]|\\d[/.]\\d{4}"
 const endsWithOtherDay = new RegExp(`(?:${otherDay})\\s*$`, "i")
 const beginsWithOtherDay = new RegExp(
   `^\\s*(?:(?:on|in|the|next|this|last)\\s+)*(?:${otherDay})`,
@@ -114,12 +125,20 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
       const isChinese = /\p{Script=Han}$/u.test(before) && /^\p{Script=Han}/u.test(after)
       return `${before}${isChinese ? "" : " "}${after}`
     }, "")
-  // What set the phrases apart from the title: "明天，开会" and "due friday: send the invoice".
-  return collapseSpace(joined).replace(/^[,:;，：；、]\s*|\s*[,，、]$/g, "")
+  // What set the phrases apart from the title: "明天，开会" and "due friday: send the invoice". The end of
+  // the sentence moves up: "Buy milk tomorrow!"
+  return collapseSpace(joined.replace(/[(（]\s+[)）]/g, "")).replace(
+    /^[,:;，：；、]\s*|\s*[,，、]$|\s(?=[!?.]$)/g,
+    "",
+  )
 }
 
 type Found = { -readonly [Part in keyof TypedTaskParts]: TypedTaskParts[Part] } & {
   time?: TimeSpan
+  /** No "am" or "上午" says which half of the day is meant. */
+  isTimeOpen?: boolean
+  /** The hour that "tonight" or "tomorrow morning" stands for. */
+  partHour?: string | undefined
   /** The day of a time that stands behind a deadline. */
   dueDay?: string
 }
@@ -198,7 +217,9 @@ const readRepeatPhrase = (scan: Scan, at: number): Read => {
   }))
   if (!repeat || ownsWhatFollows.test(textBehind(scan, repeat.end))) return null
   found.repeat = repeat.value
-  return { end: repeat.end + partLength(partOfDay, text, repeat.end), kind: "repeat" }
+  const hours = matchAt(partOfDay, text, repeat.end)?.[0] ?? ""
+  found.partHour ??= hourOfPart(hours)
+  return { end: repeat.end + hours.length, kind: "repeat" }
 }
 
 const readDayPhrase = (scan: Scan, at: number): Read => {
@@ -226,6 +247,7 @@ const readDayPhrase = (scan: Scan, at: number): Read => {
   const kind = due || end > dayEnd ? "deadline" : "date"
   if (found[kind]) return null
   found[kind] = { day: day.value }
+  if (kind === "date") found.partHour ??= hourOfPart(text.slice(dayAt, dayEnd))
   return { end, kind }
 }
 
@@ -234,6 +256,7 @@ const readTimePhrase = (scan: Scan, at: number): Read => {
   const time = found.time ? null : readTime(text, at + partLength(timePrefix, text, at))
   if (!time || ownsWhatFollows.test(textBehind(scan, time.end))) return null
   found.time = time.value
+  found.isTimeOpen = isHalfOpen(text.slice(at, time.end))
   const last = tokens.at(-1)
   if (last?.kind === "deadline" && /^[\s,，]*$/.test(text.slice(last.end, at))) {
     found.dueDay = found.deadline!.day
@@ -254,6 +277,13 @@ const readPhrase = (scan: Scan, at: number): Read => {
   return { end: quadrant.end, kind: "quadrant" }
 }
 
+/** "Tonight at 8:30" is 20:30, and without a time the part of the day stands for one. */
+const timeInPart = ({ time, isTimeOpen, partHour }: Found, title: string): TimeSpan | undefined => {
+  if (!partHour) return time
+  if (time) return isTimeOpen && partHour > "12" ? toAfternoon(time) : time
+  return saysHour.test(title) ? undefined : { time: partHour }
+}
+
 /**
  * Goes through the text once from left to right. Of each kind the first phrase counts, and a second
  * one stays in the title. With `literal` all of the text is the title.
@@ -268,13 +298,15 @@ export const parseTaskInput = (typed: string, today: string, literal = false): T
     if (phrase) tokens.push({ start: at, ...phrase })
     at = nameEnd ?? phrase?.end ?? at + 1
   }
-  const { time: span, dueDay, ...parts } = found
+  const title = titleWithout(typed, tokens)
+  const { time, isTimeOpen, partHour, dueDay, ...parts } = found
+  const span = timeInPart(found, title)
   const day =
     parts.date?.day ??
     (parts.repeat && firstDay(parts.repeat, today)) ??
     (span && (dueDay ?? today))
   const date = day && { day, ...span, ...(span?.endTime && { endDay: day }) }
-  return { title: titleWithout(typed, tokens), ...parts, ...(date && { date }), tokens }
+  return { title, ...parts, ...(date && { date }), tokens }
 }
 
 /** What was typed stands above the defaults. */

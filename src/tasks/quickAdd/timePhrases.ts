@@ -104,6 +104,26 @@ export interface TimeSpan {
   readonly endTime?: string
 }
 
+/** What a part of the day means when no time is said. */
+const hoursOfParts: readonly (readonly [words: RegExp, time: string])[] = [
+  [/morning|早/i, "09:00"],
+  [/afternoon/i, "15:00"],
+  [/evening|night|晚/i, "20:00"],
+]
+
+/** Of "tomorrow evening" and "今晚"; undefined when no part of the day is named. */
+export const hourOfPart = (phrase: string): string | undefined =>
+  hoursOfParts.find(([words]) => words.test(phrase))?.[1]
+
+/** "Tonight at 8:30" is 20:30, and "8:30am" stays. */
+export const isHalfOpen = (time: string): boolean => !/[ap]m|[早晚晨午]/i.test(time)
+
+export const toAfternoon = ({ time, endTime }: TimeSpan): TimeSpan => {
+  const later = (clock: string) =>
+    clock < "12" ? `${Number(clock.slice(0, 2)) + 12}${clock.slice(2)}` : clock
+  return { time: later(time), ...(endTime && { endTime: later(endTime) }) }
+}
+
 /** A time, or two of them when the second is the later one. */
 export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
   const start = readClock(text, at)
@@ -139,7 +159,7 @@ const isRepeatInName = ({ 0: written, index, input }: RegExpExecArray): boolean 
 
 /** "每周一次" is once a week, not on Mondays. */
 const chineseRepeat =
-  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次))*))|(个?月)(?:(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天|[底末]))?(?!初)|年(?![初底末]))(?:一次)?/y
+  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次))*))|(个?月)(?:(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天|[底末]))?(?!初|\d{1,2}[号日、]|[、,，和及]\d)|年(?![初底末]))(?:一次)?/y
 
 /** The days may come in any order, and twice. */
 const weekly = (
@@ -177,7 +197,7 @@ const weekdayName =
   "(?:mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thu(?:rsday)?|fri(?:day)?|sat(?:urday)?|sun(?:day)?)s?"
 
 const englishRepeat = new RegExp(
-  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|other)\s+)?(?:(weekday|day|week|month|year)s?|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
+  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|other)\s+)?(?:(weekday|day|week|month|year)s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
   "iy",
 )
 
@@ -186,8 +206,9 @@ const readEnglishRepeat = ([, after, count, unit, days]: RegExpExecArray): Repea
   const word = unit?.toLowerCase()
   if (word === "weekday") return weekly(1, basis, workdays)
   const every = count ? Number(count.replace(/other/i, "2")) : 1
-  if (word) return { unit: word as RepeatUnit, every, basis }
-  return weekly(every, basis, days!.split(/,\s*(?:and\s+)?|\s+and\s+/i).map(englishWeekday))
+  // "Every morning"
+  if (!days) return { unit: (word ?? "day") as RepeatUnit, every, basis }
+  return weekly(every, basis, days.split(/,\s*(?:and\s+)?|\s+and\s+/i).map(englishWeekday))
 }
 
 const repeatWords: Readonly<Record<string, RepeatUnit>> = {
