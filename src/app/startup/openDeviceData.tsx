@@ -35,7 +35,7 @@ const loadHealth = async () => {
 /** On a line that hardly moves, the lines are worth more than their standing still. */
 const longestWaitForSections = 3000
 
-const loadPrefs = async () => (await import("./accountPrefs.ts")).syncAccountPrefs()
+const loadPrefs = async () => (await import("./syncAccountPrefs.ts")).syncAccountPrefs()
 
 /**
  * The cards of a day stand above its lines, and the tasks done on it are in the log. A new device

@@ -256,7 +256,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   exports: watchExportJobs,
   imports: watchImportJobs,
   "body-usage": countBodyUsage,
-  "account-prefs": async () => (await import("./accountPrefs.ts")).syncAccountPrefs(),
+  "account-prefs": async () => (await import("./syncAccountPrefs.ts")).syncAccountPrefs(),
   "asset-uploads": () => startAssetUploads(readLocalAsset),
   "task-log-load": loadTaskLog,
   "user-themes-load": async () =>

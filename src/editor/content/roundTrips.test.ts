@@ -7,6 +7,7 @@ import { markdownToInline } from "#exchange/markdown/markdownInlineReader.ts"
 import { inlineToMarkdown, type MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts"
 import { withMarks, withoutMarks } from "#exchange/markdown/markRuns.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { joinContent, linesToContent, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { tableText } from "#model/kinds/table.ts"
@@ -14,6 +15,7 @@ import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
 import { createRandom } from "../../../harness/random.ts"
 import { htmlFragmentToContent } from "../foreign/foreignTables.ts"
 import { htmlToBlocks, parseClipboardHtml } from "../foreign/htmlReader.ts"
+import { blockStyles } from "../menus/blockStyles.ts"
 import { readClipboardBlocks, writeBlocksToClipboard } from "./blockClipboard.ts"
 import { blocksToHtml, inlineToHtml } from "./htmlWriter.ts"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "./schema.ts"
@@ -159,7 +161,8 @@ const sortedSpecs = (specs: readonly BlockSpec[]): BlockSpec[] =>
   })
 
 test("an outline comes back from Markdown", () => {
-  const kinds = ["h1", "h2", "h4", "quote", "todo", "done", "numbered", "callout"]
+  const styles = blockStyles.flatMap(({ kind }) => (kindCaps(kind).markdownPrefix ? kind! : []))
+  const kinds = ["h1", "done", "numbered", "callout", ...styles]
   const makers: readonly (() => BlockSpec)[] = [
     emptyLine,
     () => ({ content: [], kind: "divider" }),

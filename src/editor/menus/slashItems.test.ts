@@ -5,9 +5,10 @@ const find = (query: string, blockEmpty = true) =>
   filterSlashItems(query, { blockEmpty }).map(({ id }) => id)
 
 test("days are hidden until one types them, and a divider needs the block to itself", () => {
-  expect(slashItems).toHaveLength(36)
-  expect(find("")).toHaveLength(33)
-  expect(find("", false)).toHaveLength(32)
+  const ids = slashItems.map(({ id }) => id)
+  const always = ids.filter(id => !["today", "yesterday", "tomorrow"].includes(id))
+  expect(find("")).toEqual(always)
+  expect(find("", false)).toEqual(always.filter(id => id !== "divider"))
   expect(find(" ")).not.toContain("today")
   expect(find("to")).toEqual(expect.arrayContaining(["todo", "today", "tomorrow"]))
   expect(find("to")).not.toContain("yesterday")

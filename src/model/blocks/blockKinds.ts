@@ -62,7 +62,7 @@ type BlockFlag =
   | "previewRows"
 
 interface BlockKindValues {
-  /** Written before the text in Markdown. */
+  /** Written before the text in Markdown; `lineKindOf` in `markdownBlockReader.ts` reads it back. */
   readonly markdownPrefix?: string
   /** What one types at the start of a block to get the kind, as menus show it. */
   readonly sign?: string
