@@ -355,7 +355,11 @@ export const serverAccount = ({ db }: Store, word: string): string => {
 export const unrecordedRefusals = ({ db }: Store, refusals: readonly Refusal[]): string[] => {
   const idsIn = (sql: string) => new Set(db.prepare<[], string>(sql).pluck().all())
   const rejected = idsIn("SELECT operation_id FROM rejected_changes")
-  const aside = idsIn("SELECT row_id FROM conflicts")
+  // A version that was set aside leaves the list when somebody takes it.
+  const aside = idsIn(
+    `SELECT row_id FROM conflicts UNION SELECT row_id FROM history_rows
+    JOIN history_points ON id = point_id WHERE client_id = 'history'`,
+  )
   return refusals
     .filter(({ operationId, id, status }) =>
       status === "rejected" ? !rejected.has(operationId) : !aside.has(id),

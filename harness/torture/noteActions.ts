@@ -295,7 +295,10 @@ const goBack: UserAction = async user => {
   const { objectId } = data.outlineStore.getState()
   if (objectId === null) return
   await unlessRefused(user, async () => {
-    const { at } = random.pick(await data.loadHistoryPoints(objectId))
+    const points = await data.loadHistoryPoints(objectId)
+    // A home note in which nobody has written yet has no past.
+    if (!points.length) return
+    const { at } = random.pick(points)
     lives.report(`${user.name} goes back to ${at} in ${short(objectId)}`)
     await data.restoreHistoryPoint(objectId, at)
   })
