@@ -274,18 +274,19 @@ export const missingFiles = async ({ db }: Store, users: readonly User[]): Promi
   return (await Promise.all(readings)).flat()
 }
 
-/** Where people can find what they wrote, set aside or refused as it may be. */
-const findable = [
+/** Where people find what they wrote, set aside or refused as it may be. */
+const present = [
   `SELECT content || ifnull(props, '') FROM blocks WHERE deleted_at IS NULL`,
   `SELECT title || properties FROM objects WHERE purged_at IS NULL`,
   // Only a class that nothing uses can be deleted, and the first note that does brings it back whole.
   `SELECT definition FROM object_classes`,
   `SELECT changes FROM conflicts`,
   `SELECT payload FROM rejected_changes`,
-  // What somebody put an earlier or another version in the place of.
-  `SELECT before FROM history_rows JOIN history_points ON id = point_id
-    WHERE before IS NOT NULL AND client_id = 'history'`,
 ]
+
+/** What somebody put an earlier or another version in the place of. */
+const replaced = `SELECT before FROM history_rows JOIN history_points ON id = point_id
+  WHERE before IS NOT NULL AND client_id = 'history'`
 
 /** Words of packages that nobody agreed to. */
 const unimported = ({ db }: Store, words: readonly string[]): string[] => {
@@ -294,24 +295,29 @@ const unimported = ({ db }: Store, words: readonly string[]): string[] => {
   return words.filter(word => word.startsWith(`‹${importAuthor}.`) && !imported.includes(word))
 }
 
-const findableText = (db: Store["db"]): string =>
-  findable.flatMap(sql => db.prepare<[], string>(sql).pluck().all()).join("\n")
+const textIn = (db: Store["db"], queries: readonly string[]): string =>
+  queries.flatMap(sql => db.prepare<[], string>(sql).pluck().all()).join("\n")
 
 export const lostWords = (store: Store, lives: WordLives): string[] => {
   lives.letGo(unimported(store, lives.expected()), "was never imported")
-  const all = findableText(store.db)
+  const all = textIn(store.db, [...present, replaced])
   return lives.expected().filter(word => !all.includes(word))
 }
 
-/** Words that go with a server which loses its data, since no device has them. */
+/**
+ * Words that go with a server which loses its data, since no device has them. What somebody has replaced
+ * is only in its history, and the devices replace it again where the copy still shows it.
+ */
 export const onlyOnServer = (
   db: Store["db"],
   devices: readonly Device[],
   lives: WordLives,
 ): string[] => {
-  const there = findableText(db)
+  const [there, past] = [textIn(db, present), textIn(db, [replaced])]
   const here = devices.map(device => device.storedText()).join("\n")
-  return lives.expected().filter(word => there.includes(word) && !here.includes(word))
+  return lives
+    .expected()
+    .filter(word => (there.includes(word) ? !here.includes(word) : past.includes(word)))
 }
 
 interface PastVersion {
