@@ -40,7 +40,7 @@ import {
   toggleDarkMode,
   toggleHighContrast,
 } from "#core/navigation/theme/themeStore.ts"
-import { restoreObject, trashObject } from "#data/history/trash.ts"
+import { trashObject, trashWithNotice } from "#data/history/trash.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
@@ -184,14 +184,10 @@ const findInSomeNote = (side: Side): void => {
 }
 
 const throwAway = async ({ id, objectClassId }: ObjectRecord): Promise<void> => {
+  // The journal goes on showing the day, without a word about the note that was there.
+  if (objectClassId === classIds.dailyNote) return trashWithNotice(id)
   await trashObject(id)
   if (objectClassId === classIds.database) showToast(translate("database.trashed"))
-  // The journal goes on showing the day, without a word about the note that was there.
-  if (objectClassId === classIds.dailyNote) {
-    const run = () => void restoreObject(id).catch(toastFailure)
-    const action = { label: translate("registry.undo"), run }
-    showToast(translate("batchTrash.done", { count: 1 }), { duration: 8000, action })
-  }
 }
 
 /** With a note in it that is searched, the browser's own find has to be kept from the page. */

@@ -16,6 +16,7 @@ import {
   type ViewFilter,
   type ViewSort,
 } from "#model/views/viewDefinitions.ts"
+import { deleteWithNotice } from "#outline/commands/undoNotice.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -245,7 +246,7 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
             </MenuItem>
             <MenuItem
               destructive
-              onSelect={() => dispatch({ type: "delete", ids: [id] }, undefined, pane)}
+              onSelect={() => deleteWithNotice({ type: "delete", ids: [id] }, pane)}
             >
               {translate("query.delete")}
             </MenuItem>

@@ -1,5 +1,6 @@
 /** Objects go to the trash, come back from it, or are deleted for good. */
 import { todayString } from "#model/dates/timeZone.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -7,6 +8,7 @@ import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineS
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { showToast } from "#shared/lib/toasts.ts"
 import { reinsertFavorites, setFavoritesList, toggleFavoriteObject } from "../objects/favorites.ts"
 import { findNoteTitled, findTag, loadedObject } from "../objects/findObjects.ts"
 import {
@@ -48,6 +50,16 @@ export const trashObject = async (objectId: string): Promise<void> => {
   const unpinned = favorites.includes(objectId) && toggleFavoriteObject(objectId)
   await writeChange({ before: object, after: trashed })
   await unpinned
+}
+
+/** For a press on what the object shows in, from where it is gone at once: it can be taken back there. */
+export const trashWithNotice = async (
+  objectId: string,
+  message = translate("batchTrash.done", { count: 1 }),
+): Promise<void> => {
+  await trashObject(objectId)
+  const run = () => void restoreObject(objectId).catch(toastFailure)
+  showToast(message, { duration: 8000, action: { label: translate("registry.undo"), run } })
 }
 
 /** Its title may have been given away meanwhile, and is then numbered. */

@@ -109,6 +109,25 @@ test("backlinks come with the blocks above them, as far as those are here", asyn
   expect(ofBlock.rows.map(({ id }) => id)).toEqual(["deep", "parent", "grandparent"])
 })
 
+test("which notes link is known while their texts are still on their way", async () => {
+  await insert("objects", ["id", "class_id"], [["far", "RootPage"]])
+  await insert(
+    "refs",
+    ["id", "object_id", "block_id", "target_type", "target_id"],
+    [["far", "far", "somewhere", "object", "target"]],
+  )
+  const order: string[] = []
+  const question = { objectId: "target" }
+  await Promise.all([
+    store.backlinks(question).then(() => order.push("with texts")),
+    store.backlinks({ ...question, atOnce: true }).then(({ absent }) => {
+      order.push("at once")
+      expect(absent).toEqual([{ id: "far", n: 1 }])
+    }),
+  ])
+  expect(order).toEqual(["at once", "with texts"])
+})
+
 test("blocks that are shown by reference reach the outline store", async () => {
   await client.data.loadRefBlocks(["shown", "nowhere"])
   const { refBlocks } = client.data.outlineStore.getState()

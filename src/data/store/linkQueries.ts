@@ -120,17 +120,19 @@ export interface LinkingBlockRows {
   readonly absent: { readonly id: string; readonly n: number }[]
 }
 
-/**
- * The blocks that link to a target, each with the chain of blocks above it. The texts of the notes that
- * were changed last are fetched, and of those that the user is about to see.
- */
-const backlinkRows = async (
-  type: "object" | "block",
-  targetIds: readonly string[],
-  shownSources: readonly string[] = [],
-): Promise<LinkingBlockRows> => {
-  const condition = `r.target_type = ? AND r.target_id ${inIds}`
-  const params = [type, idList(targetIds)]
+interface LinkingBlocksRead {
+  /** Linking notes that the user is about to see. */
+  readonly shownSources?: readonly string[]
+  /** Fetches no texts, and so answers without the network. */
+  readonly atOnce?: boolean
+}
+
+/** Has the texts of the notes that were changed last, and of those that the user is about to see. */
+const fetchSources = async (
+  condition: string,
+  params: readonly string[],
+  shownSources: readonly string[],
+): Promise<void> => {
   const sources = await takeTurn(() =>
     syncDatabase.getAll<{ id: string }>(
       `SELECT r.object_id AS id FROM ${liveRefs} WHERE ${condition}
@@ -141,6 +143,17 @@ const backlinkRows = async (
   const sourceIds = sources.map(({ id }) => id)
   if (inAnyShell()) subscribeBodiesLater([...shownSources, ...sourceIds], { retell: true })
   else await Promise.all([waitForBodies(shownSources), waitForBodies(sourceIds, { extra: true })])
+}
+
+/** The blocks that link to a target, each with the chain of blocks above it. */
+const backlinkRows = async (
+  type: "object" | "block",
+  targetIds: readonly string[],
+  { shownSources = [], atOnce = false }: LinkingBlocksRead,
+): Promise<LinkingBlockRows> => {
+  const condition = `r.target_type = ? AND r.target_id ${inIds}`
+  const params = [type, idList(targetIds)]
+  if (!atOnce) await fetchSources(condition, params, shownSources)
 
   const [rows, absent] = await takeTurn(() =>
     Promise.all([
@@ -176,23 +189,15 @@ const backlinkRows = async (
   }
 }
 
-interface ShownSources {
-  /** Linking notes that the user is about to see. */
-  readonly shownSources?: readonly string[]
-}
-
 /** A tag asks for its child tags as well. */
 export const backlinks = async ({
   objectId,
   alsoIds = [],
-  shownSources,
-}: ShownSources & {
-  objectId: string
-  alsoIds?: readonly string[]
-}) => {
-  await openedBodyArrives(objectId)
-  return backlinkRows("object", [objectId, ...alsoIds], shownSources)
+  ...read
+}: LinkingBlocksRead & { objectId: string; alsoIds?: readonly string[] }) => {
+  if (!read.atOnce) await openedBodyArrives(objectId)
+  return backlinkRows("object", [objectId, ...alsoIds], read)
 }
 
-export const blockBacklinks = ({ blockId, shownSources }: ShownSources & { blockId: string }) =>
-  backlinkRows("block", [blockId], shownSources)
+export const blockBacklinks = ({ blockId, ...read }: LinkingBlocksRead & { blockId: string }) =>
+  backlinkRows("block", [blockId], read)

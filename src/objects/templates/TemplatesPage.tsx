@@ -2,7 +2,7 @@
 import { Ellipsis, Plus } from "lucide-react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
-import { trashObject } from "#data/history/trash.ts"
+import { trashWithNotice } from "#data/history/trash.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { blockTemplates } from "#data/objects/templateChoice.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
@@ -14,17 +14,13 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
-import { showToast } from "#shared/lib/toasts.ts"
 import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
 import { Templates } from "./Templates.tsx"
 import { allTemplateKeys, createBlockTemplate, openNewTemplate } from "./templateObjects.ts"
 
 const BlockTemplateRow = ({ id, title, lastUpdated }: ObjectRecord) => {
   const lines = useNotePreview(id, lastUpdated) ?? []
-  const throwAway = async () => {
-    await trashObject(id)
-    showToast(translate("templatesPage.trashed", { name: title }))
-  }
+  const throwAway = () => trashWithNotice(id, translate("templatesPage.trashed", { name: title }))
   return (
     <li
       data-block-template={title}

@@ -1,5 +1,5 @@
 /** The blocks that link to a note or to a block, read again shortly after anything was saved. */
-import { useCallback, useEffect, useState } from "react"
+import { useCallback, useEffect, useRef, useState } from "react"
 import { dataStore } from "#data/store/dataStore.ts"
 import type { LinkingBlockRows } from "#data/store/linkQueries.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -33,10 +33,16 @@ interface LinkingBlocks {
   readonly count: number
 }
 
-const read = (target: LinkTarget, shownSources: readonly string[]) =>
-  "blockId" in target
-    ? dataStore.blockBacklinks({ ...target, shownSources })
-    : dataStore.backlinks({ ...target, shownSources })
+const read = (
+  target: LinkTarget,
+  options: { readonly shownSources?: readonly string[]; readonly atOnce?: boolean },
+): Promise<LinkingBlockRows | null> =>
+  ("blockId" in target
+    ? dataStore.blockBacklinks({ ...target, ...options })
+    : dataStore.backlinks({ ...target, ...options })
+  )
+    // All stays as it is until the next change.
+    .catch(() => null)
 
 export const useLinkingBlocks = (
   target: LinkTarget,
@@ -47,13 +53,13 @@ export const useLinkingBlocks = (
   const [found, setFound] = useState<LinkingBlocks | null>(null)
   const [shown, setShown] = useState<readonly string[]>([])
   const key = JSON.stringify(target)
+  const isComplete = useRef(false)
   useEffect(() => {
     let isWanted = true
-    const timer = setTimeout(async () => {
-      // After a failure all stays as it is until the next change.
-      const answer = await read(JSON.parse(key) as LinkTarget, shown).catch(() => null)
+    const show = (answer: LinkingBlockRows | null) => {
       if (!isWanted || !answer) return
       const { rows, absent } = answer
+      isComplete.current = !absent.length
       const next = groupHits(rows)
       const distinct = new Set(rows.map(({ hit }) => hit)).size
       setFound(before => {
@@ -62,6 +68,12 @@ export const useLinkingBlocks = (
         const elsewhere = absent.reduce((sum, { n }) => sum + n, 0)
         return { hits, absent, count: Math.max(distinct, hits.length) + elsewhere }
       })
+    }
+    const timer = setTimeout(async () => {
+      const wanted = JSON.parse(key) as LinkTarget
+      // Which notes link here is known long before their texts have come.
+      if (!isComplete.current) show(await read(wanted, { atOnce: true }))
+      if (isWanted) show(await read(wanted, { shownSources: shown }))
     }, settleMs)
     return () => {
       isWanted = false

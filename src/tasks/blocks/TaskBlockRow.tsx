@@ -11,11 +11,12 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
-import { dispatch, setEditing } from "#model/store/outlineStore.ts"
+import { setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isDraftTaskBlock, isTaskClosed, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { InlineTextField } from "#objects/fields/InlineTextField.tsx"
 import { refusalReason, titleRefusal } from "#objects/fields/refusalReason.ts"
+import { deleteWithNotice } from "#outline/commands/undoNotice.ts"
 import type { RowContext } from "#outline/kinds/rowKind.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -98,9 +99,6 @@ const TitleField = ({ blockId, task }: TitleFieldProps) => {
   )
 }
 
-const deleteBlock = (id: string, pane: string) =>
-  dispatch({ type: "delete", ids: [id] }, undefined, pane)
-
 /** In place of the text. */
 export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
   useLanguage()
@@ -176,7 +174,7 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
         <TaskMenuButton
           task={task}
           today={today}
-          onDelete={() => deleteBlock(id, pane)}
+          onDelete={() => deleteWithNotice({ type: "delete", ids: [id] }, pane)}
           // The menu gives up the focus first.
           onRename={() => requestAnimationFrame(() => enterTaskBlock(id))}
         />

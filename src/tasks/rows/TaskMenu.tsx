@@ -3,7 +3,7 @@ import { Check, CircleSlash2, Ellipsis } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
-import { trashObject } from "#data/history/trash.ts"
+import { trashWithNotice } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { formatDateValue, parseDateValue } from "#model/dates/dateValue.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
@@ -227,7 +227,9 @@ const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
       <MenuItem onSelect={() => openInPanel(task.id)}>{translate("tasks.openRight")}</MenuItem>
       <MenuItem
         destructive
-        onSelect={() => (onDelete ? onDelete() : void trashObject(task.id).catch(showSaveFailure))}
+        onSelect={() =>
+          onDelete ? onDelete() : void trashWithNotice(task.id).catch(showSaveFailure)
+        }
       >
         {translate("tasks.delete")}
       </MenuItem>
