@@ -33,7 +33,9 @@ const type = (client: TestClient, text: string) => {
   client.data.dispatch({ type: "setContent", id, content: textToContent(text) }, undefined, "main")
 }
 
-const isTold = ({ data }: TestClient) => data.noticeStore.getState().items.length > 0
+/** That a note was merged may be said: a word can be on its way when that happens. */
+const isToldOfConflict = ({ data }: TestClient) =>
+  data.noticeStore.getState().items.some(({ code }) => code === "notices.conflict")
 
 test("whoever types on in an empty line in which the phone has written keeps both texts", async () => {
   const [laptop, phone] = await openDevices()
@@ -66,7 +68,7 @@ test("whoever types on in an empty line in which the phone has written keeps bot
   })
   await shows(phone, note, "morning", text)
   await shows(laptop, note, "morning", text)
-  expect([isTold(laptop), isTold(phone)]).toEqual([false, false])
+  expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
 }, 30_000)
 
 test("what was written in days offline comes whole, also when answers are lost on the way", async () => {
@@ -229,5 +231,5 @@ test("whoever writes in a note that is merged elsewhere goes on in the other one
   for (const device of [laptop, phone]) {
     await waitUntil(() => linesOf(device, plan).some(each => each.endsWith(text)), text)
   }
-  expect([isTold(laptop), isTold(phone)]).toEqual([false, false])
+  expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
 }, 30_000)
