@@ -30,12 +30,18 @@ const failureOf = ({ error, days }: ApiAnswer["body"]): AppError => {
   return new AppError(isKnown ? errorKeys[error]! : "history.errorUnavailable")
 }
 
+/** Of something to read. On a line that has died unnoticed, the browser would wait for minutes. */
+const longestReadMs = 20_000
+
 const objectsApi = async (path: string, init: RequestInit = {}): Promise<ApiAnswer["body"]> => {
   const headers = init.body ? { headers: { "content-type": "application/json" } } : {}
   const { ok, body } = await apiRequest(
     `/api/objects/${path}`,
     { credentials: "same-origin", ...headers, ...init },
-    { offline: () => new AppError("history.errorOffline") },
+    {
+      offline: () => new AppError("history.errorOffline"),
+      ...(!init.method && { timeoutMs: longestReadMs }),
+    },
   )
   if (!ok) throw failureOf(body)
   return body
