@@ -70,12 +70,19 @@ const placeholderBody = (): BlockTree => {
 
 const notCachedToast = "body-not-cached"
 
+/** By then a line that has died is known to be dead, and the note itself says that it isn't here. */
+const notCachedMs = 20_000
+
 /** The notes whose text has yet to come to this device. */
 const missingBodies = new Set<string>()
 
 const tellIfMissing = (objectId: string): void => {
   if (!missingBodies.has(objectId)) return
-  showToast(translate("errors.bodyNotCached"), { kind: "info", id: notCachedToast })
+  showToast(translate("errors.bodyNotCached"), {
+    kind: "info",
+    id: notCachedToast,
+    duration: notCachedMs,
+  })
 }
 
 interface LoadBodyOptions {
