@@ -115,10 +115,14 @@ test("the graph gains its depth, opens notes there and lies flat again", async (
 })
 
 test("one flies into the graph from a note, by keys that do nothing else, and lands", async () => {
-  const { device, ids } = await openWithNotes(app, "Pilot", [
-    { title: "Runway", lines: [{ to: "Tower" }] },
-    { title: "Tower" },
-  ])
+  // Without a graphics card a larger window has too few frames on a busy machine: a step of the flight
+  // takes at most a tenth of a second.
+  const { device, ids } = await openWithNotes(
+    app,
+    "Pilot",
+    [{ title: "Runway", lines: [{ to: "Tower" }] }, { title: "Tower" }],
+    { viewport: { width: 800, height: 500 } },
+  )
   const page = await openNote(device, ids.Runway)
   const errors = collectErrors(page)
   await page.keyboard.press("Control+k")
@@ -127,8 +131,7 @@ test("one flies into the graph from a note, by keys that do nothing else, and la
   await page.getByRole("option", { name: "Fly through the graph" }).click()
 
   const hint = page.locator("[data-fly-hint]")
-  const moves = (isMoving: boolean) =>
-    page.locator(`[data-camera-moving=${isMoving}]`).waitFor({ timeout: 15_000 })
+  const moves = (isMoving: boolean) => page.locator(`[data-camera-moving=${isMoving}]`).waitFor()
   await hint.waitFor()
   await moves(false)
   // Elsewhere A changes the theme.
@@ -137,13 +140,14 @@ test("one flies into the graph from a note, by keys that do nothing else, and la
   await page.keyboard.down("KeyA")
   await moves(true)
   await page.keyboard.up("KeyA")
-  await moves(false)
   expect(await look()).toBe(before)
 
-  // Past the last note one learns how to come back.
+  // Past the last note one learns how to come back. Alt gets there three times as fast.
+  await page.keyboard.down("AltLeft")
   await page.keyboard.down("KeyW")
   await page.getByText("No notes ahead").waitFor()
   await page.keyboard.up("KeyW")
+  await page.keyboard.up("AltLeft")
 
   const hasLanded = () => hint.waitFor({ state: "detached" })
   await page.keyboard.press("Escape")

@@ -14,7 +14,7 @@ import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { listScroller, useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
-import { GroupIcon, NewItemField } from "./GroupHeader.tsx"
+import { GroupName, NewItemField } from "./GroupHeader.tsx"
 import { OpenRightButton } from "./ObjectRows.tsx"
 import "./layouts.css"
 
@@ -144,8 +144,7 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
     >
       <div data-drop-target={isMarked ? "" : undefined} className="board-column">
         <h3 className="flex h-9 flex-none items-center gap-1.5 px-2.5 font-medium">
-          <GroupIcon preset={group.preset} />
-          <span className="truncate">{label}</span>
+          <GroupName group={group} />
           <span className="text-xs font-normal text-muted-foreground tabular-nums">
             {formatNumber(objects.length)}
           </span>

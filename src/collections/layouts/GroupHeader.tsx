@@ -4,6 +4,7 @@ import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { inSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import { triState } from "../lists/rowSelection.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
@@ -16,14 +17,27 @@ interface GroupHeaderProps {
   readonly pick?: RowPicks | undefined
 }
 
-/** A class stands with its icon, whatever else groups are made of. */
-export const GroupIcon = ({ preset }: Pick<ViewGroup, "preset">) =>
-  preset && "classId" in preset ? (
-    <ClassIcon
-      classId={preset.classId}
-      className={classNames("size-3.5 flex-none", classIconColor(preset.classId))}
-    />
-  ) : null
+interface GroupNameProps {
+  readonly group: ViewGroup
+}
+
+/** What a group is called: options and classes look as they do on the objects. */
+export const GroupName = ({ group: { preset, label, color = "gray" } }: GroupNameProps) => {
+  if (preset && "option" in preset) {
+    return <LabelChip option={{ id: preset.option, name: label, color }} />
+  }
+  return (
+    <>
+      {preset && "classId" in preset && (
+        <ClassIcon
+          classId={preset.classId}
+          className={classNames("size-3.5 flex-none", classIconColor(preset.classId))}
+        />
+      )}
+      <span className="truncate">{label}</span>
+    </>
+  )
+}
 
 export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeaderProps) => {
   const { key, label, objects, total = objects.length } = group
@@ -56,8 +70,7 @@ export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeade
             !isCollapsed && "rotate-90",
           )}
         />
-        <GroupIcon preset={group.preset} />
-        <span className="truncate">{label}</span>
+        <GroupName group={group} />
         <span className="text-xs font-normal text-muted-foreground tabular-nums">
           {formatNumber(total)}
         </span>

@@ -268,13 +268,14 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
             {content}
           </Fragment>
         ))}
+      {/* Unseen, it takes no room: it would have a line of its own below a full one. */}
       <IconButton
         size="sm"
         label={translate("propertyList.expand")}
         keys={shortcutHint("pageProps")}
         aria-expanded={false}
         onClick={() => setPropertiesToggled(object.id, false)}
-        className="opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:-mx-3 touch:-my-2 touch:opacity-100"
+        className="-me-9 opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:-mx-3 touch:-my-2 touch:opacity-100"
       >
         <ChevronDown aria-hidden className="size-3.5" />
       </IconButton>

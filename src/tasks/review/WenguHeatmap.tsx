@@ -121,33 +121,36 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
           {translate("wengu.streak")}
         </Figure>
       </dl>
-      <fieldset
-        aria-label={translate("wengu.heatAria", { weeks: columns.length, iterated, created })}
-        className="grid grid-flow-col grid-rows-7 gap-x-[3px] gap-y-0.5"
-        style={grid}
-      >
-        {columns.flat().map(cell => (
-          <Cell key={cell.day} cell={cell} today={today} onPick={onPick} />
-        ))}
-      </fieldset>
-      <div aria-hidden className="-mt-1 grid h-3.5 gap-[3px]" style={grid}>
-        {months.map((month, column) => (
-          <span
-            key={columns[column]![0]!.day}
-            className="overflow-visible text-[10px] leading-3.5 whitespace-nowrap text-muted-foreground"
-          >
-            {month && shortMonth(month)}
-          </span>
-        ))}
+      {/* In the window of a phone on its side they would leave no place of the sidebar in sight. */}
+      <div className="flex flex-col gap-1.5 [@media(height<32rem)]:hidden">
+        <fieldset
+          aria-label={translate("wengu.heatAria", { weeks: columns.length, iterated, created })}
+          className="grid grid-flow-col grid-rows-7 gap-x-[3px] gap-y-0.5"
+          style={grid}
+        >
+          {columns.flat().map(cell => (
+            <Cell key={cell.day} cell={cell} today={today} onPick={onPick} />
+          ))}
+        </fieldset>
+        <div aria-hidden className="-mt-1 grid h-3.5 gap-[3px]" style={grid}>
+          {months.map((month, column) => (
+            <span
+              key={columns[column]![0]!.day}
+              className="overflow-visible text-[10px] leading-3.5 whitespace-nowrap text-muted-foreground"
+            >
+              {month && shortMonth(month)}
+            </span>
+          ))}
+        </div>
+        <p className="text-[11px] leading-4 text-muted-foreground tabular-nums">
+          {translate("wengu.week", {
+            iterated: week.iterated,
+            iteratedTarget: 7 * iterated,
+            created: week.created,
+            createdTarget: 7 * created,
+          })}
+        </p>
       </div>
-      <p className="text-[11px] leading-4 text-muted-foreground tabular-nums">
-        {translate("wengu.week", {
-          iterated: week.iterated,
-          iteratedTarget: 7 * iterated,
-          created: week.created,
-          createdTarget: 7 * created,
-        })}
-      </p>
     </section>
   )
 }
