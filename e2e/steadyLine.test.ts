@@ -3,7 +3,15 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty } from "#model/objects/builtinProperties.ts"
 import { spacesOfUser } from "../server/accounts/accounts.ts"
-import { openApp, openReady, outline, type TestApp, titleField, waitUntilSaved } from "./browser.ts"
+import {
+  openApp,
+  openNote,
+  openReady,
+  outline,
+  type TestApp,
+  titleField,
+  waitUntilSaved,
+} from "./browser.ts"
 import { drawPicture } from "./mediaFiles.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
@@ -172,5 +180,20 @@ test("the line that is written in never moves, whatever comes or goes above it",
     expect(Math.abs((await lineTop(page)) - top), name).toBeLessThan(1)
   }
 
+  await device.close()
+})
+
+test("whoever enters the line that is written in finds it at the top of the page", async () => {
+  const lines = Array.from({ length: 10 }, (_, at) => `line ${at}`)
+  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+  const { device, ids } = await openWithNotes(app, "Enter", [{ title: "Alpha", lines }], phone)
+  const page = await openNote(device, ids.Alpha)
+  await page.locator(outline).getByText("line 9").tap()
+  await page.locator(`${outline} [contenteditable]:focus`).waitFor()
+  const before = await lineTop(page)
+  await page.locator(`${outline} [data-bullet]`).last().tap()
+  await page.locator(outline).getByText("line 0").waitFor({ state: "detached" })
+  await page.waitForTimeout(300)
+  expect(await lineTop(page)).toBeLessThan(before / 2)
   await device.close()
 })

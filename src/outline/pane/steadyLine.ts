@@ -125,6 +125,8 @@ export const forgetRoom = (scroller: HTMLElement): void => {
   awaitedTop = null
   setRoomAbove(scroller, 0)
   scroller.style.paddingBottom = ""
+  // Where one enters the line itself, it is on both pages, and its place on the last one says nothing.
+  if (line?.scroller === scroller) line = null
 }
 
 /** Answers the function that stops watching. */
