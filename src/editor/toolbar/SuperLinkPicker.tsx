@@ -18,6 +18,7 @@ import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
 import type { SuggestItem } from "../menus/suggestState.ts"
 import { contentBetween, contentFragment } from "../surface/editorText.ts"
 import { returnToText } from "../surface/sharedEditor.ts"
+import { pressKey } from "../surface/typeAhead.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
   currentSuperLink,
@@ -143,8 +144,12 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     let action: (() => void) | null = null
     if (direction && items.length) {
       action = () => setIndex(wrapIndex(index, direction, items.length))
-    } else if (key === "Enter" && isAddress) action = () => keepTyped(view, query)
-    else if (key === "Enter") action = () => item && !isBlocked && choose(item)
+    } else if (key === "Enter" && isAddress) {
+      action = () => {
+        keepTyped(view, query)
+        pressKey(view, "Enter")
+      }
+    } else if (key === "Enter") action = () => item && !isBlocked && choose(item)
     else if (key === "ArrowRight" && item?.kind === "moreTypes" && !isBlocked) {
       action = () => openClasses(item.title)
     } else if (moreFor !== null && (key === "ArrowLeft" || key === "Escape")) action = leaveClasses

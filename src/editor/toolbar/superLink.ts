@@ -111,9 +111,13 @@ export const isMailAddress = (snapshot: SuperLinkSnapshot | null, typed: string)
   if (!snapshot?.insert) return false
   const { state, from } = snapshot
   const before = /\S+$/.exec(state.doc.textBetween(1, from, null, " "))?.[0]
-  const address = `${before}@${typed}`
-  const [link] = before ? findLinks(address) : []
-  return link?.start === 0 && link.end === address.length
+  if (!before) return false
+  const text = `${before}@${typed}`
+  const link = findLinks(text).find(
+    ({ start, end }) => start < before.length && end > before.length,
+  )
+  // It may stand in brackets, or before a comma.
+  return link !== undefined && /^\p{P}*$/u.test(text.slice(link.end))
 }
 
 /** Closes the choice. What was typed in its field goes on behind the "@". */
