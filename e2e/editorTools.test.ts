@@ -105,6 +105,14 @@ test("an at sign in an address takes no letter away", async () => {
   await type(" @eve")
   await playground.page.locator("[data-block-id=b]").click()
   expect((await written()).at(-1)).toBe(" or @ann now @eve")
+  await edit([])
+  await type("(bob@example.com), at home or bob@example.org")
+  await press("Enter")
+  await type("Next")
+  expect(await written()).toEqual([
+    "(bob@example.com), at home or ",
+    "bob@example.org,mailto:bob@example.org",
+  ])
 })
 
 test("an at sign with a blank behind it is only a sign", async () => {
@@ -132,4 +140,22 @@ test("emoji complete behind a colon", async () => {
   await press("Enter")
   await type("!")
   expect(await written()).toEqual(["so 😂!"])
+})
+
+test("a word right behind an Enter that only closed a list begins the next line", async () => {
+  await edit([])
+  await playground.page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData("text/plain", "https://example.com/recipe")
+    const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true })
+    document.activeElement!.dispatchEvent(event)
+  })
+  await playground.page.getByRole("option", { name: "Keep as link" }).waitFor()
+  await press("Enter")
+  await type("Buy #milk")
+  await press("Enter")
+  await type("Eggs")
+  const lines = (await playground.read()).slice(0, 3).map(({ content }) => content[0])
+  const texts = ["https://example.com/recipe", "Buy #milk", "Eggs"]
+  expect(lines).toMatchObject(texts.map(text => ({ text })))
 })

@@ -1,5 +1,6 @@
 import { browserInput } from "./keys/browserInput.ts"
 import { blockKeys } from "./keys/editorKeymap.ts"
+import { nextLineKeys } from "./keys/nextLineKeys.ts"
 import { loadPasteForEditing } from "./keys/paste.ts"
 import { datePickKeys } from "./menus/DatePickPopup.tsx"
 import { suggestionKeys, updateSuggestions } from "./menus/suggestions.ts"
@@ -13,6 +14,7 @@ export const installEditor = (): void => {
   changeEditorPlugins(plugins => [
     datePickKeys,
     suggestionKeys,
+    nextLineKeys,
     blockKeys,
     browserInput,
     triggerTracker,

@@ -28,6 +28,7 @@ import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { coveredByKeyboard, hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { keyPlugin } from "../keys/keyPress.ts"
+import { noteIdleEnter } from "../keys/nextLineKeys.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import { type LinkPasteMenu, linkPasteMenuState } from "../menus/suggestState.ts"
 
@@ -50,12 +51,18 @@ const chooseLinkDisplay = async (option: LinkDisplay): Promise<void> => {
   dispatch(op, selectUnlessWriting(id), targetAfterWait(id, pane))
 }
 
-export const linkMenuKeys = keyPlugin((_view, { key }) => {
+export const linkMenuKeys = keyPlugin((view, { key }) => {
   const { open, options, index } = getState()
   if (!open) return null
   const direction = arrowDirection(key)
   if (direction) return () => setState({ index: wrapIndex(index, direction, options.length) })
-  if (key === "Enter") return () => void chooseLinkDisplay(options[index] ?? "link")
+  if (key === "Enter") {
+    const option = options[index] ?? "link"
+    return () => {
+      if (option === "link") noteIdleEnter(view)
+      void chooseLinkDisplay(option)
+    }
+  }
   if (key === "Escape") return closeLinkMenu
   // It is for the text.
   closeLinkMenu()

@@ -21,6 +21,7 @@ import {
   searchEmoji,
 } from "../emoji/emojiLookup.ts"
 import { keyPlugin } from "../keys/keyPress.ts"
+import { noteIdleEnter } from "../keys/nextLineKeys.ts"
 import { holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
 import { isInOpenCode, writtenText } from "../surface/inputRules.ts"
 import { startBlockSearch } from "./blockSearch.ts"
@@ -310,6 +311,7 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
   else {
     // The next letter would open the list again, and it would take the next Enter too.
     if (menu.kind === "tag") leftAsText = { at: from - 1, query: menu.query }
+    if (key === "Enter") noteIdleEnter(view)
     closeSuggestions()
   }
 }
