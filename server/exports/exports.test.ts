@@ -83,6 +83,7 @@ const fillLibrary = async () => {
     }),
     block("b3", "n2", { kind: "text", content: textContent("old") }),
     note("n3", "Links"),
+    ...["n4", "n5"].map(id => note(id, `${"很长的标题".repeat(20)} ${id}`)),
     block("b6", "n3", {
       content: JSON.stringify([
         { type: "wikiLink", attrs: { id: "n1" } },
@@ -127,7 +128,7 @@ test("a library comes as one file with all that it takes to make it again", asyn
 
   const files = await unzip(bytes)
   const manifest = JSON.parse(files.get("manifest.json")!)
-  expect(manifest).toMatchObject({ format: "plenk-os-export", version: 2, counts: { objects: 4 } })
+  expect(manifest).toMatchObject({ format: "plenk-os-export", version: 2, counts: { objects: 6 } })
   expect(manifest.counts).toEqual(JSON.parse(counts))
   const rowsOf = (table: string): unknown[] =>
     files
@@ -139,6 +140,8 @@ test("a library comes as one file with all that it takes to make it again", asyn
     { id: "n1", title: "A/B: plans", properties: { size: 1 } },
     { id: "n2", deleted_at: "2025-01-01T00:00:00.000Z" },
     { id: "n3" },
+    { id: "n4" },
+    { id: "n5" },
   ])
   expect(rowsOf("blocks").slice(1)).toMatchObject([
     { id: "b1", object_id: "n1", content: [{ type: "text", text: "Week" }] },
@@ -168,6 +171,12 @@ type: Page
     "- [[A-B- plans|A/B: plans]] and [[A-B- plans|them]] and [[Thrown away]]\n",
   )
   expect(files.has("notes/Thrown away.md")).toBe(false)
+  // Linux takes names of up to 255 bytes.
+  const long = [...files.keys()].filter(path => path.startsWith("notes/很长"))
+  expect(long.map(path => Buffer.byteLength(path.slice("notes/".length)) <= 255)).toEqual([
+    true,
+    true,
+  ])
 })
 
 test("an export is its owner's, and goes when its time is over", async () => {

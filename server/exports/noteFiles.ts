@@ -20,24 +20,36 @@ import { spaceTypes } from "../store/spaceTypes.ts"
 import { addMadeFile, type Library, type LibraryObject } from "./libraryPackage.ts"
 import { noteHead } from "./noteHead.ts"
 
-/** Names that no other file has, also where capitals don't count; without their endings. */
+/** In bytes, which Linux and Android count: with its ending, a file's name has up to 255. */
+const longestName = 250
+
+/** Without its ending. */
+const fileName = (title: string, number: number): string => {
+  const name = exportFileName("", title, "untitled", "md").slice(0, -".md".length)
+  const mark = number === 1 ? "" : ` (${number})`
+  const bytes = Buffer.from(name.normalize("NFC")).subarray(0, longestName - mark.length)
+  // The cut may go through a letter.
+  return (
+    bytes
+      .toString()
+      .replace(/\uFFFD+$/, "")
+      .trim() + mark
+  )
+}
+
+/** Names that no other file has, also where capitals don't count. */
 const createNames = () => {
   const taken = new Set<string>()
   /** The next number of a title: a task may have been done a thousand times. */
   const next = new Map<string, number>()
   return (title: string): string => {
     for (let n = next.get(title) ?? 1; ; n++) {
-      const name = exportFileName(
-        "",
-        n === 1 ? title : `${title.slice(0, 90)} (${n})`,
-        "untitled",
-        "md",
-      )
-      const key = name.normalize("NFC").toLowerCase()
+      const name = fileName(title, n)
+      const key = name.toLowerCase()
       if (taken.has(key)) continue
       taken.add(key)
       next.set(title, n + 1)
-      return name.normalize("NFC").slice(0, -".md".length)
+      return name
     }
   }
 }
