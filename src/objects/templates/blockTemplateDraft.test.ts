@@ -21,4 +21,8 @@ test("selected lines become a template: each once, unfolded, named after the fir
     specs: [{ content: textToContent(long), children: [line("inside")] }],
   })
   expect(draftBlockTemplate(tree, [tab], "New")).toEqual({ name: "New", specs: [] })
+
+  const link = { type: "wikiLink", attrs: { id: "tom", label: "Call Tom" } } as const
+  const linked = treeFromSpecs([{ content: [link] }], 1)
+  expect(draftBlockTemplate(linked, childrenOf(linked, null), "New").name).toBe("Call Tom")
 })

@@ -2,7 +2,7 @@
 import type { BlockSpec, TreeView } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
-import { collapseSpace, contentPlainText } from "#model/content/contentText.ts"
+import { collapseSpace, contentDisplayText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { currentBlocks, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -36,7 +36,10 @@ export const draftBlockTemplate = (
     ids.filter(id => tree.blocks.has(id) && tree.blocks.get(id)!.kind !== "tab"),
   )
   const first = tree.blocks.get(kept[0] ?? "")
-  const text = first ? collapseSpace(contentPlainText(first.content)) : ""
+  const { objects } = outlineStore.getState()
+  const text = first
+    ? collapseSpace(contentDisplayText(first.content, id => objects.get(id)?.title))
+    : ""
   return {
     specs: unfolded(specsFromTree(tree, kept)),
     name: [...text].slice(0, longestName).join("") || fallbackName,
