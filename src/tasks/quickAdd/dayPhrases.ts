@@ -303,7 +303,10 @@ const dayPatterns: readonly DayPattern[] = [
     read: ([, week, weekday], today) =>
       weekdayFrom(today, chineseWeekday(weekday!), week ? weekChoices[week]! : "coming"),
   },
-  { pattern: /\bto(?:day|night)\b/iy, read: (_, today) => today },
+  {
+    pattern: /\b(?:to(?:day|night)|this (?:morning|afternoon|evening))\b/iy,
+    read: (_, today) => today,
+  },
   { pattern: /\b(?:the )?day after tomorrow\b/iy, read: (_, today) => addDays(today, 2) },
   { pattern: /\btomorrow\b/iy, read: (_, today) => addDays(today, 1) },
   {

@@ -152,6 +152,15 @@ test.each<[text: string, title: string, found: object]>([
   ["Call mom Sunday evening", "Call mom", at("20:00", "03-08")],
   ["Read 10 pages every night", "Read 10 pages", { ...repeat("day"), ...at("20:00") }],
   ["Buy milk tomorrow!", "Buy milk!", day("03-06")],
+  ["Pick up cake at 10:30 on Saturday", "Pick up cake", at("10:30", "03-07")],
+  ["Do laundry this evening at 7:30", "Do laundry", at("19:30")],
+  ["下午3点左右去取快递", "去取快递", at("15:00")],
+  ["下午三點兩個人開會", "兩個人開會", at("15:00")],
+  [
+    "Put bins out every second Tuesday",
+    "Put bins out",
+    { ...repeat("week", { every: 2, weekdays: [1] }), ...day("03-17") },
+  ],
   ["Pay taxes (due April 15)", "Pay taxes", { deadline: { day: "2026-04-15" } }],
   ["Pick up prescription before 5pm", "Pick up prescription", at("17:00")],
 ])("understands %j", (text, title, found) => {
@@ -211,6 +220,8 @@ test.each([
   "告诉妈妈周五回家",
   "吃三天后停药",
   "每月15号和30号发工资",
+  "把星期五的会议改到下周一",
+  "会议改到下午3点",
   "Water plants Mon, Wed and Fri",
   "Doctor 12/3/2026 at 9:00",
 ])("%j is a name", text => {

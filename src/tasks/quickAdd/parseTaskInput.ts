@@ -57,11 +57,11 @@ const deadlinePrefix = /截止(?:到|日期|时间)?\s*|(?:due(?:\s+(?:by|on))?|
 const deadlineSuffix = /\s*(?:之前|以前)|\s+前(?=\s|$)|前(?![往台端去面后期夕天任妻男女])/y
 
 /** "10点前到公司": the hour is what is said. */
-const timeSuffix = /之[前后]|以[前后]|前(?![往台端去面后期夕天])|后(?![面台天续勤])/y
+const timeSuffix = /左右|多(?!少)|之[前后]|以[前后]|前(?![往台端去面后期夕天])|后(?![面台天续勤])/y
 
 /** They go with the phrase. "Log on tomorrow" keeps its "on". */
 const datePrefix = /在|from\s+|on\s+(?!to(?:day|night|morrow))/iy
-const timePrefix = /(?:at|by|before|from)\s+/iy
+const timePrefix = /(?:at|around|by|before|from)\s+/iy
 
 /**
  * "Move the meeting to Friday" and "改到周五": without the day nothing would be said. "Book a table for
@@ -128,7 +128,7 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
   // What set the phrases apart from the title: "明天，开会" and "due friday: send the invoice". The end of
   // the sentence moves up: "Buy milk tomorrow!"
   return collapseSpace(joined.replace(/[(（]\s+[)）]/g, "")).replace(
-    /^[,:;，：；、]\s*|\s*[,，、]$|\s(?=[!?.]$)/g,
+    /^[,:;，：；、]\s*|\s*[,，、]$|\s(?=[!?.,:;](?:\s|$))/g,
     "",
   )
 }
@@ -165,9 +165,10 @@ const textBehind = ({ text, today }: Scan, from: number): string => {
   let at = from
   for (;;) {
     const start = at + partLength(/[\s,，]*/y, text, at)
+    const prefix = partLength(deadlinePrefix, text, start) || partLength(datePrefix, text, start)
     const phrase =
       readRepeat(text, start) ??
-      readDay(text, start + partLength(deadlinePrefix, text, start), today) ??
+      readDay(text, start + prefix, today) ??
       readTime(text, start + partLength(timePrefix, text, start)) ??
       readQuadrant(text, start)
     if (!phrase) return text.slice(at)
@@ -195,6 +196,11 @@ const readName = (scan: Scan, at: number): number | null => {
   if (quoted) return at + quoted
   if (!isWordStart(text, at)) return null
   const timeAt = at + partLength(timePrefix, text, at)
+  if (needsWhatFollows.test(text.slice(0, at))) {
+    // As a whole: of "改到下周一" no "周一" is left to be read.
+    const whole = readDay(text, at, today) ?? readTime(text, at)
+    if (whole) return whole.end
+  }
   const several = readSeveralDays(text, at, today) ?? readSeveralTimes(text, timeAt)
   if (several) return several
   const time = found.date || found.repeat ? null : readTime(text, timeAt)

@@ -69,7 +69,7 @@ const timePatterns: readonly TimePattern[] = [
   ],
   [/(\d{1,2}):(\d{2})/y, ([, hour, minute]) => ({ hour: Number(hour), minute: Number(minute) })],
   [
-    /(?:(上午|早上|早晨|凌晨|中午|下午|傍晚|晚上|早|晚)\s*)?(\d{1,2}|[一二两三四五六七八九十]{1,3})(?:点(钟|整)?|:(?=\d{2}))(?:(半|[一三]刻)|(\d{1,2}|[一二三四五六七八九十]{1,3})分?)?/y,
+    /(?:(上午|早上|早晨|凌晨|中午|下午|傍晚|晚上|早|晚)\s*)?(\d{1,2}|[一二两三四五六七八九十]{1,3})(?:点(钟|整)?|:(?=\d{2}))(?:(半|[一三]刻)|((?:\d{1,2}|[一二三四五六七八九十]{1,3})(?=分)|(?:\d{2}|[一二三四五六七八九十]{2,3})(?![\d个人位号]))分?)?/y,
     match => {
       const [, period, written, , quarter, minutes] = match
       const hour = readNumeral(written!)
@@ -197,7 +197,7 @@ const weekdayName =
   "(?:mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thu(?:rsday)?|fri(?:day)?|sat(?:urday)?|sun(?:day)?)s?"
 
 const englishRepeat = new RegExp(
-  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|other)\s+)?(?:(weekday|day|week|month|year)s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
+  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|other|second)\s+)?(?:(weekday|day|week|month|year)s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
   "iy",
 )
 
@@ -205,7 +205,7 @@ const readEnglishRepeat = ([, after, count, unit, days]: RegExpExecArray): Repea
   const basis = after ? "completion" : "calendar"
   const word = unit?.toLowerCase()
   if (word === "weekday") return weekly(1, basis, workdays)
-  const every = count ? Number(count.replace(/other/i, "2")) : 1
+  const every = count ? Number(count.replace(/[a-z]+/i, "2")) : 1
   // "Every morning"
   if (!days) return { unit: (word ?? "day") as RepeatUnit, every, basis }
   return weekly(every, basis, days.split(/,\s*(?:and\s+)?|\s+and\s+/i).map(englishWeekday))
