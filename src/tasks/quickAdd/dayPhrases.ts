@@ -311,14 +311,14 @@ const dayPatterns: readonly DayPattern[] = [
   { pattern: /\btomorrow\b/iy, read: (_, today) => addDays(today, 1) },
   {
     pattern:
-      /(?<!\b(?:last|the) )\b(?:(next)|this )?\s?(mon(?:day)?|tue(?:s(?:day)?)?|wed(?:s|nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|saturday|sunday)\b/iy,
+      /(?<!\b(?:last|the|week) )\b(?:(next)|this )?\s?(mon(?:day)?|tue(?:s(?:day)?)?|wed(?:s|nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|saturday|sunday)\b/iy,
     read: readEnglishWeekday,
     // "Prepare Sunday roast"
     counts: standsApart,
   },
   {
     // "Buy sun cream"
-    pattern: /(?<!\b(?:last|the) )\b(?:(next)|this )?\s?(sat|sun)\b/iy,
+    pattern: /(?<!\b(?:last|the|week|[dm]rs?\.?|ms\.?) )\b(?:(next)|this )?\s?(sat|sun)\b/iy,
     read: readEnglishWeekday,
     counts: ({ prefix, isLast }) => isLast || (prefix !== "" && !/^on/i.test(prefix)),
   },

@@ -161,6 +161,14 @@ test.each<[text: string, title: string, found: object]>([
     "Put bins out",
     { ...repeat("week", { every: 2, weekdays: [1] }), ...day("03-17") },
   ],
+  [
+    "Water the cactus every two weeks",
+    "Water the cactus",
+    { ...repeat("week", { every: 2 }), ...day("03-05") },
+  ],
+  ["Dinner 7:30 Friday for 4 people", "Dinner for 4 people", at("07:30", "03-06")],
+  ["Dentist - Friday 3pm", "Dentist", at("15:00", "03-06")],
+  ["Call Dr. Sun tomorrow", "Call Dr. Sun", day("03-06")],
   ["Pay taxes (due April 15)", "Pay taxes", { deadline: { day: "2026-04-15" } }],
   ["Pick up prescription before 5pm", "Pick up prescription", at("17:00")],
 ])("understands %j", (text, title, found) => {
@@ -222,6 +230,7 @@ test.each([
   "每月15号和30号发工资",
   "把星期五的会议改到下周一",
   "会议改到下午3点",
+  "Holiday from April 3 to April 10",
   "Water plants Mon, Wed and Fri",
   "Doctor 12/3/2026 at 9:00",
 ])("%j is a name", text => {

@@ -60,7 +60,8 @@ const deadlineSuffix = /\s*(?:之前|以前)|\s+前(?=\s|$)|前(?![往台端去�
 const timeSuffix = /左右|多(?!少)|之[前后]|以[前后]|前(?![往台端去面后期夕天])|后(?![面台天续勤])/y
 
 /** They go with the phrase. "Log on tomorrow" keeps its "on". */
-const datePrefix = /在|from\s+|on\s+(?!to(?:day|night|morrow))/iy
+const datePrefix =
+  /在|(?:starting\s+)?from\s+|starting\s+(?:on\s+)?|on\s+(?!to(?:day|night|morrow))/iy
 const timePrefix = /(?:at|around|by|before|from)\s+/iy
 
 /**
@@ -83,10 +84,11 @@ const needsWhatFollows = new RegExp(
 const partOfDay = /\s*\b(?:morning|afternoon|evening|night)\b/iy
 
 /** "Dinner tonight at 7": the title says when. */
-const saysHour = /\b(?:at|around|about|by|before|after|until|till) \d|[\d一二两三四五六七八九十]点/i
+const saysHour =
+  /\b(?:at|around|about|by|before|after|until|till) \d|\d o['’]clock|[\d一二两三四五六七八九十]点/i
 
 /** "Tomorrow's slides", "明天的演讲" and "明天晚上的餐厅" are names, "明天是妈妈生日" is a sentence. */
-const ownsWhatFollows = /^(?:['’]s\b|是|(?:[早晚]上?|[上中下]午|早晨|傍晚)?的)/
+const ownsWhatFollows = /^(?:['’]s\b|\s+next\s+week\b|是|(?:[早晚]上?|[上中下]午|早晨|傍晚)?的)/
 
 /** Days that aren't read. A time beside one is meant for it, and not for today. */
 const otherDay =
@@ -128,7 +130,7 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
   // What set the phrases apart from the title: "明天，开会" and "due friday: send the invoice". The end of
   // the sentence moves up: "Buy milk tomorrow!"
   return collapseSpace(joined.replace(/[(（]\s+[)）]/g, "")).replace(
-    /^[,:;，：；、]\s*|\s*[,，、]$|\s(?=[!?.,:;](?:\s|$))/g,
+    /^(?:[,:;，：；、]|[-–—]\s)\s*|(?:\s*[,，、]|\s[-–—])$|\s(?=[!?.,:;](?:\s|$))/g,
     "",
   )
 }
@@ -201,7 +203,8 @@ const readName = (scan: Scan, at: number): number | null => {
     const whole = readDay(text, at, today) ?? readTime(text, at)
     if (whole) return whole.end
   }
-  const several = readSeveralDays(text, at, today) ?? readSeveralTimes(text, timeAt)
+  const dayAt = at + partLength(datePrefix, text, at)
+  const several = readSeveralDays(text, dayAt, today) ?? readSeveralTimes(text, timeAt)
   if (several) return several
   const time = found.date || found.repeat ? null : readTime(text, timeAt)
   const isOfOtherDay =
@@ -229,14 +232,16 @@ const readRepeatPhrase = (scan: Scan, at: number): Read => {
 }
 
 const readDayPhrase = (scan: Scan, at: number): Read => {
-  const { text, today, found } = scan
+  const { text, today, tokens, found } = scan
   const due = partLength(deadlinePrefix, text, at)
   const dayAt = at + (due || partLength(datePrefix, text, at))
   const prefix = text.slice(at, dayAt)
+  // "7:30 Friday"
+  const isBesidePhrase = tokens.length > 0 && !text.slice(tokens.at(-1)!.end, at).trim()
   const day = readDay(text, dayAt, today, end => ({
     before: titleBefore(scan, at),
     prefix,
-    isLast: isLastBefore(scan, end),
+    isLast: isBesidePhrase || isLastBefore(scan, end),
   }))
   if (!day || ownsWhatFollows.test(textBehind(scan, day.end))) return null
   const hours = matchAt(partOfDay, text, day.end)?.[0] ?? ""

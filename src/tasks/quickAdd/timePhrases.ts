@@ -196,8 +196,11 @@ const readChineseRepeat = (match: RegExpExecArray): RepeatRule => {
 const weekdayName =
   "(?:mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thu(?:rsday)?|fri(?:day)?|sat(?:urday)?|sun(?:day)?)s?"
 
+/** From "two" on, the place of a word is its number. */
+const countWords = ["other", "second", "two", "three", "four", "five", "six"]
+
 const englishRepeat = new RegExp(
-  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|other|second)\s+)?(?:(weekday|day|week|month|year)s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
+  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|${countWords.join("|")})\s+)?(?:(weekday|weekend|day|week|month|year)s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
   "iy",
 )
 
@@ -205,7 +208,9 @@ const readEnglishRepeat = ([, after, count, unit, days]: RegExpExecArray): Repea
   const basis = after ? "completion" : "calendar"
   const word = unit?.toLowerCase()
   if (word === "weekday") return weekly(1, basis, workdays)
-  const every = count ? Number(count.replace(/[a-z]+/i, "2")) : 1
+  const counted = countWords.indexOf(count?.toLowerCase() ?? "")
+  const every = counted < 0 ? Number(count ?? 1) : Math.max(counted, 2)
+  if (word === "weekend") return weekly(every, basis, [5])
   // "Every morning"
   if (!days) return { unit: (word ?? "day") as RepeatUnit, every, basis }
   return weekly(every, basis, days.split(/,\s*(?:and\s+)?|\s+and\s+/i).map(englishWeekday))
