@@ -299,7 +299,7 @@ const dayPatterns: readonly DayPattern[] = [
   },
   { pattern: new RegExp(`今(?:天|${clockAhead}|[早晚])`, "y"), read: (_, today) => today },
   {
-    pattern: /(?<!上|上个)(?:(下下|下|本|这)个?)?(?:周|星期|礼拜)([一二三四五六日天])/y,
+    pattern: /(?<!上|上个|第.个?)(?:(下下|下|本|这)个?)?(?:周|星期|礼拜)([一二三四五六日天])/y,
     read: ([, week, weekday], today) =>
       weekdayFrom(today, chineseWeekday(weekday!), week ? weekChoices[week]! : "coming"),
   },

@@ -169,6 +169,9 @@ test.each<[text: string, title: string, found: object]>([
   ["Dinner 7:30 Friday for 4 people", "Dinner for 4 people", at("07:30", "03-06")],
   ["Dentist - Friday 3pm", "Dentist", at("15:00", "03-06")],
   ["Call Dr. Sun tomorrow", "Call Dr. Sun", day("03-06")],
+  ["明天下午 开会 3点", "下午 开会", at("15:00", "03-06")],
+  ["論文 週五截止", "論文", { deadline: { day: "2026-03-06" } }],
+  ["每個月的5號繳卡費", "繳卡費", { ...repeat("month", { monthDay: 5 }), ...day("03-05") }],
   ["Pay taxes (due April 15)", "Pay taxes", { deadline: { day: "2026-04-15" } }],
   ["Pick up prescription before 5pm", "Pick up prescription", at("17:00")],
 ])("understands %j", (text, title, found) => {
@@ -230,6 +233,7 @@ test.each([
   "每月15号和30号发工资",
   "把星期五的会议改到下周一",
   "会议改到下午3点",
+  "每月第一个周一例会",
   "Holiday from April 3 to April 10",
   "Water plants Mon, Wed and Fri",
   "Doctor 12/3/2026 at 9:00",

@@ -54,7 +54,7 @@ interface TaskQuickParse extends TypedTaskParts {
 const deadlinePrefix = /截止(?:到|日期|时间)?\s*|(?:due(?:\s+(?:by|on))?|before|by)\s+/iy
 
 /** "周五前交", but not "周五前往北京". */
-const deadlineSuffix = /\s*(?:之前|以前)|\s+前(?=\s|$)|前(?![往台端去面后期夕天任妻男女])/y
+const deadlineSuffix = /\s*(?:之前|以前|截止)|\s+前(?=\s|$)|前(?![往台端去面后期夕天任妻男女])/y
 
 /** "10点前到公司": the hour is what is said. */
 const timeSuffix = /左右|多(?!少)|之[前后]|以[前后]|前(?![往台端去面后期夕天])|后(?![面台天续勤])/y
@@ -92,7 +92,7 @@ const ownsWhatFollows = /^(?:['’]s\b|\s+next\s+week\b|是|(?:[早晚]上?|[上
 
 /** Days that aren't read. A time beside one is meant for it, and not for today. */
 const otherDay =
-  "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester|to)days?|tomorrow|['’]s (?:day|eve)|week(?:end)?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b|周末|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|\\d[日号]|\\d[/.]\\d{4}"
+  "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester|to)days?|tomorrow|['’]s (?:day|eve)|week(?:end)?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b|周末|工作日|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|\\d[日号]|\\d[/.]\\d{4}"
 const endsWithOtherDay = new RegExp(`(?:${otherDay})\\s*$`, "i")
 const beginsWithOtherDay = new RegExp(
   `^\\s*(?:(?:on|in|the|next|this|last)\\s+)*(?:${otherDay})`,
@@ -130,7 +130,7 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
   // What set the phrases apart from the title: "明天，开会" and "due friday: send the invoice". The end of
   // the sentence moves up: "Buy milk tomorrow!"
   return collapseSpace(joined.replace(/[(（]\s+[)）]/g, "")).replace(
-    /^(?:[,:;，：；、]|[-–—]\s)\s*|(?:\s*[,，、]|\s[-–—])$|\s(?=[!?.,:;](?:\s|$))/g,
+    /^(?:[,:;，：；、]|[-–—]\s)\s*|(?:[\s,，、]+|\s[-–—])$|\s(?=[!?.,:;](?:\s|$))/g,
     "",
   )
 }
@@ -290,8 +290,8 @@ const readPhrase = (scan: Scan, at: number): Read => {
 
 /** "Tonight at 8:30" is 20:30, and without a time the part of the day stands for one. */
 const timeInPart = ({ time, isTimeOpen, partHour }: Found, title: string): TimeSpan | undefined => {
-  if (!partHour) return time
-  if (time) return isTimeOpen && partHour > "12" ? toAfternoon(time) : time
+  const isLater = partHour ? partHour > "12" : /下午|傍晚|晚上/.test(title)
+  if (time || !partHour) return time && isTimeOpen && isLater ? toAfternoon(time) : time
   return saysHour.test(title) ? undefined : { time: partHour }
 }
 
