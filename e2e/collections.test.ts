@@ -97,7 +97,7 @@ test("a new line of a database leads to a note of that name, and a new note is w
   await device.close()
 })
 
-test("a new line gets the type of its group, and one that is called like a day leads to that day", async () => {
+test("a new line gets the type of its group, leads to a day that it is called like, and isn't left out without a word", async () => {
   const database = {
     classIds: [classIds.book, classIds.movie],
     filters: [],
@@ -110,7 +110,8 @@ test("a new line gets the type of its group, and one that is called like a day l
   ])
   const page = await openReady(device, `/o/${ids.Culture}`, "[data-row]")
   const row = page.locator("[data-row]", { hasText: "Alien" })
-  await row.locator("xpath=following::button[normalize-space()='New'][1]").click()
+  const newMovie = row.locator("xpath=following::button[normalize-space()='New'][1]")
+  await newMovie.click()
   await page.keyboard.type("Brazil")
   await page.keyboard.press("Enter")
   await page.locator("[data-row]", { hasText: "Brazil" }).waitFor()
@@ -125,6 +126,15 @@ test("a new line gets the type of its group, and one that is called like a day l
   await page.getByRole("button", { name: "Open", exact: true }).click()
   await page.waitForURL(url => !url.hash.includes(ids.Culture!))
   expect(await classOf("2024-05-01")).toBe(classIds.dailyNote)
+
+  await page.goBack()
+  await page.locator("[data-notes-toolbar]").getByRole("button", { name: "Search" }).click()
+  await page.keyboard.type("alien")
+  await page.locator("[data-row]", { hasText: "Brazil" }).waitFor({ state: "detached" })
+  await newMovie.click()
+  await page.keyboard.type("Contact")
+  await page.keyboard.press("Enter")
+  await page.getByText("“Contact” was made.").waitFor()
   await device.close()
 })
 

@@ -58,9 +58,11 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
         onQ={setQ}
         onCreate={async (title, group) => {
           const open = openObjectFrom(frame.current)
-          if (offerIfThere(title, open)) return
+          if (offerIfThere(title, open)) return undefined
           const object = await createInDatabase(definition, title, view, group)
-          if (!definition.classIds.includes(object.objectClassId)) offerToOpen(object, open)
+          if (definition.classIds.includes(object.objectClassId)) return object
+          offerToOpen(object, open)
+          return undefined
         }}
         actions={
           <Button size="sm" disabled={!isLive(object)} onClick={() => setAdding(true)}>

@@ -1,6 +1,7 @@
 /** Shows a collection of notes through saved views: tabs, filters, order, search and four layouts. */
 import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react"
 import { type ReactNode, useCallback, useRef, useState } from "react"
+import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -61,6 +62,7 @@ import {
   createdClasses,
   createInGroup,
   newItemClass,
+  offerToOpen,
 } from "./viewCommands.ts"
 
 type Views = readonly DatabaseView[]
@@ -78,7 +80,8 @@ interface NotesDatabaseProps {
   readonly own?: { readonly views: Views; readonly onViews: (views: Views) => void }
   /** They hold before the filters of the view and are not shown. */
   readonly fixed?: readonly ViewFilter[]
-  readonly onCreate?: (title: string, group: ViewGroup) => Promise<unknown>
+  /** Answers what it has made. */
+  readonly onCreate?: (title: string, group: ViewGroup) => Promise<ObjectRecord | undefined>
   readonly preview?: {
     readonly limit: number
     readonly expanded: boolean
@@ -112,7 +115,7 @@ export const NotesDatabase = ({
   const inNote = own !== undefined
   const filters = [...fixed, ...view.filters]
   const context = useQueryContext(undefined, inNote ? filters : noFilters)
-  const { groups, properties, group, titleOf, liveTag } = useViewQuery(
+  const { groups, properties, group, titleOf, liveTag, isListed } = useViewQuery(
     scope,
     filters,
     view,
@@ -155,10 +158,15 @@ export const NotesDatabase = ({
       (group !== "day" && createdClasses().includes(newItemClass(target, scope, view.filters))),
     [onCreate === undefined, group, scope.classId, view.filters],
   )
-  const create = (target: ViewGroup, title: string) =>
-    onCreate
+  const create = async (target: ViewGroup, title: string) => {
+    const made = await (onCreate
       ? onCreate(title, target)
-      : createInGroup(title, target, scope, view.filters, properties)
+      : createInGroup(title, target, scope, view.filters, properties))
+    // A filter or the search leaves it out, and it would look as if it had never been made.
+    if (made && !isListed(made)) {
+      offerToOpen(made, openObjectFrom(root.current), "notesDb.notShown")
+    }
+  }
   const toggleGroup = (key: string) =>
     change({
       collapsed: collapsed.includes(key)

@@ -102,8 +102,12 @@ export const newItemClass = (
 type Open = (objectId: string) => void
 
 /** Whoever enters one title after the other isn't led away from the list. */
-export const offerToOpen = ({ id, title }: ObjectRecord, open: Open = navigateToObject): void => {
-  showToast(translate("notesDb.exists", { name: title }), {
+export const offerToOpen = (
+  { id, title }: ObjectRecord,
+  open: Open = navigateToObject,
+  reason: "notesDb.exists" | "notesDb.notShown" = "notesDb.exists",
+): void => {
+  showToast(translate(reason, { name: title }), {
     action: { label: translate("batchTrash.open"), run: () => open(id) },
   })
 }
@@ -115,19 +119,22 @@ export const offerIfThere = (title: string, open?: Open): boolean => {
   return existing !== undefined
 }
 
+/** Undefined when it was another object that has the title. */
 export const createInGroup = async (
   title: string,
   group: ViewGroup,
   scope: CollectionScope,
   filters: readonly ViewFilter[],
   properties: readonly PropertyDefinition[],
-): Promise<void> => {
-  if (offerIfThere(title)) return
+): Promise<ObjectRecord | undefined> => {
+  if (offerIfThere(title)) return undefined
   const classId = newItemClass(group, scope, filters)
   const preset = presetForNewItem({}, group.preset, scope, filters, properties)
   const object = await findOrCreateTitled(title, classId, preset)
   // The title is a day or a period, whose note is no part of the group.
-  if (object.objectClassId !== classId) offerToOpen(object)
+  if (object.objectClassId === classId) return object
+  offerToOpen(object)
+  return undefined
 }
 
 const sortFieldOfColumn: Readonly<Record<string, ViewSort["field"]>> = { iteration: "iterated" }

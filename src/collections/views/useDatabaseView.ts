@@ -87,6 +87,8 @@ interface QueriedView {
   readonly group: string
   readonly titleOf: (id: string) => string
   readonly liveTag: (id: string) => boolean
+  /** Whether the view shows such an object now. */
+  readonly isListed: (object: ObjectRecord) => boolean
 }
 
 /** The same until a name changes: with others, a word written anywhere would draw all rows again. */
@@ -139,7 +141,7 @@ export const useViewQuery = (
       (old, now) => Boolean((old && isShown(old)) || (now && isShown(now))),
     )
   }, [question, classes, today, timeZone, language, context])
-  const groupsIn = useMemo(() => {
+  const [groupsIn, isListed] = useMemo(() => {
     const options: QueryOptions = {
       ...sorts,
       group,
@@ -149,14 +151,15 @@ export const useViewQuery = (
     const surroundings = { today, titleOf, labels: labelSet(language), context }
     const isShown = viewSelector(scope, options, surroundings)
     const isFound = searchSelector(search, titleOf)
-    const isListed = (object: ObjectRecord | undefined) =>
+    const isListed = (object: ObjectRecord | undefined): boolean =>
       object !== undefined && isShown(object) && isFound(object)
-    return madeOfObjects(
+    const groupsIn = madeOfObjects(
       all => queryCollection(sortedIn(all), scope, options, surroundings),
       (old, now) => isListed(old) || isListed(now),
     )
+    return [groupsIn, isListed]
   }, [sortedIn, group, search, titleOf])
-  return { groups: groupsIn(objects), properties, group, titleOf, liveTag }
+  return { groups: groupsIn(objects), properties, group, titleOf, liveTag, isListed }
 }
 
 const noView: DatabaseView = {

@@ -2,10 +2,11 @@
 import { Fragment, useEffect, useRef } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { isUncachedWhileOffline, offlineStore, watchOffline } from "#data/bodies/offlineBodies.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { type Block, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { type BlockHit, ClampedHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
@@ -113,6 +114,8 @@ interface AbsentHitsProps {
 /** Stands for the hits in a note whose text isn't on this device, and has it fetched as it comes near. */
 export const AbsentHits = ({ source, fetchSources }: AbsentHitsProps) => {
   const line = useRef<HTMLParagraphElement>(null)
+  useEffect(watchOffline, [])
+  const isOutOfReach = useStateStore(offlineStore, state => isUncachedWhileOffline(state, source))
   useEffect(() => {
     const observer = new IntersectionObserver(
       entries => entries.some(({ isIntersecting }) => isIntersecting) && fetchSources([source]),
@@ -123,7 +126,7 @@ export const AbsentHits = ({ source, fetchSources }: AbsentHitsProps) => {
   }, [source, fetchSources])
   return (
     <p ref={line} data-absent-hits="" className="mt-1 text-muted-foreground">
-      {translate("common.loading")}
+      {translate(isOutOfReach ? "offlineLimits.uncachedMark" : "common.loading")}
     </p>
   )
 }

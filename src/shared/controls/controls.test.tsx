@@ -49,6 +49,28 @@ test("a press in a popup reaches the page's listeners, but not the row behind it
   expect([own, page, row].map(handler => handler.mock.calls.length)).toEqual([1, 1, 0])
 })
 
+test("a dialog that was opened from a field that is gone leaves the page's first control alone", async () => {
+  const field = document.body.appendChild(document.createElement("textarea"))
+  const view = (isOpen: boolean) => (
+    <>
+      <a href="#text">Skip to the text</a>
+      <Dialog open={isOpen}>
+        <DialogContent plain title="Search">
+          <input />
+        </DialogContent>
+      </Dialog>
+    </>
+  )
+  await draw(view(false))
+  field.focus()
+  await draw(view(true))
+  expect(document.activeElement?.tagName).toBe("INPUT")
+  field.remove()
+  await draw(view(false))
+  await act(() => pause(0))
+  expect(document.activeElement).toBe(document.body)
+})
+
 test("a segmented control reports changes only and always has a choice", async () => {
   const onChange = vi.fn()
   const options = [

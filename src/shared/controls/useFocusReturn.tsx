@@ -18,9 +18,11 @@ const controls = "a[href], button:enabled, input:enabled, textarea:enabled"
 const FocusMemory = ({ into }: { into: RefObject<Before | null> }) => {
   useState(() => {
     const { activeElement: element, body } = document
+    const place = element?.parentElement ?? null
     into.current = {
       element,
-      place: element === body ? null : (element?.parentElement ?? null),
+      // All of the page is no place: its first control has nothing to do with what was there.
+      place: place?.parentElement && place !== body ? place : null,
       caret: captureCaret(outlineStore.getState()),
       address: location.hash,
     }

@@ -77,6 +77,11 @@ export const collectionsTexts = {
   "notesDb.newIn": ["在“{{value}}”中新建", "在「{{value}}」中新增", "New in “{{value}}”"],
   "notesDb.newTitle": ["输入标题", "輸入標題", "Title"],
   "notesDb.exists": ["“{{name}}”已存在", "「{{name}}」已存在", "“{{name}}” exists already."],
+  "notesDb.notShown": [
+    "“{{name}}”已创建，当前的筛选或搜索没有显示它",
+    "「{{name}}」已建立，目前的篩選或搜尋沒有顯示它",
+    "“{{name}}” was made. The filters or the search leave it out here.",
+  ],
 
   "database.name": ["数据库", "資料庫", "Database"],
   "database.trashed": [
