@@ -234,6 +234,7 @@ test.each([
   "把星期五的会议改到下周一",
   "会议改到下午3点",
   "每月第一个周一例会",
+  "Tomorrow is Mom's birthday",
   "Holiday from April 3 to April 10",
   "Water plants Mon, Wed and Fri",
   "Doctor 12/3/2026 at 9:00",

@@ -88,7 +88,8 @@ const saysHour =
   /\b(?:at|around|about|by|before|after|until|till) \d|\d o['’]clock|[\d一二两三四五六七八九十]点/i
 
 /** "Tomorrow's slides", "明天的演讲" and "明天晚上的餐厅" are names, "明天是妈妈生日" is a sentence. */
-const ownsWhatFollows = /^(?:['’]s\b|\s+next\s+week\b|是|(?:[早晚]上?|[上中下]午|早晨|傍晚)?的)/
+const ownsWhatFollows =
+  /^(?:['’]s\b|\s+(?:is|next\s+week)\b|是|(?:[早晚]上?|[上中下]午|早晨|傍晚)?的)/
 
 /** Days that aren't read. A time beside one is meant for it, and not for today. */
 const otherDay =
