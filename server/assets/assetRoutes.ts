@@ -1,8 +1,9 @@
+import { isAssetId } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { failure, json, type Reply, type Route, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import { sendFile } from "../http/sendFile.ts"
-import { AssetTooLarge, assetsOf, isAssetId, maxAssetBytes } from "./assetStore.ts"
+import { AssetTooLarge, assetsOf, maxAssetBytes } from "./assetStore.ts"
 
 const readFields = async ({ request }: SignedInExchange) => {
   const body = await readJson(request)

@@ -4,12 +4,10 @@ import { rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
+import { isAssetId } from "#model/links/mediaFiles.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 
 export const maxAssetBytes = 100 * 1024 * 1024
-
-export const isAssetId = (text: unknown): text is string =>
-  typeof text === "string" && /^[0-9a-f]{64}$/.test(text)
 
 export class AssetTooLarge extends Error {}
 

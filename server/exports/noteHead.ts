@@ -8,6 +8,7 @@ import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
+import { textsIn } from "#shared/lib/textOf.ts"
 
 const language = "en"
 
@@ -19,9 +20,6 @@ const quoted = (text: string): string =>
     : JSON.stringify(text)
 
 type Value = string | readonly string[] | null
-
-const texts = (values: unknown): string[] =>
-  Array.isArray(values) ? values.filter(value => typeof value === "string").map(quoted) : []
 
 const valueOfProperty = (
   properties: ObjectProperties,
@@ -41,7 +39,7 @@ const valueOfProperty = (
     case "tags":
       return linked().map(id => quoted(titleOf(id)!))
     case "aliases":
-      return texts(value)
+      return textsIn(value).map(quoted)
     case "iteration":
       return iterationDays(properties)
     case "number":

@@ -1,4 +1,5 @@
 /** Reads the guides from the device database, and writes how far the user has come. */
+
 import { storedJson } from "#data/prefs/localValues.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
 import {
@@ -13,6 +14,7 @@ import {
 import { isoToMs, nowIso } from "#exchange/rowMappers.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { textsIn } from "#shared/lib/textOf.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { type GuidesState, guidesStore } from "./guidesStore.ts"
 
@@ -34,9 +36,7 @@ const stillUnread = (
     }),
   )
 
-const toldGuides = storedJson("plenk-os:guides-completed-told", (value): readonly string[] =>
-  Array.isArray(value) ? value.filter(id => typeof id === "string") : [],
-)
+const toldGuides = storedJson("plenk-os:guides-completed-told", textsIn)
 
 /** Each completion is told once on a device, and none that was there when the page opened. */
 const announceCompletedGuides = (

@@ -3,7 +3,7 @@
 import type { ImportProgress } from "#exchange/importSources.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { textOf } from "#shared/lib/textOf.ts"
+import { textOf, textsIn } from "#shared/lib/textOf.ts"
 import { formatFileSize } from "../shared/lib/downloads.ts"
 
 interface ImportProblem {
@@ -103,11 +103,7 @@ export const groupImportProblems = (problems: readonly ImportProblem[]): Problem
         (sum, { detail }) => sum + (typeof detail.count === "number" ? detail.count : 1),
         0,
       )
-      const samples = own.flatMap(({ detail }) =>
-        Array.isArray(detail.samples)
-          ? detail.samples.filter(text => typeof text === "string")
-          : [],
-      )
+      const samples = own.flatMap(({ detail }) => textsIn(detail.samples))
       return count > 0 ? [{ warning, count, samples }] : []
     }),
     others: problems.filter(({ code }) => !known.has(code)),

@@ -9,7 +9,7 @@ import { contentDisplayText, contentPlainText } from "#model/content/contentText
 import { translate } from "#model/i18n/translate.ts"
 import { type CalloutType, calloutOf } from "#model/kinds/calloutsAndTabs.ts"
 import { embeddedObjectId } from "#model/kinds/embedDisplay.ts"
-import { normalizeWidths, tableCellsOf } from "#model/kinds/table.ts"
+import { normalizeWidths, tableCellsOf, tableHeaders } from "#model/kinds/table.ts"
 import { formatBytes, isPdfFile } from "#model/links/mediaFiles.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
@@ -143,6 +143,7 @@ const Table = ({ block }: BlockProps) => {
   const { props } = block
   const cells = tableCellsOf(block)
   if (!cells?.length) return null
+  const headers = tableHeaders(props)
   return (
     <table className="print-table">
       <colgroup>
@@ -154,9 +155,7 @@ const Table = ({ block }: BlockProps) => {
         {cells.map((line, row) => (
           <tr key={row}>
             {line.map((content, column) => {
-              const isHeader =
-                (row === 0 && props?.headerRow !== false) ||
-                (column === 0 && props?.headerColumn === true)
+              const isHeader = (headers.row && row === 0) || (headers.column && column === 0)
               const Cell = isHeader ? "th" : "td"
               const align = itemAt(props?.align, column)
               return (

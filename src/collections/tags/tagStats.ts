@@ -8,6 +8,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { textsIn } from "#shared/lib/textOf.ts"
 import {
   hasSameNameNote,
   type TagHierarchy,
@@ -137,8 +138,7 @@ interface TagWallPrefs {
 
 const listLimit = 300
 
-const readIds = (value: unknown): string[] =>
-  (Array.isArray(value) ? value : []).filter(id => typeof id === "string").slice(0, listLimit)
+const readIds = (value: unknown): string[] => textsIn(value).slice(0, listLimit)
 
 export const parseTagWallPref = (stored: unknown): TagWallPrefs => {
   const { sort, collapsed, expanded, withChildren, view } = isRecord(stored) ? stored : {}

@@ -1,6 +1,7 @@
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { textsIn } from "#shared/lib/textOf.ts"
 import { onStoredElsewhere, storedJson, storedText } from "./localValues.ts"
 
 /** How a value lies in local storage; null stands for no text at all. */
@@ -95,9 +96,7 @@ export interface AccountPrefRows {
   watch(onChange: () => void): () => void
 }
 
-const unsyncedKeys = storedJson("plenk-os:prefs-unsynced", (value): string[] =>
-  Array.isArray(value) ? value.filter(key => typeof key === "string") : [],
-)
+const unsyncedKeys = storedJson("plenk-os:prefs-unsynced", textsIn)
 
 let accountRows: AccountPrefRows | null = null
 /** How often a preference was set in this page; only the last save of a key settles it. */

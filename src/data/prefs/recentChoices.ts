@@ -1,5 +1,7 @@
 /** What was picked last, which menus offer first. */
+
 import { readIcon } from "#model/links/iconsAndCovers.ts"
+import { textsIn } from "#shared/lib/textOf.ts"
 import { accountPref } from "./accountPrefs.ts"
 import { currentPref, jsonCodec, setPref } from "./preference.ts"
 
@@ -30,9 +32,7 @@ export const pushRecentEmoji = (emoji: string): readonly string[] => {
 const keptTags = 30
 
 const readIds = (value: unknown): readonly string[] =>
-  Array.isArray(value)
-    ? [...new Set(value.filter(id => typeof id === "string"))].slice(0, keptTags)
-    : []
+  [...new Set(textsIn(value))].slice(0, keptTags)
 
 /** The ids of the tags that were used last, newest first. Tags may have been deleted since. */
 export const recentTagsPref = accountPref<readonly string[]>("recentTags", jsonCodec(readIds))

@@ -12,6 +12,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { knownKind } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText, linkLabel } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
+import { tableHeaders } from "#model/kinds/table.ts"
 import { isOpenableHref } from "#model/links/fileLinks.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isTextColor, textColorHex } from "./colors.ts"
@@ -92,12 +93,12 @@ const cellColor = (colors: unknown, row: number, column: number): string => {
 }
 
 const tableToHtml = (spec: BlockSpec, options: MarkdownOptions): string => {
-  const { headerRow, headerColumn, cellColors } = spec.props ?? {}
+  const headers = tableHeaders(spec.props)
   const rows = specCells(spec).map((cells, row) => {
     const html = cells.map((cell, column) => {
-      const isHeader = (row === 0 && headerRow !== false) || (column === 0 && headerColumn === true)
+      const isHeader = (headers.row && row === 0) || (headers.column && column === 0)
       const tag = isHeader ? "th" : "td"
-      const style = escapeHtml(cellStyle + cellColor(cellColors, row, column))
+      const style = escapeHtml(cellStyle + cellColor(spec.props?.cellColors, row, column))
       return `<${tag} style="${style}">${inlineToHtml(cell, options)}</${tag}>`
     })
     return `<tr>${html.join("")}</tr>`

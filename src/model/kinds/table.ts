@@ -5,19 +5,6 @@ import { type InlineContent, repairContent } from "../content/inlineContent.ts"
 /** Rows of cells. The first row tells how many columns there are. */
 export type TableCells = readonly (readonly InlineContent[])[]
 
-/** What a table block keeps in its props. */
-export interface TableBlockProps extends BlockProps {
-  readonly cells: TableCells
-  /** In the shape of the cells; absent when no cell has a colour. */
-  readonly cellColors?: readonly (readonly (string | null)[])[]
-  readonly align?: readonly (string | null)[]
-  /** Shares of the width, with the sum 1. */
-  readonly colWidths?: readonly number[]
-  /** The header row is on unless this is false. */
-  readonly headerRow?: false
-  readonly headerColumn?: true
-}
-
 /** The colours that a cell can have. */
 export const tablePalette = ["#fef08a", "#bbf7d0", "#bfdbfe", "#fbcfe8", "#e9d5ff"] as const
 
@@ -41,6 +28,12 @@ export const tableCellsOf = (
     Array.isArray(cells) && cells.every(row => Array.isArray(row) && row.every(Array.isArray))
   return isGrid ? (cells as TableCells) : null
 }
+
+/** Which headers the table has. What a usual one has isn't stored. */
+export const tableHeaders = (props: BlockProps | undefined) => ({
+  row: props?.headerRow !== false,
+  column: props?.headerColumn === true,
+})
 
 /** Stored props with sound cells; the same props when nothing is wrong with them. */
 export const repairTableProps = (props: BlockProps): BlockProps => {

@@ -7,6 +7,7 @@ import {
   removeColumnWidth,
   type TableCells,
   tableCellsOf,
+  tableHeaders,
   tablePalette,
   tableText,
 } from "../kinds/table.ts"
@@ -47,11 +48,7 @@ const colorsOf = (cells: TableCells, props: BlockProps | undefined): Colors => {
 const colorsOrNone = (colors: Colors): Colors | undefined =>
   colors.some(row => row.some(color => color !== null)) ? colors : undefined
 
-/** Only what differs from a usual table is stored. */
-const headers = {
-  row: { name: "headerRow", usual: true },
-  column: { name: "headerColumn", usual: false },
-} as const
+const headerNames = { row: "headerRow", column: "headerColumn" } as const
 
 /** The table with its cells, or null when the block is no table. */
 const tableOf = (tree: TreeDraft, id: string): { block: Block; cells: TableCells } | null => {
@@ -144,8 +141,8 @@ export const tableOps: OpHandlers<
 
   setTableHeader: (tree, { id, which, on }, { now }) => {
     const table = tableOf(tree, id)
-    const { name, usual } = headers[which]
-    return table !== null && setProp(tree, table.block, name, on === usual ? undefined : on, now)
+    const stored = on === tableHeaders(undefined)[which] ? undefined : on
+    return table !== null && setProp(tree, table.block, headerNames[which], stored, now)
   },
 
   setTableCellColor: (tree, { id, row, column, color }, { now }) => {

@@ -1,7 +1,7 @@
 /** How a collection of objects is shown: layout, filters, order, grouping and columns. */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { textOf } from "#shared/lib/textOf.ts"
+import { textOf, textsIn } from "#shared/lib/textOf.ts"
 import { classesOrderedBy, classIds } from "../objects/builtinClasses.ts"
 import { customClassIds } from "../objects/classRegistry.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
@@ -70,9 +70,6 @@ const oneOf = <Value extends string>(values: readonly Value[], value: unknown): 
 const isProperty = (field: unknown): field is `p:${string}` =>
   typeof field === "string" && field.startsWith("p:")
 
-const texts = (value: unknown): string[] =>
-  Array.isArray(value) ? value.filter(entry => typeof entry === "string") : []
-
 // Whatever isn't valid is left out, so that one bad entry doesn't cost the others
 
 export const parseFilter = (raw: unknown): ViewFilter | null => {
@@ -80,7 +77,7 @@ export const parseFilter = (raw: unknown): ViewFilter | null => {
   const { field, op, days, day, values } = raw
   if (oneOf(valueOps, op)) {
     const isKnown = oneOf(["class", "tag", "title", "links"] as const, field) || isProperty(field)
-    return isKnown ? { field, op, values: texts(values) } : null
+    return isKnown ? { field, op, values: textsIn(values) } : null
   }
   if (!oneOf(dateFields, field)) return null
   if (op === "within" || op === "next") {
@@ -122,10 +119,10 @@ export const parseView = (raw: unknown): DatabaseView | null => {
     sorts: Array.isArray(raw.sorts) ? raw.sorts.flatMap(entry => parseSort(entry) ?? []) : [],
     group: typeof raw.group === "string" && raw.group ? raw.group : null,
     // An empty list is a choice too: no columns beside the title.
-    ...(Array.isArray(raw.columns) && { columns: texts(raw.columns) }),
+    ...(Array.isArray(raw.columns) && { columns: textsIn(raw.columns) }),
     ...(widths && { widths }),
     ...(Array.isArray(raw.collapsed) &&
-      raw.collapsed.length > 0 && { collapsed: texts(raw.collapsed) }),
+      raw.collapsed.length > 0 && { collapsed: textsIn(raw.collapsed) }),
   }
 }
 

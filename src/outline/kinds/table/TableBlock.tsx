@@ -5,6 +5,7 @@ import {
   resizeColumnPair,
   type TableCells,
   tableCellsOf,
+  tableHeaders,
 } from "#model/kinds/table.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import type { RowContext } from "../rowKind.ts"
@@ -33,8 +34,7 @@ export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext
   const stored = tableCellsOf(block)
   const cells = stored?.[0]?.length ? stored : oneEmptyCell
   const columns = cells[0]!.length
-  const hasHeaderRow = props?.headerRow !== false
-  const hasHeaderColumn = props?.headerColumn === true
+  const headers = tableHeaders(props)
   const colors: readonly unknown[] = Array.isArray(props?.cellColors) ? props.cellColors : []
 
   /** The cell that was last pressed or written in: the tools act on it. */
@@ -73,8 +73,8 @@ export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext
                   pane={pane}
                   row={row}
                   cells={line}
-                  isHeader={hasHeaderRow && row === 0}
-                  hasHeaderColumn={hasHeaderColumn}
+                  isHeader={headers.row && row === 0}
+                  hasHeaderColumn={headers.column}
                   align={props?.align}
                   colors={colors[row]}
                   edited={columnIn(row, edited)}
@@ -102,8 +102,8 @@ export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext
           column={current[1]}
           rows={cells.length}
           columns={columns}
-          hasHeaderRow={hasHeaderRow}
-          hasHeaderColumn={hasHeaderColumn}
+          hasHeaderRow={headers.row}
+          hasHeaderColumn={headers.column}
           color={cellColorOf(colors[current[0]], current[1])}
           isColoring={isColoring}
           setColoring={setColoring}
