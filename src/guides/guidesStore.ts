@@ -27,6 +27,17 @@ export const isStepDone = (
 ): boolean =>
   Boolean(states.get(guideId)?.steps.has(stepId) || optimistic.get(guideId)?.has(stepId))
 
+type StepTest = (guideId: string, stepId: string) => boolean
+
+let stepTest: StepTest = () => false
+
+export const setGuideStepDoneHook = (test: StepTest): void => {
+  stepTest = test
+}
+
+/** What printing asks; until start-up has read the guides no step is done. */
+export const isGuideStepDone: StepTest = (guideId, stepId) => stepTest(guideId, stepId)
+
 /** The guide that the account menu leads to. */
 export const onboardingId = "onboarding"
 

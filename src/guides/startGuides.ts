@@ -5,9 +5,14 @@ import { suppressInstallNudge } from "#shared/lib/pwa/installNudge.ts"
 import { hasTypedSince, watchTyping } from "./docGuide.ts"
 import { showGuideEntry } from "./guideEntry.ts"
 import { logGuideFailure, reloadGuides } from "./guideRows.ts"
-import { setGuideStepDoneHook } from "./guideStepDone.ts"
 import { startStepTracking } from "./guideSteps.ts"
-import { guideModalStore, guidesStore, isStepDone, pickAutoGuide } from "./guidesStore.ts"
+import {
+  guideModalStore,
+  guidesStore,
+  isStepDone,
+  pickAutoGuide,
+  setGuideStepDoneHook,
+} from "./guidesStore.ts"
 
 const tryAgainMs = 1000
 /** Whoever hasn't typed for so long isn't in the middle of a sentence. */

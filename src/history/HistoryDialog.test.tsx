@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
+
 import { act } from "react"
 import { createRoot } from "react-dom/client"
 import { expect, test, vi } from "vitest"
+import { openHistoryDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { HistoryDialog } from "./HistoryDialog.tsx"
-import { openHistoryDialog } from "./historyDialog.ts"
 import * as requests from "./historyRequests.ts"
 
 vi.mock("./historyRequests.ts", { spy: true })

@@ -1,5 +1,7 @@
 import { LoaderCircle } from "lucide-react"
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react"
+import { closeHistoryDialog, historyDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
+import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText, toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -8,10 +10,8 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { historyRetentionDays } from "../exchange/serverTerms.ts"
 import { HistoryConflicts } from "./HistoryConflicts.tsx"
 import { HistorySnapshotPreview } from "./HistorySnapshotPreview.tsx"
-import { closeHistoryDialog, historyDialogStore } from "./historyDialog.ts"
 import {
   loadConflicts,
   loadHistoryPoints,

@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react"
-import { isGuideStepDone } from "#guides/guideStepDone.ts"
+import { isGuideStepDone } from "#guides/guidesStore.ts"
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"

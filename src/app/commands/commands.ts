@@ -1,6 +1,10 @@
 /** What each command does. How it is called, its keys and where it is offered stand in `commandTable`. */
 import { openSearchDialog, toggleSearchDialog } from "#collections/search/searchDialogStore.ts"
-import { openMergePicker, templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
+import {
+  openHistoryDialog,
+  openMergePicker,
+  templateSwitch,
+} from "#core/navigation/dialogs/dialogStores.ts"
 import { type AppCommandId, commandTable } from "#core/navigation/keys/commandTable.ts"
 import {
   appLinksAvailable,
@@ -52,7 +56,6 @@ import {
   toggleWideLayout,
 } from "#data/prefs/editorPrefs.ts"
 import { openFlyMode } from "#graph/view/openFlyMode.ts"
-import { openHistoryDialog } from "#history/historyDialog.ts"
 import type { ObjectPart } from "#model/blocks/block.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"

@@ -2,6 +2,7 @@
 import type { ComponentType } from "react"
 import { searchDialogStore } from "#collections/search/searchDialogStore.ts"
 import {
+  historyDialogStore,
   mergeFailureStore,
   mergePickerStore,
   objectMergeStore,
@@ -24,7 +25,6 @@ import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
 import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
 import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"
 import { guideModalStore } from "#guides/guidesStore.ts"
-import { historyDialogStore } from "#history/historyDialog.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { conversionStore } from "#objects/convert/conversionRequest.ts"
 import { ratingStore } from "#objects/rating/ratedObject.ts"

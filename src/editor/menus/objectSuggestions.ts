@@ -1,4 +1,5 @@
 /** The notes in the list at the caret, and the ranking of names that the list of tags shares. */
+
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
@@ -8,6 +9,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { aliasesOf, isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { titleParentChange } from "#model/titles/titlePaths.ts"
+import { firstOf } from "#shared/lib/firstOf.ts"
 import { classifyNewTitle, createMenuClasses } from "./newTitleClasses.ts"
 import { type SuggestItem, type SuggestItemOf, suggestMenuState } from "./suggestState.ts"
 
@@ -42,23 +44,6 @@ export const compareOrders = (a: Order, b: Order): number => {
     if (difference) return difference
   }
   return 0
-}
-
-/** The first ones in order, without sorting all the others. */
-export const firstOf = <T>(
-  items: Iterable<T>,
-  compare: (a: T, b: T) => number,
-  limit: number,
-): T[] => {
-  const first: T[] = []
-  for (const item of items) {
-    let at = first.length
-    while (at > 0 && compare(item, first[at - 1]!) < 0) at--
-    if (at === limit) continue
-    first.splice(at, 0, item)
-    if (first.length > limit) first.pop()
-  }
-  return first
 }
 
 // The rows
@@ -104,7 +89,7 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
       order: [nameRank, parentRank(title), objectId === shownId ? 1 : 0, -lastUpdated],
     })
   }
-  const rows = firstOf(matches, (a, b) => compareOrders(a.order, b.order), limit)
+  const rows = firstOf(matches, limit, (a, b) => compareOrders(a.order, b.order))
   const isNew = withCreate && key !== "" && !isTaken
   return [...rows.map(({ item }) => item), ...(isNew ? newObjectRows(query) : [])]
 }

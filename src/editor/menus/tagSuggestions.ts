@@ -8,10 +8,10 @@ import { taggedObjects } from "#model/objects/propertyLinks.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import { titleParentChange } from "#model/titles/titlePaths.ts"
+import { firstOf } from "#shared/lib/firstOf.ts"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
 import {
   compareOrders,
-  firstOf,
   isNamed,
   matchName,
   type NameMatch,
@@ -84,8 +84,8 @@ export const suggestTags = (
   })
   const rows = firstOf(
     matches,
-    (a, b) => compareOrders(a.order, b.order) || compareTitlesZh(a.tag, b.tag),
     limit,
+    (a, b) => compareOrders(a.order, b.order) || compareTitlesZh(a.tag, b.tag),
   ).map(
     ({ tag: { id: objectId, title }, alias }): SuggestItem => ({
       kind: "tag",

@@ -1,4 +1,5 @@
 /** Turns text that stands in a note already into a link to a note. */
+
 import { type EditorState, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { splitMath } from "#exchange/markdown/formulas.ts"
@@ -19,9 +20,10 @@ import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
+import { firstOf } from "#shared/lib/firstOf.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { blockRefText, objectTitleOrMissing } from "../content/linkLooks.ts"
-import { firstOf, isNameTaken, newObjectRows } from "../menus/objectSuggestions.ts"
+import { isNameTaken, newObjectRows } from "../menus/objectSuggestions.ts"
 import type { SuggestItem, SuggestItemOf } from "../menus/suggestState.ts"
 import { holdsCode } from "../surface/editorText.ts"
 import { linkAddressAtCaret } from "../surface/inputRules.ts"
@@ -248,7 +250,7 @@ const superLinkCandidates = (
   const scored = [...linkable(objects).values()]
     .map(object => ({ object, score: scoreOf(object) }))
     .filter(({ score }) => score > 0)
-  return firstOf(scored, compare, limit).map(({ object: { id, title, objectClassId } }) => ({
+  return firstOf(scored, limit, compare).map(({ object: { id, title, objectClassId } }) => ({
     kind: "object",
     objectId: id,
     title,

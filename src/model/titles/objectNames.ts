@@ -1,3 +1,4 @@
+import { firstOf } from "#shared/lib/firstOf.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
@@ -96,8 +97,9 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
       (isTemplate(object) ? 1 : 0)
     matches.push({ found, order })
   }
-  return matches
-    .sort((a, b) => a.order - b.order || b.found.object.lastUpdated - a.found.object.lastUpdated)
-    .slice(0, limit)
-    .map(match => match.found)
+  return firstOf(
+    matches,
+    limit,
+    (a, b) => a.order - b.order || b.found.object.lastUpdated - a.found.object.lastUpdated,
+  ).map(({ found }) => found)
 }

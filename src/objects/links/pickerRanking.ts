@@ -1,33 +1,14 @@
 /** Which objects a picker offers first: the recent ones, and for a query the closest names. */
+
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
+import { firstOf } from "#shared/lib/firstOf.ts"
 
 const limits = { recent: 8, all: 200, found: 50 }
 
 type Recency = (object: ObjectRecord) => number
-
-/** The first ones in order; sorting ten thousand titles would take longer than a press may. */
-const firstSorted = <T>(
-  items: readonly T[],
-  limit: number,
-  compareItems: (a: T, b: T) => number,
-): T[] => {
-  const first: T[] = []
-  for (const item of items) {
-    if (first.length >= limit && !(limit > 0 && compareItems(item, first.at(-1)!) < 0)) continue
-    let [low, high] = [0, first.length]
-    while (low < high) {
-      const middle = (low + high) >> 1
-      if (compareItems(item, first[middle]!) < 0) high = middle
-      else low = middle + 1
-    }
-    first.splice(low, 0, item)
-    if (first.length > limit) first.pop()
-  }
-  return first
-}
 
 /** When each tag was last put to use: the latest change among the objects that carry it. */
 export const tagLastUse = (objects: Iterable<ObjectRecord>): Map<string, number> => {
@@ -48,7 +29,7 @@ export const tagPickerLists = (
 ): { recent: readonly ObjectRecord[]; rest: readonly ObjectRecord[] } => {
   const byId = new Map(candidates.map(object => [object.id, object]))
   const chosen = new Set(recentIds.flatMap(id => byId.get(id) ?? []).slice(0, limits.recent))
-  const used = firstSorted(
+  const used = firstOf(
     candidates.filter(object => !chosen.has(object) && recency(object) > 0),
     limits.recent - chosen.size,
     (a, b) => recency(b) - recency(a) || compareTitlesZh(a, b),
@@ -56,7 +37,7 @@ export const tagPickerLists = (
   for (const object of used) chosen.add(object)
   return {
     recent: [...chosen],
-    rest: firstSorted(
+    rest: firstOf(
       candidates.filter(object => !chosen.has(object)),
       limits.all - chosen.size,
       compareTitlesZh,
@@ -86,7 +67,7 @@ export const rankObjectMatches = (
     const tier = tierOf(object, key)
     return tier < 0 ? [] : [{ object, tier }]
   })
-  return firstSorted(
+  return firstOf(
     matches,
     limits.found,
     (a, b) =>

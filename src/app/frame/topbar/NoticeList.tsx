@@ -1,4 +1,4 @@
-import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
+import { openHistoryDialog, openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import type { Notice } from "#data/sync/notices.ts"
 import {
@@ -6,7 +6,6 @@ import {
   exportJobsStore,
   isExportDownloadable,
 } from "#exports/exportJobs.ts"
-import { openHistoryDialog } from "#history/historyDialog.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate, translateAny } from "#model/i18n/translate.ts"

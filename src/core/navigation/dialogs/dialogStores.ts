@@ -67,6 +67,15 @@ export const focusSettingsClass = (
 /** The user's theme that is open in the editor. */
 export const themeEditor = dialogTargetStore("themeId")
 
+// Earlier versions
+
+const historyDialog = dialogTargetStore("objectId")
+
+/** The note whose earlier versions are shown. */
+export const historyDialogStore = historyDialog.store
+export const openHistoryDialog = historyDialog.open
+export const closeHistoryDialog = historyDialog.close
+
 // Templates
 
 /** The note that is to begin from another template. */
