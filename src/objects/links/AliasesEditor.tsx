@@ -6,7 +6,7 @@ import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { aliasesOf } from "#model/titles/objectNames.ts"
+import { aliasesOf, objectsCalled } from "#model/titles/objectNames.ts"
 import {
   aliasEditConflicts,
   type TitleConflict,
@@ -184,9 +184,9 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
   const isTypedOn = useRef(false)
   if (!object) return null
   const aliases = aliasesOf(object)
-  // To go through the map itself takes longer than all comparisons.
-  const others = aliases.length ? [...objects.values()] : []
-  const standing = new Map(aliases.map(alias => [alias, titleClashes(alias, object, others)]))
+  const standing = new Map(
+    aliases.map(alias => [alias, titleClashes(alias, object, objectsCalled(objects, alias))]),
+  )
 
   const begin = (alias: string | null) => {
     setError(null)
