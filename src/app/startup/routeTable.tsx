@@ -9,6 +9,7 @@ import {
 import {
   legacyObjectsSearch,
   parseNotesSearch,
+  type placeNames,
   searchQuery,
 } from "#core/navigation/routes/routes.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
@@ -21,7 +22,7 @@ const toJournal = { leadsTo: () => "/journal" } satisfies Route
 const note: Route = { ...noteRoute, screen: ObjectScreen }
 
 /** Every place of the application. */
-const places: RouteTable = {
+const places: RouteTable & Readonly<Record<keyof typeof placeNames, Route>> = {
   "/": toJournal,
   "/journal": { screen: TodayScreen },
   "/journal/$date": {

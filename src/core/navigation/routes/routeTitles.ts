@@ -1,22 +1,8 @@
-import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { splitTitleParent } from "#model/titles/titlePaths.ts"
-import { dayOfJournalPath, objectIdOfPath, queryValue } from "./routes.ts"
-
-const pathTitles: Readonly<Record<string, MessageKey>> = {
-  "/journal": "topBar.journal",
-  "/trash": "appSidebar.trash",
-  "/pending": "pending.title",
-  "/templates": "templatesPage.title",
-  "/tasks": "appSidebar.tasks",
-  "/health-check": "healthCheck.title",
-  "/graph": "appSidebar.globalGraph",
-  "/shortcuts": "appSidebar.keyboardShortcuts",
-  "/changelog": "changelog.title",
-  "/search": "appSidebar.search",
-}
+import { dayOfJournalPath, isNamedPlace, objectIdOfPath, placeNames, queryValue } from "./routes.ts"
 
 type Objects = ReadonlyMap<string, ObjectRecord>
 
@@ -28,7 +14,7 @@ export const routeTitle = (href: string, objects: Objects): string => {
   if (path === "/path") return queryValue(href, "p")
   const day = dayOfJournalPath(path)
   if (day) return day
-  if (Object.hasOwn(pathTitles, path)) return translate(pathTitles[path]!)
+  if (isNamedPlace(path)) return translate(placeNames[path])
   const classId = queryValue(href, "type")
   return classId ? classLabel(classId) : translate("appSidebar.allObjects")
 }

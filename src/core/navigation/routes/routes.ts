@@ -1,5 +1,6 @@
 /** What the application's addresses, a path with its query, say about the place that they lead to. */
 import type { EventPayloads } from "#model/events/eventsBus.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { classIds, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 
@@ -81,16 +82,22 @@ export const routeKey = (href: string): RouteDescriptor => {
   return { href, key: path }
 }
 
-const plainRoutes: ReadonlySet<string> = new Set([
-  "/journal",
-  "/trash",
-  "/pending",
-  "/templates",
-  "/shortcuts",
-  "/changelog",
-  "/health-check",
-  "/graph",
-])
+/** The places that always go by one name. A new one begins here. */
+export const placeNames = {
+  "/journal": "topBar.journal",
+  "/trash": "appSidebar.trash",
+  "/pending": "pending.title",
+  "/templates": "templatesPage.title",
+  "/tasks": "appSidebar.tasks",
+  "/health-check": "healthCheck.title",
+  "/graph": "appSidebar.globalGraph",
+  "/shortcuts": "appSidebar.keyboardShortcuts",
+  "/changelog": "changelog.title",
+  "/search": "appSidebar.search",
+} as const satisfies Readonly<Record<string, MessageKey>>
+
+export const isNamedPlace = (path: string): path is keyof typeof placeNames =>
+  Object.hasOwn(placeNames, path)
 
 const queryRoutes: ReadonlySet<string> = new Set([
   "/search",
@@ -107,7 +114,7 @@ export const isRestorableRoute = (href: string): boolean => {
   const { path, query } = splitHref(href)
   if (queryRoutes.has(path)) return true
   if (query !== null) return false
-  return plainRoutes.has(path) || journalDayRoute.test(path) || objectRoute.test(path)
+  return isNamedPlace(path) || journalDayRoute.test(path) || objectRoute.test(path)
 }
 
 // Search parameters
