@@ -18,7 +18,7 @@ import {
   registerEnterHandlers,
 } from "#outline/state/blockRegistries.ts"
 import { pause } from "#shared/lib/pause.ts"
-import { dayActivityTab, PeriodTasksTab, relatedTasksTab } from "#tasks/activity/backlinkTabs.tsx"
+import { dayActivityTab, PeriodTasksTab, relatedTasksTab } from "#tasks/activity/activityTabs.tsx"
 import { enterTaskBlock, toggleTaskBlocks } from "#tasks/blocks/taskBlocks.ts"
 import { JournalTimeNav } from "#tasks/journal/JournalTimeNav.tsx"
 import { useTaskLog } from "#tasks/taskLog.ts"

@@ -1,15 +1,27 @@
+import { Link, Pencil, Plus, SmilePlus, Trash2 } from "lucide-react"
+import { type DragEvent, type KeyboardEvent, useRef, useState } from "react"
 import { flushSync } from "react-dom"
+import { copyNoteWebLink } from "#core/navigation/links/linkSharing.ts"
+import { EmojiPopover } from "#editor/emoji/EmojiPopover.tsx"
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { childrenOf, hasChildren } from "#model/blocks/treeReading.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { dispatchAndFocus } from "#model/store/outlineStore.ts"
+import { dispatch, dispatchAndFocus } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { tabClass } from "#shared/controls/Tabs.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { textOf } from "#shared/lib/textOf.ts"
+import { deleteWithNotice } from "../../commands/undoNotice.ts"
 import { OutlinePane } from "../../pane/OutlinePane.tsx"
-import { activeTabStore, openTabOf, tabPaneKey } from "../../state/activeTabs.ts"
+import { activeTabStore, openTabOf, setActiveTab, tabPaneKey } from "../../state/activeTabs.ts"
 import { useOutlineContext } from "../../state/outlineContext.ts"
 import type { RowContext } from "../rowKind.ts"
-import { TabStrip } from "./TabStrip.tsx"
 import "./tabs.css"
 
 const noTabs: readonly string[] = []
@@ -56,5 +68,267 @@ export const TabsBlock = ({ id }: RowContext) => {
         )}
       </div>
     </div>
+  )
+}
+
+// The names above the blocks
+
+/** Reordering the tabs of one block by dragging. */
+const TAB_DRAG_TYPE = "application/x-morvi-tab"
+
+/** The place between two tabs that the pointer means, over the tab with this index. */
+export const dropIndexAt = (
+  x: number,
+  { left, width }: Pick<DOMRect, "left" | "width">,
+  index: number,
+): number => (x < left + width / 2 ? index : index + 1)
+
+/** The index that the dragged tab will have: it leaves its old place first. */
+export const indexAfterDrop = (dropIndex: number, draggedFrom: number): number =>
+  dropIndex > draggedFrom ? dropIndex - 1 : dropIndex
+
+interface TabStripProps {
+  /** Of the block that holds the tabs. */
+  readonly id: string
+  readonly tabs: readonly string[]
+  readonly open: string
+}
+
+const TabStrip = ({ id, tabs, open }: TabStripProps) => {
+  const { pane } = useOutlineContext()
+  const [renamed, setRenamed] = useState<string | null>(null)
+  const [dragged, setDragged] = useState<string | null>(null)
+  const [dropIndex, setDropIndex] = useState<number | null>(null)
+
+  const add = () => {
+    const name = translate("tabsBlock.newTab", { v0: tabs.length + 1 })
+    flushSync(() => {
+      const { changed, tree } = dispatch({ type: "addTab", tabsId: id, name }, undefined, pane)
+      const added = changed && childrenOf(tree, id).at(-1)
+      if (!added) return
+      setActiveTab(id, added)
+      setRenamed(added)
+    })
+  }
+
+  const remove = (tab: string) => {
+    if (tab === open) {
+      const at = tabs.indexOf(tab)
+      const next = tabs[at + 1] ?? tabs[at - 1]
+      if (next) setActiveTab(id, next)
+    }
+    deleteWithNotice({ type: "removeTab", id: tab }, pane)
+  }
+
+  const endDrag = () => {
+    setDragged(null)
+    setDropIndex(null)
+  }
+  const dragOver = (event: DragEvent, index: number) => {
+    if (!dragged) return
+    event.preventDefault()
+    setDropIndex(dropIndexAt(event.clientX, event.currentTarget.getBoundingClientRect(), index))
+  }
+  const drop = (event: DragEvent) => {
+    if (!dragged) return
+    event.preventDefault()
+    if (dropIndex !== null) {
+      const to = indexAfterDrop(dropIndex, tabs.indexOf(dragged))
+      dispatch({ type: "moveTabTo", id: dragged, to }, undefined, pane)
+    }
+    endDrag()
+  }
+
+  return (
+    <div className="tabs-strip">
+      <div
+        role="tablist"
+        aria-label={translate("tabsBlock.tabs")}
+        className="tabs-list"
+        onDragLeave={({ relatedTarget, currentTarget }) => {
+          if (!currentTarget.contains(relatedTarget as Node | null)) setDropIndex(null)
+        }}
+        onDragOver={event => dragged && event.preventDefault()}
+        onDrop={drop}
+      >
+        {tabs.map((tab, index) => (
+          <Tab
+            key={tab}
+            id={tab}
+            isOpen={tab === open}
+            isOnly={tabs.length === 1}
+            isRenamed={tab === renamed}
+            isDragged={tab === dragged}
+            drop={
+              dropIndex === index && tab !== dragged
+                ? "before"
+                : dropIndex === tabs.length && index === tabs.length - 1
+                  ? "after"
+                  : undefined
+            }
+            onOpen={() => setActiveTab(id, tab)}
+            onRename={on => setRenamed(on ? tab : null)}
+            onRemove={() => remove(tab)}
+            onDragStart={({ dataTransfer }) => {
+              dataTransfer.setData(TAB_DRAG_TYPE, tab)
+              dataTransfer.effectAllowed = "move"
+              setDragged(tab)
+            }}
+            onDragOver={event => dragOver(event, index)}
+            onDragEnd={endDrag}
+          />
+        ))}
+      </div>
+      <IconButton size="sm" label={translate("tabsBlock.add")} onClick={add}>
+        <Plus aria-hidden />
+      </IconButton>
+    </div>
+  )
+}
+
+interface TabProps {
+  readonly id: string
+  readonly isOpen: boolean
+  readonly isOnly: boolean
+  readonly isRenamed: boolean
+  readonly isDragged: boolean
+  /** Where a dragged tab would land. */
+  readonly drop: "before" | "after" | undefined
+  readonly onOpen: () => void
+  readonly onRename: (on: boolean) => void
+  readonly onRemove: () => void
+  readonly onDragStart: (event: DragEvent) => void
+  readonly onDragOver: (event: DragEvent) => void
+  readonly onDragEnd: () => void
+}
+
+/** One name in the strip: a press opens the tab, and another one its menu. */
+const Tab = (props: TabProps) => {
+  const { id, isOpen, isOnly, isRenamed, isDragged, drop, onOpen, onRename, onRemove } = props
+  const { pane, objectId, tree } = useOutlineContext()
+  const block = useOutlineStore(({ trees }) => trees.get(tree)?.blocks.get(id))
+  const [popup, setPopup] = useState<"menu" | "icon" | null>(null)
+  /** A press that closes the menu doesn't open it again. */
+  const hadMenu = useRef(false)
+  /** What was chosen in the menu. It takes the focus, which the menu gives back when it closes. */
+  const chosen = useRef<(() => void) | null>(null)
+  const title = block ? contentPlainText(block.content) : ""
+  const icon = textOf(block?.props?.icon)
+
+  if (isRenamed) return <NameField id={id} title={title} onEnd={() => onRename(false)} />
+  const afterMenu = (run: () => void) => () => {
+    chosen.current = run
+  }
+  return (
+    <div className="tabs-tab" data-drop={drop}>
+      <button
+        type="button"
+        role="tab"
+        aria-selected={isOpen}
+        aria-haspopup={isOpen ? "menu" : undefined}
+        data-tab={id}
+        title={translate("tabsBlock.renameHint")}
+        draggable
+        className={classNames(tabClass, isDragged && "opacity-50")}
+        onPointerDown={() => {
+          hadMenu.current = popup === "menu"
+        }}
+        onClick={() => {
+          if (!isOpen) onOpen()
+          else if (!hadMenu.current) setPopup("menu")
+        }}
+        onDoubleClick={() => {
+          setPopup(null)
+          onRename(true)
+        }}
+        onDragStart={props.onDragStart}
+        onDragOver={props.onDragOver}
+        onDragEnd={props.onDragEnd}
+      >
+        {icon && <span aria-hidden>{icon}</span>}
+        <span className="truncate">{title || translate("tabsBlock.untitled")}</span>
+      </button>
+      <Menu open={popup === "menu"} onOpenChange={open => !open && setPopup(null)}>
+        <MenuTrigger className="tabs-anchor" tabIndex={-1} aria-hidden />
+        <MenuContent
+          aria-label={translate("tabsBlock.tabMenu")}
+          backdrop={false}
+          onCloseAutoFocus={event => {
+            const run = chosen.current
+            chosen.current = null
+            if (!run) return
+            event.preventDefault()
+            run()
+          }}
+        >
+          <MenuItem onSelect={afterMenu(() => onRename(true))}>
+            <Pencil aria-hidden />
+            {translate("tabsBlock.rename")}
+          </MenuItem>
+          <MenuItem onSelect={afterMenu(() => setPopup("icon"))}>
+            <SmilePlus aria-hidden />
+            {translate("tabsBlock.editIcon")}
+          </MenuItem>
+          {objectId && (
+            <MenuItem onSelect={() => void copyNoteWebLink(objectId, id)}>
+              <Link aria-hidden />
+              {translate("tabsBlock.copyLink")}
+            </MenuItem>
+          )}
+          <MenuSeparator />
+          <MenuItem destructive disabled={isOnly} onSelect={onRemove}>
+            <Trash2 aria-hidden />
+            {translate("tabsBlock.remove")}
+          </MenuItem>
+        </MenuContent>
+      </Menu>
+      <Popover open={popup === "icon"} onOpenChange={open => !open && setPopup(null)}>
+        <PopoverTrigger className="tabs-anchor" tabIndex={-1} aria-hidden />
+        <EmojiPopover
+          title={translate("tabsBlock.editIcon")}
+          remove={icon ? translate("tabsBlock.removeIcon") : null}
+          random={false}
+          onSelect={emoji => {
+            dispatch({ type: "setTabIcon", id, icon: emoji ?? null }, undefined, pane)
+            setPopup(null)
+          }}
+        />
+      </Popover>
+    </div>
+  )
+}
+
+interface NameFieldProps {
+  readonly id: string
+  readonly title: string
+  readonly onEnd: () => void
+}
+
+const NameField = ({ id, title, onEnd }: NameFieldProps) => {
+  const { pane } = useOutlineContext()
+  /** A field that is taken away loses the focus, too. */
+  const isGivenUp = useRef(false)
+  const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
+    event.stopPropagation()
+    if (isComposingKey(event.nativeEvent)) return
+    if (event.key === "Escape") isGivenUp.current = true
+    if (event.key === "Enter" || event.key === "Escape") event.currentTarget.blur()
+  }
+  return (
+    <input
+      // biome-ignore lint/a11y/noAutofocus: Whoever asked for it wants to write.
+      autoFocus
+      defaultValue={title}
+      aria-label={translate("tabsBlock.rename")}
+      className="tabs-name field"
+      onFocus={({ currentTarget }) => currentTarget.select()}
+      onKeyDown={handleKey}
+      onBlur={({ currentTarget }) => {
+        if (!isGivenUp.current) {
+          dispatch({ type: "renameTab", id, name: currentTarget.value }, undefined, pane)
+        }
+        onEnd()
+      }}
+    />
   )
 }

@@ -1,5 +1,6 @@
+// @vitest-environment happy-dom
 import { expect, test } from "vitest"
-import { dropIndexAt, indexAfterDrop } from "./TabStrip.tsx"
+import { dropIndexAt, indexAfterDrop } from "./TabsBlock.tsx"
 
 test.each([
   ["the first tab onto the right half of the third one", 0, 2, 90, 2],
