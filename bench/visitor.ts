@@ -21,7 +21,7 @@ const look = () => {
 }
 look()`
 
-export interface WatchedBuilds {
+interface WatchedBuilds {
   /** Makes a copy of the build whose pages tell about themselves. */
   copyOf(appDir: string, copy: string): Promise<void>
   /** Resolves with what the next page tells under this name. */
@@ -67,7 +67,7 @@ const openTools = async (address: string) => {
   }
 }
 
-export interface Visitor {
+interface Visitor {
   /** Opens the address in a new tab, whose page has a processor so many times slower. */
   open(address: string, slowdown: number): Promise<{ close(): Promise<void> }>
   close(): Promise<void>

@@ -13,7 +13,7 @@ export interface Account extends TestAccount {
 type Op = Readonly<Record<string, unknown>>
 
 /** Of a server, as whoever connects to it knows it. */
-export type ServerAddress = Pick<TestServer, "url" | "port">
+type ServerAddress = Pick<TestServer, "url" | "port">
 
 export const openAccount = async (server: ServerAddress, name: string): Promise<Account> => {
   const account = await createAccount(server, name, "en")

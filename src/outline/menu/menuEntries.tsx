@@ -177,7 +177,7 @@ export interface BlockMenuEntry {
   readonly run: (context: BlockMenuContext, value: string) => unknown
 }
 
-export interface BlockMenuSectionProps {
+interface BlockMenuSectionProps {
   readonly entry: BlockMenuEntry
   readonly context: BlockMenuContext
 }

@@ -187,7 +187,7 @@ interface PageActionsProps {
   readonly pane?: string
 }
 
-export const PageActions = ({ objectId, pane = "main" }: PageActionsProps) => {
+const PageActions = ({ objectId, pane = "main" }: PageActionsProps) => {
   const object = useOutlineStore(({ objects }) => objects.get(objectId))
   const isFavorite = useOutlineStore(({ favorites }) => favorites.includes(objectId))
   if (!object || !isLive(object)) return null
