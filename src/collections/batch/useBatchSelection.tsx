@@ -16,7 +16,7 @@ import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import type { RowPicks } from "../layouts/rowPicks.tsx"
 import { needsBatchConfirm, useRowSelection } from "../lists/rowSelection.ts"
-import type { PendingTrash } from "../trash/ConfirmTrash.tsx"
+import { ConfirmTrash, type PendingTrash } from "../trash/ConfirmTrash.tsx"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import {
   BatchBar,
@@ -41,9 +41,6 @@ import { commonBulkFields } from "./bulkChanges.ts"
 
 const BulkEditDialog = lazyComponent(
   async () => (await import("./BulkEditDialog.tsx")).BulkEditDialog,
-)
-const ConfirmTrash = lazyComponent(
-  async () => (await import("../trash/ConfirmTrash.tsx")).ConfirmTrash,
 )
 
 interface BatchSelectionOptions {
