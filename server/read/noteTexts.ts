@@ -1,5 +1,6 @@
 import { contentSearchText, linkLabel, type TitleOf } from "#model/content/contentText.ts"
 import { type InlineContent, readStoredContent } from "#model/content/inlineContent.ts"
+import { searchKey } from "#model/titles/titleKeys.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { createBreaks, createTurns } from "../fairness/fairShares.ts"
 import { bodyBucket, type SqlValue } from "../store/buckets.ts"
@@ -10,7 +11,7 @@ import { liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 export const readContent = (content: SqlValue | undefined): InlineContent =>
   typeof content === "string" ? readStoredContent(content) : []
 
-/** A block that reads as something: its text in lower case, on one line. */
+/** A block that reads as something: its text as it is searched, on one line. */
 export interface BlockText {
   readonly id: string
   /** Without the titles of what it links to. */
@@ -30,7 +31,7 @@ const textWithTitles = (content: InlineContent): BlockText["textWithTitles"] => 
   return titleOf => {
     if (!titles || ids.some((id, at) => titleOf(id) !== titles![at])) {
       titles = ids.map(titleOf)
-      text = contentSearchText(content, titleOf).toLowerCase()
+      text = searchKey(contentSearchText(content, titleOf))
     }
     return text
   }
@@ -43,7 +44,7 @@ interface StoredText {
 
 const toText = ({ id, content }: StoredText): BlockText[] => {
   const nodes = readContent(content)
-  const text = contentSearchText(nodes).toLowerCase()
+  const text = searchKey(contentSearchText(nodes))
   const withTitles = textWithTitles(nodes)
   if (withTitles) return [{ id, text, textWithTitles: withTitles }]
   return text ? [{ id, text }] : []

@@ -97,6 +97,8 @@ const textsOf = (answer: { rows: { text: string }[] }) => answer.rows.map(row =>
 const chinese = "我们今天讨论机器学习的计划"
 const mixed = "用 SQLite 存笔记，比 Postgres 省心"
 const latin = "The quick Brown fox, at 100% of its speed"
+/** As a phone writes it. */
+const phone = "The fox’s “Café”"
 const code = `if (a_b && "c") return x*`
 const table = [text("价格"), { type: "hardBreak" }, text("Apples")]
 
@@ -110,7 +112,10 @@ test.each<[query: string, found: string[]]>([
   ["sqlite 笔记", [mixed]],
   ["QLit", [mixed]],
   ["笔记，比", [mixed]],
+  ["笔记,比", [mixed]],
   ["BROWN FOX", [latin]],
+  ["fox's", [phone]],
+  ['"CAFE\u0301"', [phone]],
   ["fox  quick", [latin]],
   ["fox slow", []],
   ["ow", [latin]],
@@ -129,7 +134,7 @@ test.each<[query: string, found: string[]]>([
   ["", []],
   [" ", []],
 ])("a search for %j finds %j", async (query, found) => {
-  writeNote("Texts", [chinese, mixed, latin])
+  writeNote("Texts", [chinese, mixed, latin, phone])
   const { id } = writeNote("More", [])
   writeBlock(id, code, { kind: "code" })
   writeBlock(id, table, { kind: "table" })

@@ -1,4 +1,5 @@
 import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
+import { searchKey } from "#model/titles/titleKeys.ts"
 import { createBreaks } from "../fairness/fairShares.ts"
 import { perStore } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
@@ -63,7 +64,7 @@ const isTelling = (word: string): boolean =>
 
 /** The words of a note that may tell its subject, the frequent ones first. */
 const wordsOf = (reader: Reader, note: LiveNote): string[] => {
-  let text = note.title.toLowerCase()
+  let text = searchKey(note.title)
   const [latest = []] = textsOf(reader, note.id)
   for (const block of latest) {
     if (text.length > longestText) break

@@ -1,5 +1,6 @@
 import { syncedTables } from "#exchange/syncedTables.ts"
 import { collapseSpace, contentSearchText, type TitleOf } from "#model/content/contentText.ts"
+import { searchKey } from "#model/titles/titleKeys.ts"
 import { createBreaks } from "../fairness/fairShares.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -96,7 +97,7 @@ const mostWords = 50
 const longestPhrase = 200
 
 const phraseOf = (query: string): string =>
-  collapseSpace(query.toLowerCase()).slice(0, longestPhrase).trim()
+  collapseSpace(searchKey(query)).slice(0, longestPhrase).trim()
 
 /**
  * A block matches when its text holds the query, or else all words of it. Devices mark the hits by the

@@ -1,6 +1,7 @@
 import { collapseSpace } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { findInText } from "#model/find/findMatches.ts"
+import { searchKey } from "#model/titles/titleKeys.ts"
 import { createBreaks } from "../fairness/fairShares.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { type BlockText, readContent, textsOf } from "./noteTexts.ts"
@@ -47,7 +48,7 @@ export const unlinkedMentions = async (
   const { store } = reader
   // Of two names that overlap the longer is meant.
   const wanted = [...new Set(names)]
-    .map(name => ({ name, text: collapseSpace(name).toLowerCase() }))
+    .map(name => ({ name, text: searchKey(collapseSpace(name)) }))
     .filter(({ text }) => text !== "" && text.length <= longestName)
     .sort((a, b) => b.text.length - a.text.length)
   const rows: (BlockHit & { readonly name: string })[] = []
@@ -55,10 +56,10 @@ export const unlinkedMentions = async (
   const findName = async ({ id, text }: BlockText, note: LiveNote) => {
     let hit: BlockHit | null = null
     let content: InlineContent = []
-    for (const { name, text: lowerName } of wanted) {
+    for (const { name, text: key } of wanted) {
       // Hundreds of names take seconds in a text of some megabytes.
       if (text.length > longText) await takeBreak()
-      if (!text.includes(lowerName)) continue
+      if (!text.includes(key)) continue
       if (!hit) {
         hit = readHit(store, id, note)
         if (!hit || hit.kind === "code") return

@@ -12,6 +12,7 @@ test("a query is found whole, spaced out, or word by word", () => {
     ["İİİ foo", "FOO", ["foo"]],
     ["abcd", "abc bcd", ["abcd"]],
     ["x-y", "x-", ["x-"]],
+    ["The fox’s Ｗｉｄｅ den", "fox's wide", ["fox’s Ｗｉｄｅ"]],
   ]
   for (const [text, query, found] of cases) {
     expect(matchRanges(text, query).map(([start, end]) => text.slice(start, end))).toEqual(found)

@@ -1,5 +1,6 @@
 import { useEffect } from "react"
 import { escapePattern } from "#model/find/findMatches.ts"
+import { searchKey } from "#model/titles/titleKeys.ts"
 import { dimTitlePrefix } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
@@ -23,8 +24,8 @@ const patternRanges = (text: string, pattern: string): TextRange[] =>
 
 /** Also with blanks between its letters, as pages sometimes have them. */
 const findOccurrences = (text: string, needle: string): TextRange[] => {
-  const lower = text.toLowerCase()
-  // Few letters grow when they are made small; then places in one text are not those of the other.
+  const lower = searchKey(text)
+  // Few letters grow or join others there; then places in one text are not those of the other.
   if (lower.length !== text.length) {
     const plain = patternRanges(text, escapePattern(needle))
     if (plain.length) return plain
@@ -52,7 +53,7 @@ const merged = (ranges: readonly TextRange[]): TextRange[] => {
 
 /** The whole query; when it doesn't occur, each of its words. */
 export const matchRanges = (text: string, query: string): TextRange[] => {
-  const needle = query.trim().toLowerCase()
+  const needle = searchKey(query.trim())
   if (!needle) return []
   const whole = findOccurrences(text, needle)
   const tokens = queryTokens(needle)

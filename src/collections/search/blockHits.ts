@@ -1,4 +1,5 @@
 /** Blocks that hold a query: those of the open note from memory, all others from the server. */
+
 import { useEffect, useMemo, useState } from "react"
 import {
   createDebouncedSearch,
@@ -11,6 +12,7 @@ import { dataStore } from "#data/store/dataStore.ts"
 import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { searchKey } from "#model/titles/titleKeys.ts"
 import { queryTokens } from "../hits/HitText.tsx"
 
 export interface PaletteHit {
@@ -23,8 +25,8 @@ export interface PaletteHit {
 const limits = { asked: 24, shown: 12 }
 
 const matchesAllTokens = (text: string, query: string): boolean => {
-  const lower = text.toLowerCase()
-  return queryTokens(query.toLowerCase()).every(token => lower.includes(token))
+  const searched = searchKey(text)
+  return queryTokens(searchKey(query)).every(token => searched.includes(token))
 }
 
 /** The open note's own hits are the fresher ones. */

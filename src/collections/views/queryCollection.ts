@@ -1,4 +1,5 @@
 /** Runs a view in memory: selects objects, sorts them and cuts them into groups. */
+
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
@@ -13,6 +14,7 @@ import {
 } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
+import { searchKey } from "#model/titles/titleKeys.ts"
 import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { matchesFilter, type QueryContext } from "./matchesFilter.ts"
@@ -78,7 +80,7 @@ const textToSearch = (object: ObjectRecord, titleOf: TitleOf): string => {
     const value = values[property.id]
     return kindInfo(property.kind).quickSearch && typeof value === "string" ? value : []
   })
-  return [title, ...aliasesOf(object), values.description ?? "", ...own].join("\n").toLowerCase()
+  return searchKey([title, ...aliasesOf(object), values.description ?? "", ...own].join("\n"))
 }
 
 /** Each letter of a search asks for the texts of all objects: they are made once, until a name or a class changes. */
@@ -97,7 +99,7 @@ type Selector = (object: ObjectRecord) => boolean
 
 /** Whether a search in a view finds an object. */
 export const searchSelector = (search = "", titleOf: TitleOf): Selector => {
-  const wanted = search.trim().toLowerCase()
+  const wanted = searchKey(search.trim())
   const textOf = searchedTexts(titleOf)(installedClasses())
   return object => !wanted || textOf(object).includes(wanted)
 }

@@ -2,7 +2,7 @@ import { firstOf } from "#shared/lib/firstOf.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
-import { titleKey } from "./titleKeys.ts"
+import { straightQuotes, titleKey } from "./titleKeys.ts"
 import { titleParentChange } from "./titlePaths.ts"
 
 /** Tags have names of their own: a tag may be called like a note. */
@@ -68,7 +68,7 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
   limit = 8,
 ): RankedObject<T>[] => {
   const isTemplate = (object: T) => object.objectClassId === classIds.template
-  const queryKey = titleKey(query)
+  const queryKey = straightQuotes(titleKey(query))
   if (queryKey === "") {
     return [...objects]
       .filter(object => !isTemplate(object))
@@ -76,15 +76,20 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
       .slice(0, limit)
       .map(object => ({ object }))
   }
-  const words = query.split(/\s+/).map(titleKey).filter(Boolean)
+  const words = query
+    .split(/\s+/)
+    .map(word => straightQuotes(titleKey(word)))
+    .filter(Boolean)
+  const hasQuotes = /['"]/.test(queryKey)
+  const rankOf = (key: string) => matchRank(hasQuotes ? straightQuotes(key) : key, queryKey, words)
   const parentRank = titleParentChange(query)
   const matches: { found: RankedObject<T>; order: number }[] = []
   for (const object of objects) {
     const keys = nameKeysOf(object)
-    let rank = matchRank(keys.title, queryKey, words)
+    let rank = rankOf(keys.title)
     let alias: string | undefined
     for (let i = 0; rank === null && i < keys.aliases.length; i++) {
-      rank = matchRank(keys.aliases[i]!, queryKey, words)
+      rank = rankOf(keys.aliases[i]!)
       alias = aliasesOf(object)[i]
     }
     if (rank === null) continue

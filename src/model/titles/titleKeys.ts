@@ -4,13 +4,19 @@ export const nfc = (text: string): string => text.normalize("NFC")
 
 const toAscii = (char: string): string => String.fromCharCode(char.charCodeAt(0) - 0xfee0)
 
+const halfWidth = (text: string): string => text.replace(/[\uff01-\uff5e]/g, toAscii)
+
+/** A phone sets curly ones, and whoever searches types these. */
+export const straightQuotes = (text: string): string =>
+  text.replace(/[\u2018\u2019\u02bc]/g, "'").replace(/[\u201c\u201d]/g, '"')
+
+/** How texts are searched. Composed letters stay one each, so that a place here is the one in the text. */
+export const searchKey = (text: string): string =>
+  straightQuotes(halfWidth(nfc(text))).toLowerCase()
+
 /** The comparable form of a name: composed, half-width, single blanks, lower case. */
 export const normalizeTitle = (text: string): string =>
-  nfc(text)
-    .replace(/[\uff01-\uff5e]/g, toAscii)
-    .trim()
-    .replace(/\s+/g, " ")
-    .toLowerCase()
+  halfWidth(nfc(text)).trim().replace(/\s+/g, " ").toLowerCase()
 
 const cjk =
   "[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}\u3001-\u303f]"

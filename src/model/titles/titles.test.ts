@@ -170,4 +170,6 @@ test("typed text ranks titles", () => {
     "Pot of tea",
   ])
   expect(found("", 2)).toEqual(["Coffee", "Old tea pot"])
+  objects.push(note("Ann’s mug"))
+  expect([found("ann's"), found("ann’s m")]).toEqual([["Ann’s mug"], ["Ann’s mug"]])
 })
