@@ -7,7 +7,7 @@ import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { aliasesOf, isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
-import { titleKey } from "#model/titles/titleKeys.ts"
+import { straightQuotes, titleKey } from "#model/titles/titleKeys.ts"
 import { titleParentChange } from "#model/titles/titlePaths.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 import { classifyNewTitle, createMenuClasses } from "./newTitleClasses.ts"
@@ -22,11 +22,13 @@ export interface NameMatch {
   readonly alias?: string
 }
 
-/** The text is given by its `titleKey`. */
+/** The text is given by its `titleKey`, with straight quotation marks if any. */
 export const matchName = (object: ObjectRecord, text: string): NameMatch | null => {
   const { title, aliases } = nameKeysOf(object)
-  if (title.includes(text)) return { key: title }
-  const at = aliases.findIndex(alias => alias.includes(text))
+  const hasQuotes = text.includes("'") || text.includes('"')
+  const holds = (name: string) => (hasQuotes ? straightQuotes(name) : name).includes(text)
+  if (holds(title)) return { key: title }
+  const at = aliases.findIndex(holds)
   return at < 0 ? null : { key: aliases[at]!, alias: aliasesOf(object)[at]! }
 }
 
@@ -68,11 +70,12 @@ export const newObjectRows = (query: string): SuggestItem[] => {
 export const suggestObjects = (query: string, withCreate = true): SuggestItem[] => {
   const { objects, objectId: shownId } = outlineStore.getState()
   const key = titleKey(query)
+  const text = straightQuotes(key)
   const parentRank = titleParentChange(query)
   let isTaken = false
   const matches: { item: SuggestItemOf<"object">; order: Order }[] = []
   for (const object of liveNotes(objects).values()) {
-    const match = matchName(object, key)
+    const match = matchName(object, text)
     if (!match) continue
     isTaken ||= isNamed(object, key)
     const { id: objectId, title, objectClassId, lastUpdated } = object
