@@ -63,14 +63,18 @@ test("a task written in a note is the same one everywhere, and goes and comes wi
   await rowIn(page, block, "Call the dentist").getByRole("button", { name: "Task menu" }).click()
   await page.getByRole("menuitem", { name: "Delete" }).click()
   await away.waitFor({ state: "detached" })
-  await page.getByRole("button", { name: "Undo" }).click()
+  await page.keyboard.press("ControlOrMeta+z")
   await away.waitFor()
-  await rowIn(there, "[data-task-row]", "Call the dentist").hover()
-  await there.getByRole("button", { name: "Task menu" }).click()
-  await there.getByRole("menuitem", { name: "Delete" }).click()
-  await away.waitFor({ state: "detached" })
-  await there.getByRole("button", { name: "Undo" }).click()
-  await away.waitFor()
+  // By a press, too: a phone has no such keys.
+  for (const [device, place] of [[page, block] as const, [there, "[data-task-row]"] as const]) {
+    const row = rowIn(device, place, "Call the dentist")
+    await row.hover()
+    await row.getByRole("button", { name: "Task menu" }).click()
+    await device.getByRole("menuitem", { name: "Delete" }).click()
+    await row.waitFor({ state: "detached" })
+    await device.getByRole("button", { name: "Undo" }).click()
+    await row.waitFor()
+  }
   await rowIn(page, card, "Call the dentist").waitFor()
 
   await rowIn(page, block, "Call the dentist").hover()
