@@ -89,6 +89,18 @@ test("the menu acts on all selected blocks, or on the one that was pressed", asy
   await expect.poll(texts).toEqual(["one", "two", "three"])
 })
 
+test("whoever styles the line by its menu goes on writing in it", async () => {
+  await showNote("Menu")
+  await page.locator(`${outline} [data-block-text]`).getByText("three").click()
+  await page.keyboard.press("End")
+  await openMenuOf("three")
+  await item("Block style").hover()
+  await item(/^Heading 2/).click()
+  await page.locator(`${outline} [contenteditable]:focus`).waitFor()
+  await page.keyboard.type(" of them")
+  await expect.poll(texts).toContain("three of them")
+})
+
 /** The text that the marks of a highlight cover. */
 const marked = (name: string): Promise<string[]> =>
   page.evaluate(

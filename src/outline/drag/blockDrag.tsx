@@ -67,8 +67,9 @@ const clickTolerance = 4
 /** For the press of a mouse: a finger scrolls, or holds the block itself. */
 export const startBulletDrag = (press: Press, id: string): void => {
   const bullet = press.currentTarget
-  if (press.button !== 0 || !(bullet instanceof Element)) return
+  // The text keeps its caret, also for when the block's menu closes.
   press.preventDefault()
+  if (press.button !== 0 || !(bullet instanceof Element)) return
   const pane = paneOfElement(bullet) ?? "main"
   let [x, y] = [0, 0]
   const aim = () => aimBlockDrag(x, y)
