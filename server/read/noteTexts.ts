@@ -1,6 +1,9 @@
-import { contentSearchText, linkLabel, type TitleOf } from "#model/content/contentText.ts"
+import { linkLabel, type TitleOf } from "#model/content/contentText.ts"
 import { type InlineContent, readStoredContent } from "#model/content/inlineContent.ts"
+import { blockSearchText, hasMediaName } from "#model/links/mediaFiles.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { createBreaks, createTurns } from "../fairness/fairShares.ts"
 import { bodyBucket, type SqlValue } from "../store/buckets.ts"
@@ -10,6 +13,10 @@ import { liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 /** What a block's stored content says, whatever state it is in. */
 export const readContent = (content: SqlValue | undefined): InlineContent =>
   typeof content === "string" ? readStoredContent(content) : []
+
+/** Only of blocks that show some of it as text: the settings of a table hold all that is in it. */
+export const mediaProps = (kind: SqlValue | undefined, props: SqlValue | undefined): unknown =>
+  hasMediaName(kind) ? parseJsonText(textOf(props)) : null
 
 /** A block that reads as something: its text as it is searched, on one line. */
 export interface BlockText {
@@ -21,7 +28,10 @@ export interface BlockText {
 }
 
 /** Every search asks for the text, but few titles change in between. */
-const textWithTitles = (content: InlineContent): BlockText["textWithTitles"] => {
+const textWithTitles = (
+  content: InlineContent,
+  read: (titleOf: TitleOf) => string,
+): BlockText["textWithTitles"] => {
   const ids = content.flatMap(node =>
     node.type === "wikiLink" && !linkLabel(node.attrs) ? [node.attrs.id] : [],
   )
@@ -31,7 +41,7 @@ const textWithTitles = (content: InlineContent): BlockText["textWithTitles"] => 
   return titleOf => {
     if (!titles || ids.some((id, at) => titleOf(id) !== titles![at])) {
       titles = ids.map(titleOf)
-      text = searchKey(contentSearchText(content, titleOf))
+      text = searchKey(read(titleOf))
     }
     return text
   }
@@ -40,12 +50,16 @@ const textWithTitles = (content: InlineContent): BlockText["textWithTitles"] => 
 interface StoredText {
   readonly id: string
   readonly content: string | null
+  readonly kind: string | null
+  readonly props: string | null
 }
 
-const toText = ({ id, content }: StoredText): BlockText[] => {
+const toText = ({ id, content, kind, props }: StoredText): BlockText[] => {
   const nodes = readContent(content)
-  const text = searchKey(contentSearchText(nodes))
-  const withTitles = textWithTitles(nodes)
+  const settings = mediaProps(kind, props)
+  const read = (titleOf?: TitleOf) => blockSearchText(nodes, kind, settings, titleOf)
+  const text = searchKey(read())
+  const withTitles = textWithTitles(nodes, read)
   if (withTitles) return [{ id, text, textWithTitles: withTitles }]
   return text ? [{ id, text }] : []
 }
@@ -145,12 +159,14 @@ const statements = perStore(({ db }) => {
       )
       .pluck(),
     all: db.prepare<[string], StoredText>(
-      `SELECT id, content ${ofNote} ORDER BY updated_at DESC, sort_key`,
+      `SELECT id, content, kind, props ${ofNote} ORDER BY updated_at DESC, sort_key`,
     ),
     idsBefore: db.prepare<[string, number], { id: string; place: number }>(
       `SELECT id, rowid AS place ${ofNote} AND rowid < ? ORDER BY rowid DESC LIMIT 1000`,
     ),
-    one: db.prepare<[string], StoredText>("SELECT id, content FROM blocks WHERE id = ?"),
+    one: db.prepare<[string], StoredText>(
+      "SELECT id, content, kind, props FROM blocks WHERE id = ?",
+    ),
   }
 })
 

@@ -131,6 +131,10 @@ test.each<[query: string, found: string[]]>([
   ["' OR 1=1 --", []],
   ["价格", ["价格 Apples"]],
   ["apples", ["价格 Apples"]],
+  ["lease 2026.pdf", ["signed Lease 2026.pdf"]],
+  ["signed lease", ["signed Lease 2026.pdf"]],
+  ["whale song", ["Whale Song"]],
+  ["hidden", []],
   ["", []],
   [" ", []],
 ])("a search for %j finds %j", async (query, found) => {
@@ -138,6 +142,10 @@ test.each<[query: string, found: string[]]>([
   const { id } = writeNote("More", [])
   writeBlock(id, code, { kind: "code" })
   writeBlock(id, table, { kind: "table" })
+  const media = (kind: string, props: object) => ({ kind, props: JSON.stringify(props) })
+  writeBlock(id, "signed", media("file", { name: "Lease 2026.pdf", mime: "hidden" }))
+  writeBlock(id, "", media("video", { title: "Whale Song" }))
+  writeBlock(id, "", media("image", { name: "hidden.png" }))
   expect(textsOf(await ask("search", { query, limit: 24 }))).toEqual(found)
   const { groups } = await ask("search-groups", { query })
   expect(groups.map(({ n }: { n: number }) => n)).toEqual(found.length ? [1] : [])

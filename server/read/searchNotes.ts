@@ -1,11 +1,12 @@
 import { syncedTables } from "#exchange/syncedTables.ts"
-import { collapseSpace, contentSearchText, type TitleOf } from "#model/content/contentText.ts"
+import { collapseSpace, type TitleOf } from "#model/content/contentText.ts"
+import { blockSearchText } from "#model/links/mediaFiles.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
 import { createBreaks } from "../fairness/fairShares.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
-import { readContent, textsOf } from "./noteTexts.ts"
+import { mediaProps, readContent, textsOf } from "./noteTexts.ts"
 
 /** A block that matched: its row, its text as people read it, and the note that it stands in. */
 export type BlockHit = Row & {
@@ -36,7 +37,8 @@ export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit
   const row = selectBlock(store).get(blockId)
   if (!row) return null
   const titleOf = (id: string) => selectTitle(store).get(id, row.space_id ?? null)
-  const text = contentSearchText(readContent(row.content), titleOf)
+  const { content, kind, props } = row
+  const text = blockSearchText(readContent(content), kind, mediaProps(kind, props), titleOf)
   return { ...row, text, title: note.title, object_class_id: note.class_id }
 }
 

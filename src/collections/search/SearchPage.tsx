@@ -207,7 +207,7 @@ export const SearchPage = () => {
   useHitHighlight(
     list,
     [query],
-    "[data-search-hit] [data-block-text], [data-search-page-block] [data-hit-name]",
+    "[data-search-hit] :is([data-block-text], .file-name, .video-title), [data-search-page-block] [data-hit-name]",
     "search-hit",
   )
 

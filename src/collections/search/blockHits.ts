@@ -10,7 +10,7 @@ import {
 import type { ServerHit } from "#data/api/readEndpoints.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
-import { contentSearchText } from "#model/content/contentText.ts"
+import { blockSearchText } from "#model/links/mediaFiles.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
 import { queryTokens } from "../hits/HitText.tsx"
@@ -51,7 +51,7 @@ const openNoteHits = (noteId: string, query: string): PaletteHit[] => {
         blockId: block.id,
         objectId: noteId,
         part,
-        text: contentSearchText(block.content, titleOf),
+        text: blockSearchText(block.content, block.kind, block.props, titleOf),
       },
     }))
     .filter(({ hit }) => hit.text && matchesAllTokens(hit.text, query))

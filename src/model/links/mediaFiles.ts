@@ -1,8 +1,11 @@
 import { clamp } from "#shared/lib/clamp.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import type { Block, BlockProps } from "../blocks/block.ts"
 import { kindCaps } from "../blocks/blockKinds.ts"
 import { isDiagramLanguage } from "../blocks/codeLanguages.ts"
+import { contentSearchText, type TitleOf } from "../content/contentText.ts"
+import type { InlineContent } from "../content/inlineContent.ts"
 
 /** Stored settings of a block; any member may hold anything. */
 type Props = BlockProps | undefined
@@ -10,6 +13,28 @@ type Props = BlockProps | undefined
 /** Uploaded files are named by the SHA-256 of their bytes. */
 export const isAssetId = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9a-f]{64}$/.test(value)
+
+/** What is read on a block beside its own text: the name of a file, the title of a video. */
+const mediaNames: Readonly<Record<string, "name" | "title">> = {
+  file: "name",
+  audio: "name",
+  video: "title",
+}
+
+export const hasMediaName = (kind: unknown): kind is string =>
+  typeof kind === "string" && Object.hasOwn(mediaNames, kind)
+
+/** The text by which a search finds the block. */
+export const blockSearchText = (
+  content: InlineContent,
+  kind: unknown,
+  props: unknown,
+  titleOf?: TitleOf,
+): string => {
+  const text = contentSearchText(content, titleOf)
+  const name = hasMediaName(kind) && isRecord(props) ? textOf(props[mediaNames[kind]!]) : ""
+  return name && text ? `${text} ${name}` : text || name
+}
 
 export const isPdfFile = (props: Props): boolean =>
   props?.mime === "application/pdf" || /\.pdf$/i.test(textOf(props?.name))
