@@ -1,6 +1,6 @@
 import { linkLabel, type TitleOf } from "#model/content/contentText.ts"
 import { type InlineContent, readStoredContent } from "#model/content/inlineContent.ts"
-import { blockSearchText, hasMediaName } from "#model/links/mediaFiles.ts"
+import { blockSearchText, hasMediaName, namedMediaKinds } from "#model/links/mediaFiles.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -149,6 +149,9 @@ const cacheOf = perStore(store => {
 
 const statements = perStore(({ db }) => {
   const ofNote = "FROM blocks WHERE object_id = ? AND deleted_at IS NULL"
+  // The settings of a table hold all its cells once more, and stay on the disk.
+  const kinds = namedMediaKinds.map(kind => `'${kind}'`).join()
+  const columns = `id, content, kind, iif(kind IN (${kinds}), props, NULL) AS props`
   return {
     // A note that is long anyway needn't be measured to its end.
     size: db
@@ -159,14 +162,12 @@ const statements = perStore(({ db }) => {
       )
       .pluck(),
     all: db.prepare<[string], StoredText>(
-      `SELECT id, content, kind, props ${ofNote} ORDER BY updated_at DESC, sort_key`,
+      `SELECT ${columns} ${ofNote} ORDER BY updated_at DESC, sort_key`,
     ),
     idsBefore: db.prepare<[string, number], { id: string; place: number }>(
       `SELECT id, rowid AS place ${ofNote} AND rowid < ? ORDER BY rowid DESC LIMIT 1000`,
     ),
-    one: db.prepare<[string], StoredText>(
-      "SELECT id, content, kind, props FROM blocks WHERE id = ?",
-    ),
+    one: db.prepare<[string], StoredText>(`SELECT ${columns} FROM blocks WHERE id = ?`),
   }
 })
 

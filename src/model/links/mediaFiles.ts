@@ -21,6 +21,8 @@ const mediaNames: Readonly<Record<string, "name" | "title">> = {
   video: "title",
 }
 
+export const namedMediaKinds: readonly string[] = Object.keys(mediaNames)
+
 export const hasMediaName = (kind: unknown): kind is string =>
   typeof kind === "string" && Object.hasOwn(mediaNames, kind)
 
