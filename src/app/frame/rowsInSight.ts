@@ -4,10 +4,8 @@ import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { noteLinePlace } from "#outline/pane/steadyLine.ts"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, pageScrollers } from "#shared/lib/domAttributes.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
-
-const scrollers = `${attributeSelector("scroll")}, ${attributeSelector("panelScroll")}`
 
 /** The rows that last stayed where they were. */
 const held = new WeakMap<Element, Element>()
@@ -47,7 +45,7 @@ const moveBack = (scroller: Element, { row, top }: Place): void => {
 
 const holdInZen = (): (() => void) =>
   zenStore.subscribe(() => {
-    for (const scroller of document.querySelectorAll(scrollers)) {
+    for (const scroller of document.querySelectorAll(pageScrollers)) {
       const place = placeIn(scroller)
       if (place) moveBack(scroller, place)
     }
@@ -65,7 +63,7 @@ const holdOnTurn = (): (() => void) => {
   let rest: ReturnType<typeof setTimeout> | undefined
   const note = () => {
     places.clear()
-    for (const scroller of document.querySelectorAll(scrollers)) {
+    for (const scroller of document.querySelectorAll(pageScrollers)) {
       places.set(scroller, placeIn(scroller))
     }
   }

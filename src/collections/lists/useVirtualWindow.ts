@@ -1,7 +1,7 @@
 /** A virtualised list inside the page: only the rows near the visible part exist. */
 import { useVirtualizer, type VirtualItem } from "@tanstack/react-virtual"
 import { type RefCallback, useLayoutEffect, useState } from "react"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { pageScrollers } from "#shared/lib/domAttributes.ts"
 
 interface VirtualWindowOptions {
   readonly count: number
@@ -23,7 +23,7 @@ interface VirtualWindow {
 /** For an element inside the page that scrolls a list of its own. */
 export const listScroller = { "data-list-scroll": "" }
 
-const scrollers = `[data-list-scroll],${attributeSelector("scroll")},${attributeSelector("panelScroll")}`
+const scrollers = `[data-list-scroll], ${pageScrollers}`
 
 export const useVirtualWindow = ({
   count,

@@ -21,7 +21,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
+import { elementOf, pageScrollers } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { coveredByKeyboard, hasCoarsePointerOnly, inAppShell } from "#shared/lib/platform.ts"
@@ -217,11 +217,9 @@ const followScrolling = (view: EditorView): (() => void) => {
   }
 }
 
-const scrollers = [attributeSelector("scroll"), attributeSelector("panelScroll")].join()
-
 /** A press on the bar of a scroll container lands on the container itself. */
 const keepsToolbar = (view: EditorView) => (target: EventTarget | null) =>
-  elementOf(target)?.matches(scrollers) || view.dom.contains(target as Node | null)
+  elementOf(target)?.matches(pageScrollers) || view.dom.contains(target as Node | null)
 
 /** While a field of the toolbar has the focus, the browser no longer shows what is selected. */
 const showHeldSelection = (

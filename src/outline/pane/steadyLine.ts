@@ -2,9 +2,7 @@
  * The line that is written in stays where it is in the window. What comes or goes above it, as a card
  * with the first task of the day, scrolls the page instead.
  */
-import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
-
-const scrollers = `${attributeSelector("scroll")}, ${attributeSelector("panelScroll")}`
+import { attributeSelector, pageScrollers, readAttribute } from "#shared/lib/domAttributes.ts"
 
 interface Line {
   /** What holds the editor: a row's text or a cell. */
@@ -93,7 +91,7 @@ const follow = (): void => {
   const blockId = readAttribute(editor, "blockEditor")
   // Another page may be drawn into the same elements.
   if (line ? host === line.host && blockId === line.blockId : !host) return
-  const scroller = host?.closest<HTMLElement>(scrollers) ?? null
+  const scroller = host?.closest<HTMLElement>(pageScrollers) ?? null
   if (line && line.scroller !== scroller) {
     growth.disconnect()
     line.scroller.style.overflowAnchor = ""
@@ -143,7 +141,8 @@ export const keepLineSteady = (): (() => void) => {
     holdInSight(line)
   }
   document.addEventListener("scroll", onScroll, options)
-  const closeRooms = () => document.querySelectorAll<HTMLElement>(scrollers).forEach(closeRoomAbove)
+  const closeRooms = () =>
+    document.querySelectorAll<HTMLElement>(pageScrollers).forEach(closeRoomAbove)
   document.addEventListener("scrollend", closeRooms, options)
   // Not before a press is over, or it would meet something else.
   for (const end of ["click", "keyup"]) {

@@ -40,6 +40,9 @@ const quoted = (value: string) =>
 export const attributeSelector = (role: DomRole, value?: string): string =>
   value === undefined ? `[${domAttributes[role]}]` : `[${domAttributes[role]}=${quoted(value)}]`
 
+/** The scroll containers of the main area and of the panel. */
+export const pageScrollers = `${attributeSelector("scroll")}, ${attributeSelector("panelScroll")}`
+
 export const readAttribute = (element: Element | null | undefined, role: DomRole): string | null =>
   element?.getAttribute(domAttributes[role]) ?? null
 
