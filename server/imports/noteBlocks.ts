@@ -1,6 +1,5 @@
 /** Turns the Markdown of another application into blocks, with its pictures and links. */
 
-import { isImagePath } from "#exchange/importSources.ts"
 import { resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
 import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
 import { specCells } from "#exchange/markdown/specParts.ts"
@@ -8,7 +7,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inlineContent.ts"
 import { tableText } from "#model/kinds/table.ts"
-import { imageUrl } from "#model/links/httpUrl.ts"
+import { imageUrl, isImagePath } from "#model/links/httpUrl.ts"
 import { minDisplayWidth } from "#model/links/mediaFiles.ts"
 import { changeTextLines, joinCallouts } from "./foreignMarkdown.ts"
 

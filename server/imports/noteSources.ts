@@ -1,11 +1,8 @@
 /** Finds the notes in a package, each source in its own way. */
-import {
-  type FolderSource,
-  isDrawingPath,
-  isImagePath,
-  maxDrawingBytes,
-  maxNoteBytes,
-} from "#exchange/importSources.ts"
+
+import { type FolderSource, maxDrawingBytes, maxNoteBytes } from "#exchange/importSources.ts"
+import { isImagePath } from "#model/links/httpUrl.ts"
+import { isDrawingPath } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { dayReader, type ReadDay, readUsualDay } from "./dayNames.ts"
 import { readDrawingNote } from "./importImages.ts"

@@ -49,10 +49,6 @@ export const maxImportBytes = 1024 ** 3
 export const maxNoteBytes = 1024 ** 2
 export const maxDrawingBytes = 20 * 1024 ** 2
 
-export const isDrawingPath = (path: string): boolean => /\.excalidraw(?:\.md)?$/i.test(path)
-
-export const isImagePath = (path: string): boolean => /\.(?:png|jpe?g|gif|webp|avif)$/i.test(path)
-
 export type ImportJobStatus =
   "uploading" | "checking" | "ready" | "importing" | "done" | "failed" | "rejected"
 

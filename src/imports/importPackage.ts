@@ -1,16 +1,16 @@
 /** What goes to the server for an import: a picked file as it is, or the notes of a folder, packed. */
+
 import {
   type FolderSource,
   type ImportSourceId,
-  isDrawingPath,
   isFolderSource,
-  isImagePath,
   maxDrawingBytes,
   maxImportBytes,
   maxNoteBytes,
 } from "#exchange/importSources.ts"
 import { AppError } from "#model/errors/appError.ts"
-import { formatStorageSize } from "#model/links/mediaFiles.ts"
+import { isImagePath } from "#model/links/httpUrl.ts"
+import { formatStorageSize, isDrawingPath } from "#model/links/mediaFiles.ts"
 import { nfc, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"

@@ -9,7 +9,7 @@ import {
   treeKey,
 } from "#model/blocks/block.ts"
 import { AppError, type Issue } from "#model/errors/appError.ts"
-import { formatMegabytes, maxImageBytes } from "#model/links/mediaFiles.ts"
+import { formatMegabytes, isDrawingPath, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { isPlainEmpty } from "#model/ops/blockContent.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
@@ -148,7 +148,7 @@ export const fileAssetProps = async (file: File) => {
  * Files that other parts of the application turn into blocks of their own, by their names. Until they
  * do, these are files like any other.
  */
-const importerNames = { excalidraw: /\.excalidraw(?:\.md)?$/i }
+const importerNames = { excalidraw: isDrawingPath }
 
 type FileImporters = Readonly<
   Record<keyof typeof importerNames, (file: File) => Promise<BlockSpec>>
@@ -162,7 +162,7 @@ export const registerFileImporters = (next: FileImporters): void => {
 
 const importerOf = (file: File) => {
   const names = Object.keys(importerNames) as (keyof typeof importerNames)[]
-  const name = names.find(each => importerNames[each].test(file.name))
+  const name = names.find(each => importerNames[each](file.name))
   return name ? importers?.[name] : undefined
 }
 

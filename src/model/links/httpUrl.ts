@@ -33,10 +33,12 @@ export const httpSrc = (props: { readonly src?: unknown } | undefined): string |
   return isHttp(url) ? url.href : undefined
 }
 
+export const isImagePath = (path: string): boolean => /\.(?:png|jpe?g|gif|webp|avif)$/i.test(path)
+
 /** The address when it names an image file. */
 export const imageUrl = (text: string): string | null => {
   const url = parseHttpUrl(text)
-  return url && /\.(?:png|jpe?g|gif|webp|avif)$/i.test(url.pathname) ? url.href : null
+  return url && isImagePath(url.pathname) ? url.href : null
 }
 
 export const urlHostLabel = (text: string): string =>

@@ -38,6 +38,8 @@ export const blockSearchText = (
   return name && text ? `${text} ${name}` : text || name
 }
 
+export const isDrawingPath = (path: string): boolean => /\.excalidraw(?:\.md)?$/i.test(path)
+
 export const isPdfFile = (props: Props): boolean =>
   props?.mime === "application/pdf" || /\.pdf$/i.test(textOf(props?.name))
 

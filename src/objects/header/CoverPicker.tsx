@@ -1,5 +1,5 @@
 import { type ChangeEvent, type FormEvent, useEffect, useRef, useState } from "react"
-import { imageAssetProps } from "#data/assets/importFiles.ts"
+import { imageAccept, imageAssetProps } from "#data/assets/importFiles.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -65,7 +65,7 @@ const UploadedCover = ({ onSelect }: CoverPickerProps) => {
     <div className="grid gap-2">
       <input
         type="file"
-        accept="image/png,image/jpeg,image/gif,image/webp,image/avif"
+        accept={imageAccept}
         aria-label={translate("iconCover.upload")}
         disabled={state.busy}
         onChange={event => void store(event)}
