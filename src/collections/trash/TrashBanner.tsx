@@ -7,6 +7,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { noteBannerClass } from "#shared/controls/InlineAlert.tsx"
 import { DeleteForeverConfirm } from "./ConfirmTrash.tsx"
 
 interface TrashBannerProps {
@@ -30,12 +31,7 @@ export const TrashBanner = ({ objectId, main = true }: TrashBannerProps) => {
   }, [isTrashed])
   if (!isTrashed) return null
   return (
-    <div
-      ref={banner}
-      role="status"
-      data-trash-banner=""
-      className="my-3 flex flex-wrap items-center gap-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm"
-    >
+    <div ref={banner} role="status" data-trash-banner="" className={noteBannerClass}>
       <Trash2 aria-hidden className="size-4 flex-none text-muted-foreground" />
       <span className="me-auto">{translate("trashBanner.thisObjectIsInTheTrash")}</span>
       <Button

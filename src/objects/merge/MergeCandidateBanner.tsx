@@ -7,6 +7,7 @@ import { canMerge } from "#model/snapshots/mergePlan.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { noteBannerClass } from "#shared/controls/InlineAlert.tsx"
 
 /** "Idea (2)" is numbered only because there was an "Idea". */
 const trailingNumber = /\s*[(（]\d+[)）]\s*$/
@@ -27,10 +28,7 @@ export const MergeCandidateBanner = ({ object }: { readonly object: ObjectRecord
   const other = useOutlineStore(({ objects }) => mergeCandidateOf(object, objects))
   if (!other || !isLive(object)) return null
   return (
-    <div
-      data-merge-candidate=""
-      className="my-3 flex flex-wrap items-center gap-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm"
-    >
+    <div data-merge-candidate="" className={noteBannerClass}>
       <span className="flex-none font-medium">{translate("mergeCandidate.badge")}</span>
       <span className="me-auto">
         {translate("mergeCandidate.explain", { title: other.title })}{" "}

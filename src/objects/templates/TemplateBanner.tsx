@@ -1,4 +1,5 @@
 /** On the page of a template: what it is for, and how to change that. */
+
 import { type ReactNode, useState } from "react"
 import { officialTemplateFor } from "#data/objects/definitionStores.ts"
 import {
@@ -13,6 +14,7 @@ import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { Button } from "#shared/controls/Button.tsx"
+import { noteBannerClass } from "#shared/controls/InlineAlert.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { showToast } from "#shared/lib/toasts.ts"
 import { allTemplateKeys, setTemplateFor } from "./templateObjects.ts"
@@ -23,16 +25,13 @@ export const TemplateBadge = ({ children }: { readonly children: ReactNode }) =>
   </span>
 )
 
-const bannerClass =
-  "my-3 flex flex-wrap items-center gap-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm"
-
 const BlockTemplateBanner = ({ id }: ObjectRecord) => {
   const use = async (key: string) => {
     if (!(await setTemplateFor(id, key))) return
     showToast(translate("templateBanner.nowPage", { type: classLabelWithUnit(key) }))
   }
   return (
-    <div data-template-banner="block" className={bannerClass}>
+    <div data-template-banner="block" className={noteBannerClass}>
       <TemplateBadge>{translate("templateKinds.block")}</TemplateBadge>
       <span className="me-auto">{translate("templateBanner.blockUse")}</span>
       <Menu>
@@ -62,7 +61,7 @@ const PageTemplateBanner = ({ id, properties }: ObjectRecord) => {
     if (await setTemplateFor(id, "block")) showToast(translate("templateBanner.nowBlock"))
   }
   return (
-    <div data-template-banner="page" className={bannerClass}>
+    <div data-template-banner="page" className={noteBannerClass}>
       <TemplateBadge>{`${translate("templateKinds.page")} · ${type}`}</TemplateBadge>
       <span className="me-auto">
         {translate(isDefault ? "templateBanner.pageDefault" : "templateBanner.pageChoice", {

@@ -13,6 +13,10 @@ const kinds: Record<string, { icon: LucideIcon; look: string; urgent?: true }> =
   },
 }
 
+/** Above the text of a note: what kind of note it is, and what one can do about that. */
+export const noteBannerClass =
+  "my-3 flex flex-wrap items-center gap-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm"
+
 interface InlineAlertProps {
   kind?: "info" | "success" | "warning" | "error"
   title?: ReactNode
