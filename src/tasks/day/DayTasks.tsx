@@ -47,10 +47,10 @@ export const LateBulkActions = ({ tasks, today }: LateBulkActionsProps) => {
   }
   return (
     <>
-      <Button look="quiet" size="sm" onClick={set("today")}>
+      <Button look="quiet" size="sm" className="px-1! text-xs!" onClick={set("today")}>
         {translate("tasks.bulkToday")}
       </Button>
-      <Button look="quiet" size="sm" onClick={set("none")}>
+      <Button look="quiet" size="sm" className="px-1! text-xs!" onClick={set("none")}>
         {translate("tasks.bulkClear")}
       </Button>
     </>
