@@ -181,7 +181,8 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
         onSelect={() => open(objectId, blockId)}
         note={
           note && (
-            <span className="flex max-w-48 items-center gap-1.5">
+            // On a phone the words that were found need the room.
+            <span className="flex max-w-28 items-center gap-1.5 sm:max-w-48">
               <ObjectIcon object={note} />
               <span className="truncate">{note.title}</span>
               {part !== "notes" && <span data-search-part="">· {partLabel(part)}</span>}
