@@ -17,6 +17,7 @@ import { splitTitlePath } from "#model/titles/titleKeys.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { NewTitleField } from "../controls/NewTitleField.tsx"
 import { TagList } from "./TagList.tsx"
@@ -66,7 +67,8 @@ interface ChipsProps {
 }
 
 const Chips = ({ entries, leafOnly = false, large = false }: ChipsProps) => (
-  <div className="flex flex-wrap gap-x-2.5 gap-y-1">
+  // Large ones have more room around their names, which stand in line all the same.
+  <div className={classNames("flex flex-wrap gap-x-2.5 gap-y-1", large && "-ms-2")}>
     {entries.map(({ tag, total, sameName }) => (
       <TagChip
         key={tag.id}
