@@ -366,6 +366,7 @@ export const NotesDatabase = ({
         inNote={inNote}
       />
       <div className="mt-2">
+        {shown.length > 0 && body()}
         {/* The columns of a board show by themselves that they are empty. */}
         {shown.every(({ objects: members }) => !members.length) && !(isBoard && shown.length) && (
           <EmptyState>
@@ -373,7 +374,6 @@ export const NotesDatabase = ({
             {language === "en" ? "." : "。"}
           </EmptyState>
         )}
-        {shown.length > 0 && body()}
       </div>
       {isCut && count > preview.limit && (
         <footer
