@@ -124,7 +124,7 @@ export const DialogContent = ({
                 )}
               </header>
             )}
-            <div className="min-h-0 flex-1 overflow-y-auto px-5 pb-5">{children}</div>
+            <div className="min-h-0 flex-1 overflow-y-auto -mt-1 px-5 pt-1 pb-5">{children}</div>
             {actions && <footer className={dialogActions}>{actions}</footer>}
             {/* Last, so that the first field gets the focus and not the way out. */}
             {title && <DialogCloseButton />}
