@@ -20,7 +20,11 @@ export const PathTitle = ({ title }: { readonly title: string }) => {
   if (!parent) return <>{title}</>
   return (
     <>
-      <span data-path-parent="" className="opacity-55">
+      {/* Where a line is cut the name itself is what one looks for. */}
+      <span
+        data-path-parent=""
+        className="opacity-55 in-[.truncate]:inline-block in-[.truncate]:max-w-[45%] in-[.truncate]:truncate in-[.truncate]:align-bottom"
+      >
         {parent}
       </span>
       {leaf}
