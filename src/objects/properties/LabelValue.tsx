@@ -37,9 +37,10 @@ interface LabelValueProps {
 
 export const LabelValue = ({ object, property, plain = false }: LabelValueProps) => {
   const selected = selectedOptions(object.properties, property)
+  const look = classNames(valueClass, plain && "-ms-0.5 min-h-6! px-0.5!")
   if (property.locked) {
     return (
-      <span data-label-locked={property.id} data-value="" className={valueClass}>
+      <span data-label-locked={property.id} data-value="" className={look}>
         {selected[0] ? <LabelChip option={selected[0]} /> : <EmptyValue />}
       </span>
     )
@@ -68,11 +69,7 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
       data-label-picker={property.id}
       data-empty={ids.length ? undefined : ""}
       {...props}
-      className={classNames(
-        valueClass,
-        "flex-wrap hover:bg-accent",
-        plain && "-ms-0.5 min-h-6! px-0.5!",
-      )}
+      className={classNames(look, "flex-wrap hover:bg-accent")}
     >
       {selected.length ? (
         selected.map(option => <LabelChip key={option.id} option={option} />)
