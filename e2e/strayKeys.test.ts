@@ -118,6 +118,18 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.getByRole("dialog").waitFor({ state: "detached" })
     await page.locator(outline).getByText("A line").waitFor()
   },
+  "a reload, which nobody asked for": async () => {
+    await writeLine(page, "It rains")
+    await page.reload()
+    await page.locator(outline).getByText("It rains").waitFor()
+  },
+  "a task that the key t has asked for": async () => {
+    await page.keyboard.press("Escape")
+    await page.keyboard.press("t")
+    await page.getByRole("dialog").waitFor()
+    await enter("Water the plants")
+    await page.getByRole("dialog").waitFor({ state: "detached" })
+  },
   "the name of a view": async () => {
     await goToTable()
     await page.locator("[data-notes-toolbar]").getByRole("tab").first().dblclick()
@@ -196,6 +208,31 @@ test("a line keeps the caret when its reference, the only one to a block, is typ
   await page.waitForTimeout(500)
   await page.keyboard.type("the dandelions")
   expect(await hit.innerText()).toBe("see the dandelions")
+})
+
+test("whoever gives a word an address goes on behind it", async () => {
+  await goToNote()
+  await writeLine(page, "see stones")
+  await page.keyboard.press("Control+Shift+ArrowLeft")
+  await page.keyboard.press("Control+k")
+  await textbox("Link address").waitFor()
+  await enter("https://stones.example")
+  await page.keyboard.type(" and sand")
+  const line = page.locator(outline).getByText("see stones and sand")
+  await line.waitFor()
+  expect(await line.locator("a").innerText()).toBe("stones")
+})
+
+test("an undo in a note out of sight leaves the caret where it is", async () => {
+  await goToNote()
+  await writeLine(page, "A step")
+  await go(`/o/${ids.Elsewhere}`)
+  await page.locator(outline).getByText("A line").click()
+  await page.keyboard.press("End")
+  await page.keyboard.press("Control+z")
+  await page.getByText("Undid a change in “Acme”").waitFor()
+  await page.keyboard.type(" goes on")
+  await page.locator(outline).getByText("A line goes on").waitFor()
 })
 
 test("after a choice has taken the place of its button, Tab goes on from there", async () => {

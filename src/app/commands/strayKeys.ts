@@ -5,6 +5,7 @@
  */
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { isObjectPath } from "#core/navigation/routes/routes.ts"
+import { safeSessionStorage, storedText } from "#data/prefs/localValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -92,10 +93,12 @@ const areBlocksSelected = (): boolean => {
   return selection !== null && isPaneDrawn(selection.pane)
 }
 
+const isElsewhere = (): boolean => screen !== screenNow() && !isNote(screenNow())
+
 const isFree = (target: EventTarget | null): boolean =>
   hand === "free" ||
   (hand === "choosing" && areBlocksSelected()) ||
-  (screen !== screenNow() && !isNote(screenNow())) ||
+  isElsewhere() ||
   isInside(target, ownKeys) ||
   isOverlayOpen(["dialog", "alertdialog", "menu", "suggest"])
 
@@ -107,7 +110,7 @@ const isStray = (event: KeyboardEvent): boolean => {
   // From nowhere Enter leads back into the text.
   if (key === "Enter") return isAstray && target !== document.body
   if (wordKeys.has(key)) return isAstray
-  if (key === opener) return false
+  if (key === opener) return isAstray
   return key.length === 1 || key === "Dead"
 }
 
@@ -127,13 +130,24 @@ const onKey = (event: KeyboardEvent): void => {
   }
 }
 
+/** Browsers put away the pages of other tabs, and load them anew under a hand that goes on writing. */
+const writingHand = storedText("plenk-os:writing-hand", safeSessionStorage)
+
+const keepHand = (): void => {
+  if (document.visibilityState === "hidden") {
+    writingHand.write(hand === "free" || isElsewhere() ? null : hand)
+  }
+}
+
 /** To be called before any other handler of keys that waits for letters. */
 export const holdBackStrayKeys = (): (() => void) => {
+  if (writingHand.read()) beginAs("typing")
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   window.addEventListener("pointerdown", onPress, options)
   window.addEventListener("focusin", onFocus, options)
   window.addEventListener("click", onClick, options)
+  window.addEventListener("visibilitychange", keepHand, options)
   const endKeys = onKeyLayer("first", onKey, { composing: "pass" })
   return () => {
     listening.abort()

@@ -8,8 +8,9 @@ import { type BlockTree, parseTreeKey, treeKey } from "#model/blocks/block.ts"
 import { isVisible } from "#model/blocks/treeReading.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { captureCaret } from "#model/store/outlineHooks.ts"
 import { type OutlineState, resolvePane } from "#model/store/outlineState.ts"
-import { outlineStore, redo, undo } from "#model/store/outlineStore.ts"
+import { outlineStore, redo, resumeWriting, undo } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -65,6 +66,7 @@ const tellOfUnseen =
   (step: () => boolean, stack: "undoStack" | "redoStack", notice: MessageKey): (() => void) =>
   () => {
     const before = outlineStore.getState()
+    const caret = captureCaret(before)
     if (!step()) return
     const after = outlineStore.getState()
     const entry = before[stack].at(-1)
@@ -84,6 +86,7 @@ const tellOfUnseen =
     const [changed] = changes.keys()
     if (changed === undefined || isSeen) return
     tell(notice, parseTreeKey(changed).objectId)
+    resumeWriting(caret)
   }
 
 export const historySteps = {

@@ -1,4 +1,5 @@
 /** What the buttons of the toolbar open in its place: the address, the colours and the styles. */
+import { TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { type KeyboardEvent, useId, useState } from "react"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -12,6 +13,11 @@ import { blockStyleHint, blockStyleLabel, blockStyles } from "../menus/blockStyl
 import { SlashIcon } from "../menus/SlashIcon.tsx"
 import { formatActions } from "./formatActions.ts"
 import { type ActiveFormats, setToolbarMode } from "./formatToolbarStore.ts"
+
+const collapseToEnd = ({ state, dispatch }: EditorView): void => {
+  const end = TextSelection.create(state.doc, state.selection.to)
+  dispatch(state.tr.setSelection(end))
+}
 
 interface LinkUrlFormProps {
   readonly href: string
@@ -32,6 +38,8 @@ export const LinkUrlForm = ({ href, view }: LinkUrlFormProps) => {
     if (problem || key === "Tab") return
     setToolbarMode("main")
     view.focus()
+    // Who types on means what follows the link, and not another text in its place.
+    if (key === "Enter") collapseToEnd(view)
   }
   return (
     <form className="grid w-80 max-w-full gap-1.5 p-2" onSubmit={event => event.preventDefault()}>
