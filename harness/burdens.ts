@@ -147,6 +147,54 @@ export const burdens: Readonly<
     const names = many(500, index => `${words.repeat(3)}${index}`)
     await post(server, account, "/api/read/unlinked-mentions", { objectId: "x", names, limit: 50 })
   },
+  "related notes of one with 5,000 tags, among 20,000": async (server, account) => {
+    for (let part = 0; part < 4; part++) {
+      await upload(
+        server,
+        account,
+        many(5000, index => note(account, `Note ${part} ${index}`)),
+      )
+    }
+    const objectId = randomUUID()
+    const { data, ...tagged } = note(account, "Tagged", objectId)
+    const properties = JSON.stringify({ tags: many(5000, () => randomUUID()) })
+    await upload(server, account, [{ ...tagged, data: { ...(data as object), properties } }])
+    await post(server, account, "/api/read/related", { objectId, limit: 20 })
+  },
+  "60 lines with 1,000 links each": async (server, account) => {
+    const ids = many(1000, () => randomUUID())
+    await upload(
+      server,
+      account,
+      ids.map((id, index) => note(account, `Linked ${index}`, id)),
+    )
+    const links = many(60, () => line(account, ids.map(linkTo)))
+    await upload(server, account, links)
+  },
+  "60 streams of 60 MB that nobody reads": async (server, account) => {
+    for (let part = 0; part < 10; part++) {
+      const lines = many(300, () => line(account, [textNode("w".repeat(20_000))]))
+      await upload(server, account, lines)
+    }
+    const { cookie, noteId: object_id } = account
+    const answer = await fetch(`${server.url}/api/auth/powersync/token`, { headers: { cookie } })
+    const { token } = (await answer.json()) as { token: string }
+    const subscriptions = [{ stream: "object_body", parameters: { object_id } }]
+    const body = JSON.stringify({ streams: { subscriptions } })
+    const end = new AbortController()
+    await Promise.all(
+      many(60, () =>
+        fetch(`${server.url}/sync-service/sync/stream`, {
+          method: "POST",
+          headers: { authorization: `Token ${token}` },
+          body,
+          signal: end.signal,
+        }),
+      ),
+    )
+    await pause(2000)
+    end.abort()
+  },
   "60 uploads that are never finished": async (server, account) => {
     const head = `POST /api/sync/upload HTTP/1.1\r\nHost: localhost\r\nCookie: ${account.cookie}\r\nContent-Length: 8000000\r\n\r\n`
     const sockets = many(60, () => connect(server.port, "127.0.0.1"))

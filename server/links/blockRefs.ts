@@ -81,6 +81,9 @@ const refIdOf = (blockId: string, type: string, targetId: string): string => {
   ].join("-")
 }
 
+/** Of one line. They are written in one go with it, and nobody else is answered meanwhile. */
+const mostRefs = 10_000
+
 const refsFor = (store: Store, block: Row): Row[] => {
   const { objects, blocks } = linksOf(block.content)
   const spaceId = block.space_id ?? null
@@ -95,10 +98,10 @@ const refsFor = (store: Store, block: Row): Row[] => {
     part: block.part ?? null,
   })
   return [
-    ...objects.map(id => toRef("object", id, id)),
-    ...blocks.map(id =>
-      toRef("block", id, statements(store).objectOfBlock.get(id, spaceId) ?? null),
-    ),
+    ...objects.slice(0, mostRefs).map(id => toRef("object", id, id)),
+    ...blocks
+      .slice(0, mostRefs)
+      .map(id => toRef("block", id, statements(store).objectOfBlock.get(id, spaceId) ?? null)),
   ]
 }
 

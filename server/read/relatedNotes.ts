@@ -136,11 +136,17 @@ export const relatedNotes = async (
       scores.set(id, { score: score + weight * rarity, shared: shared + weight })
     }
   }
+  const takeBreak = createBreaks()
   for (const id of new Set([...targets, ...sources])) share([id], enoughShared)
-  for (const id of targets)
-    if (!tags.includes(id)) share(sql.sources.all(id, objectId), enoughShared)
-  for (const id of tags) {
+  const ownTags = new Set(tags)
+  for (const id of targets) {
+    if (ownTags.has(id)) continue
+    share(sql.sources.all(id, objectId), enoughShared)
+    await takeBreak()
+  }
+  for (const id of ownTags) {
     share([...sql.sources.all(id, objectId), ...sql.tagged.all(objectId, id)], enoughShared)
+    await takeBreak()
   }
   for (const ids of await notesWith(reader, notes, words.slice(0, mostWords))) share(ids, 1)
 

@@ -11,6 +11,9 @@ const grantOf = ({ request, sync }: Exchange): SyncGrant => {
   return grant
 }
 
+/** Whoever asks for many streams and reads none has one line of each in the server's memory. */
+const pace = { size: () => 1024 * 1024 }
+
 const bsonStream = "application/vnd.powersync.bson-stream"
 
 /** The sync service beside its web socket: the same stream over HTTP, as BSON or JSON lines. */
@@ -26,7 +29,7 @@ export const syncRoutes: readonly Route[] = [
       const abort = new AbortController()
       response.on("close", () => abort.abort())
       const asBson = request.headers.accept?.includes(bsonStream) ?? false
-      const lines = sync.lines(grant, body, abort.signal)
+      const lines = sync.lines(grant, body, abort.signal, pace)
       response.writeHead(200, {
         "Content-Type": asBson ? bsonStream : "application/x-ndjson",
         "Cache-Control": "no-store",

@@ -138,12 +138,12 @@ export interface SyncOptions {
 export interface SyncService {
   readonly tokens: SyncTokens
   readonly writeCheckpoints: WriteCheckpoints
-  /** The lines of one stream as BSON documents, as large as they can be unless there is a pace. */
+  /** The lines of one stream as BSON documents, each about as long as `pace` says. */
   lines(
     grant: SyncGrant,
     request: string,
     signal: AbortSignal,
-    pace?: LinePace,
+    pace: Pick<LinePace, "size">,
   ): AsyncIterable<Buffer>
   /** Takes over a request for a web socket. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void

@@ -110,7 +110,9 @@ const createDevice = () => {
           })),
         },
       }
-      const lines = sync.lines({ userId: user, expiresAt }, JSON.stringify(request), abort.signal)
+      const pace = { size: () => Infinity }
+      const grant = { userId: user, expiresAt }
+      const lines = sync.lines(grant, JSON.stringify(request), abort.signal, pace)
       const iterator = lines[Symbol.asyncIterator]()
       const next = async () => {
         const { done, value } = await iterator.next()

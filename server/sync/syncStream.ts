@@ -170,7 +170,7 @@ export async function* syncLines(
   { userId, expiresAt }: SyncGrant,
   request: SyncRequest,
   signal: AbortSignal,
-  pace?: LinePace,
+  pace: Pick<LinePace, "size">,
 ): AsyncGenerator<Buffer, void, undefined> {
   const { store, ops, changes, writeCheckpoints, keepAliveMs } = sources
   // After a restart all devices come at once, each with hundreds of notes.
@@ -231,7 +231,7 @@ export async function* syncLines(
         for (const bucket of behind.filter(each => each.priority === priority)) {
           while (bucket.position < bucket.state.lastOp) {
             const upTo = bucket.state.lastOp
-            const data = ops.read(bucket.name, bucket.wireName, bucket.position, upTo, pace?.size())
+            const data = ops.read(bucket.name, bucket.wireName, bucket.position, upTo, pace.size())
             bucket.position = data.nextAfter
             torn ||= data.torn
             yield data.line

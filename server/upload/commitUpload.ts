@@ -100,6 +100,24 @@ function* inSafeOrder({ rows }: Upload): Steps<RowChange[]> {
 /** Long enough for the history to be noted down together. */
 const pieceRows = 50
 
+/** In characters: long lines may hold thousands of links, each with a row of its own in the index. */
+const pieceLength = 40_000
+
+/** What is written while nobody else is answered. */
+function* inPieces(changes: readonly RowChange[]): Generator<readonly RowChange[]> {
+  let piece: RowChange[] = []
+  let length = 0
+  for (const change of changes) {
+    piece.push(change)
+    length += String(change.after.content).length
+    if (piece.length < pieceRows && length < pieceLength) continue
+    yield piece
+    piece = []
+    length = 0
+  }
+  if (piece.length > 0) yield piece
+}
+
 /** Writes what the upload changed, with its versions and times, the history and the link index. */
 export function* commitUpload(upload: Upload): Steps<void> {
   const { rows, store, now, userId, clientId, quiet } = upload
@@ -179,8 +197,8 @@ export function* commitUpload(upload: Upload): Steps<void> {
     if (written.has(id) || !isObjectThere(object)) continue
     store.writeRow("objects", stamp(object, true))
   }
-  for (let at = 0; at < changes.length; at += pieceRows) {
-    writePiece(changes.slice(at, at + pieceRows))
+  for (const piece of inPieces(changes)) {
+    writePiece(piece)
     yield
   }
 }
