@@ -2,7 +2,7 @@
 import { Readable } from "node:stream"
 import type { ImportProgress } from "#exchange/importSources.ts"
 import { assetsOf } from "../assets/assetStore.ts"
-import { commitTogether } from "../fairness/groupCommit.ts"
+import { commitInSteps, commitTogether } from "../fairness/groupCommit.ts"
 import type { Store } from "../store/openStore.ts"
 import { changeJob, type StoredJob } from "./importJobs.ts"
 import {
@@ -12,7 +12,7 @@ import {
   writeLibraryObjects,
   writePlainRows,
 } from "./writeLibrary.ts"
-import { type ImportBatch, writeNotes } from "./writeNotes.ts"
+import { type ImportBatch, noteSteps } from "./writeNotes.ts"
 
 const pieceBytes = 1024 * 1024
 
@@ -42,7 +42,7 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
       if (!(await assets.complete(userId, id))) throw new Error("A file was not stored")
     },
     writeNotes: (batch: Pick<ImportBatch, "notes" | "bodies">) =>
-      write(() => writeNotes(store, userId, { jobId, spaceId, ...batch })),
+      commitInSteps(store, userId, noteSteps(store, userId, { jobId, spaceId, ...batch })),
     writeLibraryObjects: (batch: LibraryObjects) => write(() => writeLibraryObjects(target, batch)),
     writeLibraryBlocks: (batch: readonly LibraryBlock[]) =>
       write(() => writeLibraryBlocks(target, batch)),

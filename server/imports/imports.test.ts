@@ -10,7 +10,9 @@ import { startTestServer, type TestServer } from "../../harness/testServer.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
 import { noteHead } from "../exports/noteHead.ts"
 import type { Row } from "../store/buckets.ts"
+import { importedLines } from "./importedLines.ts"
 import { partBytes } from "./importJobs.ts"
+import { noteSteps, writeNotes } from "./writeNotes.ts"
 
 let server: TestServer
 
@@ -463,6 +465,29 @@ test("a folder with another name is the same one where its notes say the same", 
     ["Obsidian", []],
     ["Plan", ["text Ask Ada", "text Buy seeds", "text Dig"]],
   ])
+})
+
+test("a long note of which only the first lines were written comes whole with the next try", async () => {
+  const ann = await createAccount(server, "broken off")
+  const store = server.store!
+  const id = randomUUID()
+  const texts = Array.from({ length: 300 }, (_, index) => `line ${index} of the note`)
+  const specs = texts.map(text => ({ content: [{ type: "text" as const, text }] }))
+  const note = {
+    id,
+    title: "Long",
+    classId: classIds.page,
+    properties: {},
+    changedAt: "2026-01-01",
+  }
+  const [spaceId = ""] = spacesOfUser(store, ann.id)
+  const lines = importedLines(id, specs, () => undefined)
+  const batch = { jobId: "job", spaceId, notes: [note], bodies: [{ objectId: id, lines }] }
+  const steps = noteSteps(store, ann.id, batch)
+  while (bodyOf(id).length === 0) store.transaction(() => steps.next())
+  expect(bodyOf(id).length).toBeLessThan(texts.length)
+  writeNotes(store, ann.id, batch)
+  expect(bodyOf(id)).toEqual(texts.map(text => `text ${text}`))
 })
 
 test("others get their answers while a hostile note is read", async () => {

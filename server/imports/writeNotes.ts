@@ -2,7 +2,7 @@
 
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { finish } from "../fairness/groupCommit.ts"
+import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
@@ -88,18 +88,24 @@ const writeBody = (upload: Upload, { notes }: ImportBatch, body: NewBody): void 
   }
 }
 
+/** Whatever is left out when it ends in between comes when the import begins again. */
+export function* noteSteps(store: Store, userId: string, batch: ImportBatch): Steps<void> {
+  const upload = createUpload({
+    store,
+    clientId: importClient,
+    now: new Date().toISOString(),
+    historyKind: batch.jobId === null ? "seed" : "import",
+    quiet: true,
+    ...reachOf(store, userId),
+  })
+  for (const note of batch.notes) writeObject(upload, batch, note)
+  for (const body of batch.bodies) {
+    writeBody(upload, batch, body)
+    yield
+  }
+  yield* settleUpload(upload)
+}
+
 /** All of it or nothing. */
 export const writeNotes = (store: Store, userId: string, batch: ImportBatch): void =>
-  store.transaction(() => {
-    const upload = createUpload({
-      store,
-      clientId: importClient,
-      now: new Date().toISOString(),
-      historyKind: batch.jobId === null ? "seed" : "import",
-      quiet: true,
-      ...reachOf(store, userId),
-    })
-    for (const note of batch.notes) writeObject(upload, batch, note)
-    for (const body of batch.bodies) writeBody(upload, batch, body)
-    finish(settleUpload(upload))
-  })
+  store.transaction(() => finish(noteSteps(store, userId, batch)))
