@@ -2,7 +2,7 @@
 import { Readable } from "node:stream"
 import type { ImportProgress } from "#exchange/importSources.ts"
 import { assetsOf } from "../assets/assetStore.ts"
-import { commitInSteps, commitTogether } from "../fairness/groupCommit.ts"
+import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
 import type { Store } from "../store/openStore.ts"
 import { changeJob, type StoredJob } from "./importJobs.ts"
 import {
@@ -32,7 +32,7 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
   const { id: jobId, userId } = job
   const target = { store, userId, jobId, spaceId }
   const assets = assetsOf(store)
-  const write = <T>(work: () => T): Promise<T> => commitTogether(store, userId, work)
+  const write = <T>(steps: Steps<T>): Promise<T> => commitInSteps(store, userId, steps)
   return {
     tell: (progress: ImportProgress) => changeJob(store, jobId, { progress }),
     hasAsset: (id: string) => assets.has(userId, id),
@@ -42,12 +42,12 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
       if (!(await assets.complete(userId, id))) throw new Error("A file was not stored")
     },
     writeNotes: (batch: Pick<ImportBatch, "notes" | "bodies">) =>
-      commitInSteps(store, userId, noteSteps(store, userId, { jobId, spaceId, ...batch })),
-    writeLibraryObjects: (batch: LibraryObjects) => write(() => writeLibraryObjects(target, batch)),
+      write(noteSteps(store, userId, { jobId, spaceId, ...batch })),
+    writeLibraryObjects: (batch: LibraryObjects) => write(writeLibraryObjects(target, batch)),
     writeLibraryBlocks: (batch: readonly LibraryBlock[]) =>
-      write(() => writeLibraryBlocks(target, batch)),
+      write(writeLibraryBlocks(target, batch)),
     writePlainRows: (batch: Parameters<typeof writePlainRows>[1]) =>
-      write(() => writePlainRows(target, batch)),
+      commitTogether(store, userId, () => writePlainRows(target, batch)),
   }
 }
 

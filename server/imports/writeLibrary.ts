@@ -4,7 +4,7 @@ import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { isHomeTitle } from "../accounts/starterSpace.ts"
-import { finish } from "../fairness/groupCommit.ts"
+import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
@@ -90,44 +90,46 @@ const updateObject = ({ rows }: Upload, here: Row, { op: { values }, times }: Li
   rows.write("objects", { ...here, ...named, properties, updated_at })
 }
 
-/** Answers the objects that weren't here. */
-export const writeLibraryObjects = (
+/**
+ * Answers the objects that weren't here. Like the blocks, whatever is left out when it ends in between
+ * comes when the import begins again.
+ */
+export function* writeLibraryObjects(
   target: LibraryTarget,
   { objects, joinedHome, exportedAt }: LibraryObjects,
-): string[] =>
-  target.store.transaction(() => {
-    const { store } = target
-    const importedAt = ({ import_job_id: jobId }: Row): string =>
-      String(store.readRow("import_jobs", String(jobId))?.created_at)
-    const upload = startUpload(target)
-    const { rows, outcomes, titledBy } = upload
-    const fresh: string[] = []
-    for (const { op, times } of objects) {
-      const { id, values } = op
-      const index = outcomes.length
-      const here = rows.read("objects", id)
-      const isUnique = id === joinedHome || datedKeys.has(String(values.class_id))
-      const isLive = isObjectLive(here)
-      if (isLive && isUnique) {
-        joinObject(upload, here, op)
-        if (id === joinedHome) titledBy.set(id, { index, isNew: false })
-        outcomes.push(applied)
-      } else if (isLive && isUntouched(store, id) && exportedAt > importedAt(here)) {
-        updateObject(upload, here, { op, times })
-        titledBy.set(id, { index, isNew: false })
-        outcomes.push(applied)
-      } else {
-        const outcome = applyObjectOp(upload, { ...op, index })
-        outcomes.push(outcome)
-        if (outcome.status !== "applied") continue
-        const written = rows.read("objects", id)!
-        rows.write("objects", { ...written, ...times, import_job_id: target.jobId })
-        fresh.push(id)
-      }
+): Steps<string[]> {
+  const { store } = target
+  const importedAt = ({ import_job_id: jobId }: Row): string =>
+    String(store.readRow("import_jobs", String(jobId))?.created_at)
+  const upload = startUpload(target)
+  const { rows, outcomes, titledBy } = upload
+  const fresh: string[] = []
+  for (const { op, times } of objects) {
+    const { id, values } = op
+    const index = outcomes.length
+    const here = rows.read("objects", id)
+    const isUnique = id === joinedHome || datedKeys.has(String(values.class_id))
+    const isLive = isObjectLive(here)
+    if (isLive && isUnique) {
+      joinObject(upload, here, op)
+      if (id === joinedHome) titledBy.set(id, { index, isNew: false })
+      outcomes.push(applied)
+    } else if (isLive && isUntouched(store, id) && exportedAt > importedAt(here)) {
+      updateObject(upload, here, { op, times })
+      titledBy.set(id, { index, isNew: false })
+      outcomes.push(applied)
+    } else {
+      const outcome = applyObjectOp(upload, { ...op, index })
+      outcomes.push(outcome)
+      if (outcome.status !== "applied") continue
+      const written = rows.read("objects", id)!
+      rows.write("objects", { ...written, ...times, import_job_id: target.jobId })
+      fresh.push(id)
     }
-    finish(settleUpload(upload))
-    return fresh
-  })
+  }
+  yield* settleUpload(upload)
+  return fresh
+}
 
 export interface LibraryBlock extends LibraryRow {
   readonly objectId: string
@@ -138,56 +140,54 @@ export interface LibraryBlock extends LibraryRow {
 const isBlank = ({ kind, content }: Row): boolean =>
   (kind ?? "text") === "text" && (content ?? "[]") === "[]"
 
-export const writeLibraryBlocks = (
+export function* writeLibraryBlocks(
   target: LibraryTarget,
   blocks: readonly LibraryBlock[],
-): void => {
+): Steps<void> {
   const { store, spaceId } = target
-  store.transaction(() => {
-    const upload = startUpload(target)
-    const { rows, now } = upload
-    const placeOf = createLinePlaces(rows)
-    const joined = new Set<string>()
-    for (const { op, times, objectId: wanted, joinsBehind } of blocks) {
-      const { id, values } = op
-      if (rows.isTaken("blocks", id)) continue
-      // Somebody may have merged the note while the import went on.
-      const merged = redirectTarget(rows, wanted)
-      const objectId = merged ?? wanted
-      if (rows.read("objects", objectId)?.space_id !== spaceId) continue
-      const here = rows.read("blocks", id)
-      const isHere = (row: Row) =>
-        row.object_id === objectId || isObjectLive(rows.read("objects", String(row.object_id)))
-      if (isRowThere(here) && isHere(here)) {
-        if (isUntouched(store, id)) {
-          const text = textColumns.map(column => [column, values[column] ?? null])
-          rows.write("blocks", { ...here, ...Object.fromEntries(text) })
-        }
-        continue
+  const upload = startUpload(target)
+  const { rows, now } = upload
+  const placeOf = createLinePlaces(rows)
+  const joined = new Set<string>()
+  for (const { op, times, objectId: wanted, joinsBehind } of blocks) {
+    const { id, values } = op
+    if (rows.isTaken("blocks", id)) continue
+    // Somebody may have merged the note while the import went on.
+    const merged = redirectTarget(rows, wanted)
+    const objectId = merged ?? wanted
+    if (rows.read("objects", objectId)?.space_id !== spaceId) continue
+    const here = rows.read("blocks", id)
+    const isHere = (row: Row) =>
+      row.object_id === objectId || isObjectLive(rows.read("objects", String(row.object_id)))
+    if (isRowThere(here) && isHere(here)) {
+      if (isUntouched(store, id)) {
+        const text = textColumns.map(column => [column, values[column] ?? null])
+        rows.write("blocks", { ...here, ...Object.fromEntries(text) })
       }
-      const row = { ...emptyRow("blocks", id), ...values, ...times, object_id: objectId }
-      if (joinsBehind === undefined && merged === null) {
-        rows.write("blocks", row)
-        continue
-      }
-      // A note that was only begun has an empty line, here or in the package.
-      const present = joined.has(objectId) ? [] : rows.blocksBy("object_id", objectId)
-      const isWritten = !present.every(isBlank)
-      if (isWritten && joinsBehind === null && isBlank(row)) continue
-      joined.add(objectId)
-      for (const line of isWritten ? [] : present) {
-        rows.write("blocks", { ...line, deleted_at: now })
-      }
-      const place = {
-        objectId,
-        part: String(values.part),
-        parentId: values.parent_id === undefined ? null : (values.parent_id as string | null),
-      }
-      const previous = joinsBehind ? rows.read("blocks", joinsBehind) : undefined
-      rows.write("blocks", { ...row, sort_key: placeOf(place, previous) })
+      continue
     }
-    finish(settleUpload(upload))
-  })
+    const row = { ...emptyRow("blocks", id), ...values, ...times, object_id: objectId }
+    if (joinsBehind === undefined && merged === null) {
+      rows.write("blocks", row)
+      continue
+    }
+    // A note that was only begun has an empty line, here or in the package.
+    const present = joined.has(objectId) ? [] : rows.blocksBy("object_id", objectId)
+    const isWritten = !present.every(isBlank)
+    if (isWritten && joinsBehind === null && isBlank(row)) continue
+    joined.add(objectId)
+    for (const line of isWritten ? [] : present) {
+      rows.write("blocks", { ...line, deleted_at: now })
+    }
+    const place = {
+      objectId,
+      part: String(values.part),
+      parentId: values.parent_id === undefined ? null : (values.parent_id as string | null),
+    }
+    const previous = joinsBehind ? rows.read("blocks", joinsBehind) : undefined
+    rows.write("blocks", { ...row, sort_key: placeOf(place, previous) })
+  }
+  yield* settleUpload(upload)
 }
 
 /** Classes, settings and the like, which hang on nothing. */
