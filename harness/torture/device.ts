@@ -58,9 +58,12 @@ const userActions = [
   ...fileActions,
 ]
 
-/** Its tables can show older rows than it has received, and those are no longer anybody's. */
+/**
+ * Its tables can show older rows than it has received, and those are no longer anybody's. Refusals are the
+ * server's own to note.
+ */
 const storedTexts = [
-  "SELECT data FROM ps_oplog",
+  "SELECT data FROM ps_oplog WHERE row_type <> 'rejected_changes'",
   "SELECT data FROM local_uploaded",
   "SELECT data FROM ps_crud",
   "SELECT content || ifnull(props, '') FROM blocks WHERE id NOT IN (SELECT row_id FROM ps_oplog)",

@@ -173,6 +173,13 @@ const mergeTexts = (
       else next[column] = merged
     }
   }
+  if (!("kind" in clashes)) return { next, clashes }
+  // A file is nothing without its props, and under another kind nobody would see them.
+  if (isMedia(values.kind)) return { next: {}, clashes: pickColumns(values, textColumns) }
+  if (isMedia(row.kind)) {
+    clashes.props = values.props ?? null
+    delete next.props
+  }
   return { next, clashes }
 }
 

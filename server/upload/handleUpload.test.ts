@@ -90,6 +90,22 @@ const cases: readonly Case[] = [
     aside: { note: { content: textContent("eins zwei") } },
   },
   {
+    name: "a to-do, and a file in its place: the file is set aside whole",
+    first: () => a.update("blocks", "two", { kind: "todo" }),
+    second: () => b.update("blocks", "two", { kind: "file", props: '{"name":"a.txt"}' }),
+    outcomes: [{ status: "conflict" }],
+    rows: { "blocks/two": { kind: "todo", props: null } },
+    aside: { note: { kind: "file", props: '{"name":"a.txt"}' } },
+  },
+  {
+    name: "a file, and a to-do in its place: who takes that has no file in it",
+    first: () => a.update("blocks", "two", { kind: "file", props: '{"name":"a.txt"}' }),
+    second: () => b.type("two", "zwei").update("blocks", "two", { kind: "todo" }),
+    outcomes: [applied, { status: "conflict" }],
+    rows: { "blocks/two": { kind: "file", content: textContent("zwei") } },
+    aside: { note: { kind: "todo", props: null } },
+  },
+  {
     name: "the width of a table's column, and a cell of the table",
     first: () => a.update("blocks", "else", { props: '{"cells":[1],"colWidths":[1]}' }),
     second: () => b.update("blocks", "else", { props: '{"cells":[2]}' }),
