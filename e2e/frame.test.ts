@@ -488,6 +488,9 @@ describe("keys", () => {
       await expect.poll(() => page.locator(":focus:not(.opacity-0)").inputValue()).toBe("gamma")
       if (key !== "Control+k") await page.keyboard.press("Escape")
     }
+    // Opened again at once it begins anew.
+    for (const key of ["Escape", "Control+k", "b"]) await page.keyboard.press(key)
+    await expect.poll(() => page.getByRole("combobox").inputValue()).toBe("b")
     await page.keyboard.press("Escape")
     await line.locator(":focus").waitFor()
     // The caret is where it was.

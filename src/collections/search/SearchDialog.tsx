@@ -1,6 +1,6 @@
 /** The search palette: finds notes and blocks, makes notes, and runs commands. */
 import { Dot, Plus } from "lucide-react"
-import { type KeyboardEvent, useEffect, useRef, useState } from "react"
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
@@ -87,6 +87,13 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
   /** Held while the item was chosen, by key or pointer. */
   const shift = useRef(false)
   const field = useRef<HTMLInputElement>(null)
+  const isOpen = useStateStore(searchDialogStore, ({ open }) => open)
+  const wasOpen = useRef(isOpen)
+  // Opened again while it still fades out, it is the same palette.
+  useLayoutEffect(() => {
+    if (isOpen && !wasOpen.current) setText("")
+    wasOpen.current = isOpen
+  }, [isOpen])
   const query = text.trim()
   const { hits, failure } = usePaletteBlockHits(text)
   const ranked = rankObjectsByTitle(
