@@ -16,7 +16,7 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
-test("a double click names a view, however slow it is", async () => {
+test("a double click names a view, however slow it is, and a deleted one comes back", async () => {
   const { device } = await openWithNotes(app, "Viewer", [{ title: "Soup" }])
   const page = await openReady(device, "/notes", "[data-row]")
   const errors = collectErrors(page)
@@ -37,6 +37,11 @@ test("a double click names a view, however slow it is", async () => {
     await page.keyboard.press("Enter")
     await tab.getByText(text).waitFor()
   }
+  await tab.press("Enter")
+  await page.getByRole("menuitem", { name: "Delete view" }).click()
+  await tab.getByText("Recent").waitFor()
+  await page.getByRole("button", { name: "Undo" }).click()
+  await tab.getByText("Slow").waitFor()
   expect(errors).toEqual([])
   await device.close()
 })

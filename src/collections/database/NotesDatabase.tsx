@@ -15,6 +15,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { appShellKind } from "#shared/lib/platform.ts"
+import { showToast } from "#shared/lib/toasts.ts"
 import { useHasFinePointer, useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { BatchLayoutSection } from "../batch/BatchConfirms.tsx"
 import { useBatchSelection } from "../batch/useBatchSelection.tsx"
@@ -44,6 +45,7 @@ import { availableColumns } from "../views/viewColumns.ts"
 import { layoutLabel, viewDisplayName } from "../views/viewLabels.tsx"
 import {
   addView,
+  bringBackView,
   duplicateView,
   moveView,
   pickView,
@@ -151,6 +153,21 @@ export const NotesDatabase = ({
     const place = view.filters.findIndex(filter => filter.field === field)
     setOpening(place < 0 ? view.filters.length : place)
     if (place < 0) change({ filters: [...view.filters, defaultNewFilter(field, properties)] })
+  }
+  /** Its filters, columns and order may have taken long to make. */
+  const remove = (id: string) => {
+    const removed = pickView(latestViews.current, id)
+    const at = latestViews.current.indexOf(removed)
+    commit(current => removeView(current, id))
+    if (id === view.id) onViewId(latestViews.current[0]!.id)
+    const bringBack = () => {
+      commit(current => bringBackView(current, removed, at))
+      if (root.current?.isConnected) onViewId(id)
+    }
+    showToast(translate("notesDb.viewDeleted", { name: viewDisplayName(removed) }), {
+      duration: 8000,
+      action: { label: translate("registry.undo"), run: bringBack },
+    })
   }
   const canCreate = useCallback(
     (target: ViewGroup): boolean =>
@@ -270,10 +287,7 @@ export const NotesDatabase = ({
                 )
                 onViewId(newId)
               },
-              onRemove: id => {
-                commit(current => removeView(current, id))
-                if (id === view.id) onViewId(latestViews.current[0]!.id)
-              },
+              onRemove: remove,
               onMove: (id, target, after) =>
                 commit(current => moveView(current, id, target, after)),
               onCreate: layout => {

@@ -65,5 +65,9 @@ export const duplicateView = (views: Views, id: string, newId: string, name: str
 export const removeView = (views: Views, id: string): Views =>
   views.length > 1 ? views.filter(view => view.id !== id) : views
 
+/** At its old place, unless it is there again. */
+export const bringBackView = (views: Views, view: DatabaseView, at: number): Views =>
+  views.some(({ id }) => id === view.id) ? views : views.toSpliced(at, 0, view)
+
 export const moveView = (views: Views, id: string, targetId: string, after: boolean): Views =>
   reorderIds(views, view => view.id, id, targetId, after)

@@ -31,6 +31,11 @@ export const collectionsTexts = {
   "notesDb.duplicate": ["复制一份", "建立副本", "Duplicate"],
   "notesDb.copyName": ["{{name}} 副本", "{{name}} 副本", "{{name}} copy"],
   "notesDb.deleteView": ["删除视图", "刪除檢視", "Delete view"],
+  "notesDb.viewDeleted": [
+    "已删除视图“{{name}}”",
+    "已刪除檢視「{{name}}」",
+    "View “{{name}}” deleted",
+  ],
   "notesDb.lastView": ["至少保留一个视图", "至少保留一個檢視", "One view must stay"],
   "notesDb.newView": ["新建视图", "新增檢視", "New view"],
   "notesDb.viewName": ["视图名称", "檢視名稱", "Name of the view"],
