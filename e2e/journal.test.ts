@@ -142,6 +142,18 @@ test("today is there on a fresh account, and the next day and back moves nothing
   await device.close()
 })
 
+test("a newcomer who types at once writes in today's note, and gives no commands", async () => {
+  const device = await app.openDevice("Hasty", tall)
+  const page = await openPage(device)
+  await page.locator(`[data-start-writing], ${outline}`).first().waitFor()
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  // No hand is faster.
+  await page.waitForTimeout(100)
+  await page.keyboard.type("note to self", { delay: 60 })
+  await page.locator(outline).getByText("note to self").waitFor()
+  await device.close()
+})
+
 test("a low window opens today at its top, and follows the caret from the first letter on", async () => {
   const device = await app.openDevice("Low", { viewport: { width: 1280, height: 300 } })
   const page = await openJournal(device)

@@ -15,9 +15,10 @@ const isIdle = (): boolean =>
   document.activeElement === document.body && !outlineStore.getState().selection
 
 /** The first download of a device may cover the page, and then has the focus until it is over. */
+const isCovered = (): boolean => document.activeElement?.closest("[data-first-sync]") != null
+
 const isAfterFirstDownload = (): boolean =>
-  firstSyncStore.getState().startedAt !== null &&
-  (isIdle() || document.activeElement?.closest("[data-first-sync]") != null)
+  firstSyncStore.getState().startedAt !== null && (isIdle() || isCovered())
 
 /** How long whoever writes may wait for what the other devices did: the letters show only in the note. */
 const longestWait = 1000
@@ -56,17 +57,35 @@ export const useTodaysNote = (
     })
     const keepText = (text: string, isPageLeft: boolean) =>
       isPageLeft ? writeUnread(dailyNoteIdNow(day), text) : writeInNote(text)
-    const leaveCaret =
-      page.current && isIdle()
-        ? expectCaret(page.current, keepText, translate("journal.startWriting"))
-        : null
-    const creation = ensureTodayOnceCaughtUp(day, leaveCaret ? writingWaits() : undefined)
+    let isOthers = false
+    let leaveCaret: (() => void) | null = null
+    let begin = () => {}
+    const isExpected = new Promise<void>(resolve => {
+      begin = resolve
+    })
+    const expect = () => {
+      if (isOthers || !page.current) return
+      leaveCaret = expectCaret(page.current, keepText, translate("journal.startWriting"))
+      begin()
+    }
+    const expectWhenUncovered = async () => {
+      while (isCovered()) await pause(16)
+      if (isIdle()) expect()
+    }
+    void expectWhenUncovered()
+    const creation = ensureTodayOnceCaughtUp(day, isExpected.then(writingWaits))
     creation.then(
       noteId => {
         const isNew = noteId !== undefined && createdHere.has(noteId)
         const isWanted = (leaveCaret && isCaretExpected()) || isAfterFirstDownload()
-        if (isNew && isWanted) onBegun(noteId)
-        else leaveCaret?.()
+        if (!isNew || !isWanted) {
+          isOthers = true
+          leaveCaret?.()
+          return
+        }
+        // The note has yet to be drawn, and letters would be commands until then.
+        if (!isCaretExpected()) expect()
+        onBegun(noteId)
       },
       error => {
         leaveCaret?.()
