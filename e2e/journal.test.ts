@@ -186,7 +186,10 @@ test("a finger presses what it sees, not the buttons of the page's head", async 
 
   // Once they can be seen, one press is enough.
   const head = (await unseen.boundingBox())!
-  await page.touchscreen.tap(head.x + head.width / 2, head.y + head.height / 2)
+  const beside = [head.x + head.width + 20, head.y + head.height / 2] as const
+  // A phone leaves the pointer where it was tapped; here it goes back to where the mouse is.
+  await page.mouse.move(...beside)
+  await page.touchscreen.tap(...beside)
   await page.getByRole("button", { name: "Add icon" }).tap()
   await page.getByRole("dialog").waitFor()
   await page.touchscreen.tap(350, 430)
