@@ -234,12 +234,11 @@ test("the text of a note that a device is letting go of comes back, too", async 
   await insertNote(laptop, "note1")
   await expect.poll(pendingChangeCount).toBe(0)
   await holds(laptop, [{ id: "note1", title: "Title of note1", line: "first" }])
-  const received = "row_type = 'blocks' AND row_id = 'note1-line'"
-  await expect
-    .poll(() => syncDatabase.getAll(`SELECT 1 FROM ps_oplog WHERE ${received}`))
-    .toHaveLength(1)
+  // All that was written has come back, and is taken over.
+  await expect.poll(() => syncDatabase.getAll("SELECT 1 FROM ps_updated_rows")).toHaveLength(0)
   laptop.goOffline()
   // So far the sync client gets with a checkpoint that is broken off.
+  const received = "row_type = 'blocks' AND row_id = 'note1-line'"
   await syncDatabase.execute(`DELETE FROM ps_oplog WHERE ${received}`)
   await restore()
   await laptop.goOnline()
