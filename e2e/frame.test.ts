@@ -461,6 +461,21 @@ describe("keys", () => {
     expect(await last.innerText()).toBe("Line 79s")
   })
 
+  test("press no button that a dialog has left the focus on, when nothing had it before", async () => {
+    const { device, ids } = await openWithNotes(app, "nowhere", notes)
+    await device.route(/\/SearchDialog-[^/]+\.js$/, async route => {
+      await new Promise(resolve => setTimeout(resolve, 1000))
+      await route.continue()
+    })
+    const page = await openNote(device, ids.Alpha)
+    await page.keyboard.press("Control+k")
+    const search = page.getByRole("dialog").getByRole("combobox")
+    await search.waitFor()
+    await page.keyboard.press("Escape")
+    await search.waitFor({ state: "detached" })
+    await page.locator("body:not(:has(:focus))").waitFor()
+  })
+
   test("are text for what they have opened, while its code still loads", async () => {
     const { device, ids } = await openWithNotes(app, "ahead", notes)
     const slow = ["NewNoteForm", "FindBar", "SearchDialog"].map(file => {

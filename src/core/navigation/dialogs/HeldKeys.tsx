@@ -69,7 +69,10 @@ export const HeldKeys = ({ module, show, isDialog = false }: HeldKeysProps) => {
     field.focus({ preventScroll: true })
     let isOver = false
     const returnFocus = () => {
-      if (isDialog && document.activeElement === field) goBack()
+      if (!isDialog || document.activeElement !== field) return
+      goBack()
+      // Where nothing had it, or that is gone, the dialog must not take this field for the place.
+      if (document.activeElement === field) field.blur()
     }
     const handOver = async () => {
       await module.preload()
