@@ -130,6 +130,16 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await enter("Water the plants")
     await page.getByRole("dialog").waitFor({ state: "detached" })
   },
+  "a line's menu, which has made a task of it": async () => {
+    await go(`/o/${ids.Elsewhere}`)
+    await page.locator(outline).getByText("A line").waitFor()
+    await writeLine(page, "Paint the fence")
+    const lines = page.locator(`${outline} [data-block-row]`)
+    const line = lines.filter({ hasText: "Paint the fence" }).last()
+    await line.locator("[data-bullet]").click({ button: "right" })
+    await page.getByRole("menuitem", { name: "Turn into a task" }).click()
+    await page.locator(`${outline} [data-task-title]`).getByText("Paint the fence").waitFor()
+  },
   "the name of a view": async () => {
     await goToTable()
     await page.locator("[data-notes-toolbar]").getByRole("tab").first().dblclick()

@@ -51,8 +51,16 @@ const controls = "a, button, label, [role=checkbox]"
 const isDeadCell = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest(cells) !== null && !target.closest(controls)
 
-const onPress = ({ target }: Event): void => {
+/** They leave the caret where it is, or take a line that is being written as it is. */
+const isForMenu = ({ target, button }: PointerEvent): boolean =>
+  button === 2 ||
+  (target instanceof Element && target.closest('[aria-haspopup="menu"], [role="menu"]') !== null)
+
+const onPress = (event: PointerEvent): void => {
   command = ""
+  // Whoever chooses from a menu in the middle of writing types on afterwards.
+  if (hand !== "free" && isForMenu(event)) return
+  const { target } = event
   beginAs(isInText(target) ? "choosing" : isDeadCell(target) ? "typing" : "free")
 }
 
