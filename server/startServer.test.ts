@@ -99,7 +99,8 @@ test("who guesses through the same proxy locks nobody out", async () => {
       body: new URLSearchParams({ name: "Proxied", password }),
     })
   const guesses = Array.from({ length: 12 }, () => from("10.0.0.6", "wrong"))
-  expect((await Promise.race(guesses)).status).toBe(429)
+  // The first of them may be answered before the last has come.
+  await Promise.any(guesses.map(async guess => expect((await guess).status).toBe(429)))
   expect((await from("10.0.0.7", "right one")).status).toBe(303)
 })
 
