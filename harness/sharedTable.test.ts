@@ -45,7 +45,13 @@ test("what two devices write in one table stands there in the end, each text in 
   await b.goOnline()
   await settle(b)
   // The first device has the caret in the table, and writes on without having seen any of that.
-  write(a, 1, 0, "tea and cake")
+  await settle(a)
+  a.goOffline()
+  for (const text of ["tea and", "tea and cake"]) {
+    write(a, 1, 0, text)
+    await a.data.flushSaves()
+  }
+  await a.goOnline()
   await settle(a)
   a.data.setEditing(null)
   for (const client of [a, b]) {

@@ -244,7 +244,7 @@ const writeBlocks = async (
   const written = upserts.length + objects.reduce((sum, { deletes }) => sum + deletes.length, 0)
   if (written === 0) return { written }
   const unseen = seen ? await findUnseenChanges(tx, upserts, seen) : new Map()
-  const maxIdBefore = quiet || unseen.size ? await uploadQueueMaxId(tx) : 0
+  const maxIdBefore = await uploadQueueMaxId(tx)
   const rows = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
   if (rows.length > 0) await upsertBlocks(tx, rows)
   for (const { objectId, deletes } of objects) {

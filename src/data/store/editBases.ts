@@ -23,8 +23,14 @@ const noVersion = -1
 interface QueuedEdit {
   readonly type: string
   readonly id: string
-  readonly data?: { readonly __before?: Columns }
+  readonly data?: { readonly __before?: Columns; readonly base_version?: number }
 }
+
+/**
+ * The versions that were written over unseen, by row. Until the server answers with a newer one, whoever
+ * writes on still hasn't seen what it held.
+ */
+const unseenVersions = new Map<string, number | undefined>()
 
 /** Corrects what this transaction has queued, which begins after `maxIdBefore`. */
 export const tellEditBases = async (
@@ -32,7 +38,7 @@ export const tellEditBases = async (
   bases: readonly EditBase[],
   maxIdBefore: number,
 ): Promise<void> => {
-  if (bases.length === 0) return
+  if (bases.length === 0 && unseenVersions.size === 0) return
   const keyOf = (table: string, id: string) => `${table} ${id}`
   const seenOf = new Map(bases.map(({ table, id, seen }) => [keyOf(table, id), seen]))
   const queued = await tx.getAll<{ id: number; data: string }>(
@@ -41,8 +47,15 @@ export const tellEditBases = async (
   )
   const corrected = queued.flatMap(({ id, data: text }) => {
     const edit: QueuedEdit = JSON.parse(text)
-    const seen = seenOf.get(keyOf(edit.type, edit.id))
-    if (!seen) return []
+    const key = keyOf(edit.type, edit.id)
+    const version = edit.data?.base_version
+    const seen = seenOf.get(key)
+    if (seen) unseenVersions.set(key, version)
+    else if (!unseenVersions.has(key)) return []
+    else if (unseenVersions.get(key) !== version) {
+      unseenVersions.delete(key)
+      return []
+    }
     const data = {
       ...edit.data,
       base_version: noVersion,
