@@ -309,7 +309,13 @@ const takeOtherVersion: UserAction = async user => {
   const { objectId } = data.outlineStore.getState()
   if (objectId === null) return
   await unlessRefused(user, async () => {
-    const conflicts = await data.loadConflicts(objectId)
+    // Nobody takes what the line says already, and that would leave no trace.
+    const conflicts = (await data.loadConflicts(objectId)).filter(
+      version =>
+        version.target === "object" ||
+        version.kind !== version.current?.kind ||
+        !data.sameValue(version.content, version.current?.content),
+    )
     if (!conflicts.length) return
     lives.report(`${user.name} takes another version of a text in ${short(objectId)}`)
     await data.keepConflictVersion(objectId, random.pick(conflicts))

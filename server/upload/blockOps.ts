@@ -145,14 +145,15 @@ interface MergedTexts {
 
 const mergeTexts = (
   { store, clientId }: Upload,
-  { id, values, before }: RowOp,
+  { id, values, before, baseVersion }: RowOp,
   row: Row,
   isEditedElsewhere: () => boolean,
 ): MergedTexts => {
   const isGone = !isRowThere(row)
   const isKnown = (column: string) =>
     isGone || !(column in before) || sameStored(row[column], before[column])
-  if (row.kind === "table" && !isKnown("props") && isEditedElsewhere()) {
+  // Who writes on before the merged table has come doesn't know the others' cells either.
+  if (row.kind === "table" && !isKnown("props") && Number(row.version) > baseVersion) {
     const table = mergeTables(before.props, row.props, values.props)
     if (table) {
       const { isClash, ...texts } = table

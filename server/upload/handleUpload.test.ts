@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { tableText } from "#model/kinds/table.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { authorProperty, publishYearProperty } from "#model/objects/builtinProperties.ts"
 import {
@@ -412,6 +414,27 @@ test("what two pages of one device write in one line is kept, whatever becomes o
   expect(send("PUT", -1, null, "fourth")).toBe("conflict")
   expect(read("blocks", "one")).toMatchObject(contentOf("fourth"))
   expect(asideTexts().sort()).toEqual(["second, longer", "third"])
+})
+
+test("who writes on in a table before it has come back merged leaves the others' cells", () => {
+  const { store, account } = server
+  const table = (...texts: string[]) => {
+    const cells = texts.map(text => [textToContent(text)])
+    return { content: JSON.stringify(tableText(cells)), props: JSON.stringify({ cells }) }
+  }
+  let count = 0
+  const send = (base_version: number, __before: object, values: object) => {
+    const data = { ...values, base_version, __before }
+    const ops = [{ op: "PATCH", table: "blocks", id: "two", data }]
+    return handleUpload(store, account, { operationId: `b:${++count}`, ops }).results[0]!.status
+  }
+  a.update("blocks", "two", { kind: "table", ...table("x", "y") }).sync()
+  a.update("blocks", "two", table("x", "y a")).sync()
+  const version = Number(read("blocks", "two")!.version)
+  // The row has come to the device, and the caret has kept it from the screen.
+  expect(send(-1, table("x", "y"), table("x b", "y"))).toBe("applied")
+  expect(send(version, table("x b", "y"), table("x b b", "y"))).toBe("applied")
+  expect(read("blocks", "two")).toMatchObject(table("x b b", "y a"))
 })
 
 test("a merge takes along links, properties and later edits, and can be taken back", () => {
