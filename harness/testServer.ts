@@ -2,7 +2,7 @@ import { fork } from "node:child_process"
 import { once } from "node:events"
 import { cp, mkdir, mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
-import { join } from "node:path"
+import { basename, join } from "node:path"
 import { fileURLToPath } from "node:url"
 import Database from "better-sqlite3"
 import { type ServerOptions, startServer } from "../server/startServer.ts"
@@ -22,6 +22,7 @@ export interface TestServer {
   restart(place?: Place): Promise<void>
   /** Copies the data of the running server, as the README says. Answers what starts it again with them. */
   backUp(): Promise<Restore>
+  readonly database: string
   /** Ends it for good. */
   close(): Promise<void>
 }
@@ -87,13 +88,16 @@ export const startTestServer = async ({
     },
     stop,
     restart,
+    database,
     backUp: async () => {
       const copy = join(folder, `backup${++backups}`)
       await mkdir(copy)
       const db = new Database(database, { readonly: true })
       await db.backup(join(copy, "notes.sqlite"))
       db.close()
-      await cp(join(dataDir, "assets"), join(copy, "assets"), { recursive: true })
+      // What is still coming in can be gone before it is copied.
+      const isWhole = (path: string) => basename(path) !== "incoming"
+      await cp(join(dataDir, "assets"), join(copy, "assets"), { recursive: true, filter: isWhole })
       return async lost => {
         await stop()
         if (lost) {

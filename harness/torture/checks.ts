@@ -1,5 +1,6 @@
 /** What must be true once everybody is online and nobody writes any more. */
 
+import Database from "better-sqlite3"
 import { syncedTables } from "#exchange/syncedTables.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
@@ -284,9 +285,12 @@ const present = [
   `SELECT payload FROM rejected_changes`,
 ]
 
-/** What somebody put an earlier or another version in the place of. */
+/**
+ * What somebody put an earlier or another version in the place of. A server that was restored hears of
+ * that from a device that had received it.
+ */
 const replaced = `SELECT before FROM history_rows JOIN history_points ON id = point_id
-  WHERE before IS NOT NULL AND client_id = 'history'`
+  WHERE before IS NOT NULL AND (client_id = 'history' OR client_id LIKE '%-received')`
 
 /** Words of packages that nobody agreed to. */
 const unimported = ({ db }: Store, words: readonly string[]): string[] => {
@@ -357,15 +361,20 @@ export const serverAccount = ({ db }: Store, word: string): string => {
   return lines.join("\n")
 }
 
+/** A version that was set aside leaves the list when somebody takes it. To be called before anybody writes. */
+export const noteTakenVersions = (database: string): void => {
+  const db = new Database(database)
+  db.exec(`CREATE TABLE taken_versions (row_id TEXT);
+    CREATE TRIGGER version_taken AFTER DELETE ON conflicts
+    BEGIN INSERT INTO taken_versions VALUES (old.row_id); END`)
+  db.close()
+}
+
 /** A device is told of each change that didn't go through, and must be able to look it up. */
 export const unrecordedRefusals = ({ db }: Store, refusals: readonly Refusal[]): string[] => {
   const idsIn = (sql: string) => new Set(db.prepare<[], string>(sql).pluck().all())
   const rejected = idsIn("SELECT operation_id FROM rejected_changes")
-  // A version that was set aside leaves the list when somebody takes it.
-  const aside = idsIn(
-    `SELECT row_id FROM conflicts UNION SELECT row_id FROM history_rows
-    JOIN history_points ON id = point_id WHERE client_id = 'history'`,
-  )
+  const aside = idsIn("SELECT row_id FROM conflicts UNION SELECT row_id FROM taken_versions")
   return refusals
     .filter(({ operationId, id, status }) =>
       status === "rejected" ? !rejected.has(operationId) : !aside.has(id),

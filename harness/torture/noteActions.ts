@@ -309,13 +309,7 @@ const takeOtherVersion: UserAction = async user => {
   const { objectId } = data.outlineStore.getState()
   if (objectId === null) return
   await unlessRefused(user, async () => {
-    // Nobody takes what the line says already, and that would leave no trace.
-    const conflicts = (await data.loadConflicts(objectId)).filter(
-      version =>
-        version.target === "object" ||
-        version.kind !== version.current?.kind ||
-        !data.sameValue(version.content, version.current?.content),
-    )
+    const conflicts = await data.loadConflicts(objectId)
     if (!conflicts.length) return
     lives.report(`${user.name} takes another version of a text in ${short(objectId)}`)
     await data.keepConflictVersion(objectId, random.pick(conflicts))

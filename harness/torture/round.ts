@@ -9,6 +9,7 @@ import {
   failedPackages,
   lostWords,
   missingFiles,
+  noteTakenVersions,
   onlyOnServer,
   orphans,
   serverAccount,
@@ -49,6 +50,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
   const devices: Device[] = []
   const server = await startTestServer({ place: "own process" })
   try {
+    noteTakenVersions(server.database)
     const account = await createAccount(server, `torture ${seed}`)
     const open = async (index: number) => {
       const device = await openTorturedDevice({

@@ -437,6 +437,22 @@ test("who writes on in a table before it has come back merged leaves the others'
   expect(read("blocks", "two")).toMatchObject(table("x b b", "y a"))
 })
 
+test("what a device writes on after returning older text to a restored server counts anew", () => {
+  const { store, account } = server
+  const send = (number: number, before: string, text: string) => {
+    const __before = { content: textContent(before) }
+    const data = { base_version: 0, __before, content: textContent(text) }
+    const ops = [{ op: "PATCH", table: "blocks", id: "one", data }]
+    return handleUpload(store, account, { operationId: `a:${number}`, ops }).results[0]!.status
+  }
+  send(21, "one", "one more")
+  // The server is copied when it has taken this, and the device has yet to hear of it.
+  send(22, "one more", "one more word")
+  send(-42, "one", "one more")
+  send(22, "one more", "one more word")
+  expect(read("blocks", "one")).toMatchObject({ content: textContent("one more word") })
+})
+
 test("a merge takes along links, properties and later edits, and can be taken back", () => {
   const third = links(wikiLink("other"), wikiLink("note"))
   a.note("third", "Third", { properties: '{"related":["note"],"due":"1"}' })

@@ -34,7 +34,15 @@ const statements = perStore(({ db }) => ({
     "INSERT INTO uploads (user_id, operation_id, digest, outcomes, at) VALUES (?, ?, ?, ?, ?)",
   ),
   forget: db.prepare<[string]>("DELETE FROM uploads WHERE at < ?"),
+  /** Those with a positive number. */
+  forgetFirst: db.prepare<{ userId: string; clientId: string }>(
+    `DELETE FROM uploads
+    WHERE user_id = @userId AND operation_id BETWEEN @clientId || ':0' AND @clientId || '::'`,
+  ),
 }))
+
+/** A device sends with a negative number what a server that was restored from a backup has lost. */
+const isReturned = (operationId: string): boolean => /:-\d+$/.test(operationId)
 
 const jsonTest = perStore(createJsonTest)
 
@@ -202,6 +210,10 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
   const taken = request.yieldsLines ? takenLines(upload, ops, jsonTest(store)) : []
   if (taken.length > 0) return { results: [], taken }
   const outcomes = yield* run(upload, request)
+  // This may have taken back what the copy had of later uploads. They come again now, and count anew.
+  if (isReturned(operationId)) {
+    sql.forgetFirst.run({ userId: account.id, clientId: clientOf(operationId) })
+  }
   recordRejections(upload, operationId, ops, outcomes)
   const others: StoredOutcomes = outcomes.flatMap((outcome, index) =>
     isPlainlyApplied(outcome) ? [] : [[index, outcome] as const],
