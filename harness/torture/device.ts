@@ -121,6 +121,10 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       const what = `${op} ${table} ${place.slice(0, 8)} (${Object.keys(values).join(" ")})`
       const texts = `from version ${version}, ${old || "no word"} → ${words || "no word"}`
       lives.report(`${name} uploaded ${what} ${texts} as ${operationId}: ${status} ${reason}`)
+      // A property can have come to the class in the moment of its deletion.
+      if (op === "DELETE" && table === "object_classes" && status === "applied") {
+        lives.letGo(wordsIn(JSON.stringify(before)), `${name} deletes the class`)
+      }
       if (["conflict", "rejected"].includes(status)) refusals.push({ operationId, id, status })
     }
   }
