@@ -1,7 +1,7 @@
 // What one does all day must not take longer for having written much: each figure is the work of the
 // page with 10,000 notes against that with 100, both measured in turns.
 import type { Page } from "playwright-core"
-import { openApp, openReady, outline, type TestApp } from "../e2e/browser.ts"
+import { openApp, openReady, outline, type TestApp, titleField } from "../e2e/browser.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { waitUntil } from "../harness/waitUntil.ts"
 import { spacesOfUser } from "../server/accounts/accounts.ts"
@@ -102,6 +102,12 @@ const openWriter = async (app: TestApp, count: number) => {
     await page.keyboard.press("End")
     await page.waitForTimeout(1000)
   }
+  const renamed = app.server
+    .store!.db.prepare<[string, string], string>(
+      "SELECT id FROM objects WHERE space_id = ? AND class_id = ? LIMIT 1",
+    )
+    .pluck()
+    .get(spaceId, classIds.page)
   const costs = new Map<string, number[]>()
   const note = (what: string, cost: number) => costs.set(what, [...(costs.get(what) ?? []), cost])
   return {
@@ -144,6 +150,14 @@ const openWriter = async (app: TestApp, count: number) => {
       await list.nth(0).click()
       await page.waitForTimeout(500)
       note("the journal, opened", await work(() => goTo(page, "/journal")))
+      await goTo(page, `/o/${renamed}`)
+      await titleField(page).click()
+      await page.waitForTimeout(1000)
+      const rename = async () => {
+        await page.keyboard.type("x")
+        await page.keyboard.press("Enter")
+      }
+      note("a note, renamed", await work(rename))
     },
     page,
   }
