@@ -6,8 +6,9 @@ import { blankSpecs, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { keyOfMoment } from "#model/blocks/orderKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setTree, showInMain } from "#model/store/outlineStore.ts"
-import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
+import { createStateStore, onceState, type StateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { reporter } from "#shared/lib/reporter.ts"
@@ -48,6 +49,13 @@ export const inBodyLoadChain = (step: () => Promise<void>): Promise<boolean> =>
     await step()
     return true
   })
+
+/** What was left out follows after the merge. Nobody waits for that: the merge itself may have asked. */
+const loadInTurn = async (step: () => Promise<void>): Promise<void> => {
+  if (await inBodyLoadChain(step)) return
+  const isFree = ({ mergeBusy }: OutlineState) => !mergeBusy
+  onceState(outlineStore, isFree, () => void loadInTurn(step).catch(() => {}))
+}
 
 /** Resolves when no step runs or waits. */
 export const bodyLoadsEnd = inTurn.idle
@@ -112,7 +120,7 @@ export const loadBody = async (
     bodyUnknown = answer.bodyUnknown
     countBodyOpen(answer.cached ? "cached" : "wait", usage)
   }
-  await inBodyLoadChain(() => readBody(objectId, bodyUnknown))
+  await loadInTurn(() => readBody(objectId, bodyUnknown))
   if (!isNested) tellIfMissing(objectId)
 }
 
@@ -155,7 +163,7 @@ const scheduleReread = async (objectId: string, waitsForSync: boolean): Promise<
 }
 
 const rereadPlaceholder = (objectId: string) =>
-  inBodyLoadChain(async () => {
+  loadInTurn(async () => {
     missingBodies.delete(objectId)
     if (!isUntouchedPlaceholder(objectId)) return
     const tree = treesFromRows(await readRows(objectId)).get(objectId)
@@ -181,7 +189,7 @@ const unwrittenTree = (objectId: string, part: ObjectPart): BlockTree => {
 
 export const loadPart = async (objectId: string, part: ObjectPart): Promise<void> => {
   await loadBody(objectId)
-  if (extraParts.includes(part)) await inBodyLoadChain(() => readPart(objectId, part))
+  if (extraParts.includes(part)) await loadInTurn(() => readPart(objectId, part))
 }
 
 const readPart = async (objectId: string, part: ObjectPart): Promise<void> => {
@@ -206,7 +214,7 @@ const writeOnceSettled = async (objectId: string, part: ObjectPart, tree: BlockT
 
 /** Writes a part that nobody has edited, or shows the one that arrived meanwhile. */
 const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTree) =>
-  inBodyLoadChain(async () => {
+  loadInTurn(async () => {
     const key = treeKey(objectId, part)
     const isUnwritten = () => getState().trees.get(key) === tree && isObject(objectId)
     if (!isUnwritten()) return

@@ -30,6 +30,8 @@ test("a caret is in the way until it leaves, or has stood still for a minute", (
   vi.advanceTimersByTime(59_000)
   expect(busyCaret()?.id).toBe("a")
   expect(tell).not.toHaveBeenCalled()
+  // A timer may run a little ahead of the clock.
+  vi.setSystemTime(Date.now() - 5)
   vi.advanceTimersByTime(1000)
   expect(busyCaret()).toBeNull()
   expect(tell).toHaveBeenCalledOnce()

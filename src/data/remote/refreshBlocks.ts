@@ -5,6 +5,7 @@ import {
   type BlockTree,
   emptyTree,
   normalizePart,
+  type ObjectPart,
   objectParts,
   parseTreeKey,
   treeKey,
@@ -66,6 +67,34 @@ interface BodySignature {
   readonly signature: string
 }
 
+/**
+ * By block id: a text that changes with what comes from the server and with folds. It ends in 1 while
+ * the server's answer to a write of this device, here or in another tab, is still to come.
+ */
+type RowStamps = Readonly<Record<string, string>>
+
+/** Both from one moment: rows that leave the device may come back as they were. */
+const stateQuery = `SELECT (SELECT signature FROM (${signatureQuery})) AS signature,
+    json_group_object(
+      id, ifnull(version, '') || ':' || collapsed || ':' || (id IN (${unansweredRows("blocks")}))
+    ) AS stamps
+  FROM blocks WHERE object_id = ?`
+
+interface BodyState {
+  readonly signature: string
+  readonly stamps: RowStamps
+}
+
+const readState = async (objectId: string): Promise<BodyState> => {
+  const params = () => [idList([objectId]), objectId]
+  const { rows } = await dataStore.queryRows<{ signature: string; stamps: string }>({
+    sql: stateQuery,
+    params,
+  })
+  const { signature, stamps } = rows[0]!
+  return { signature, stamps: JSON.parse(stamps) }
+}
+
 /** By object id, when its outlines last agreed with the database. */
 const seenSignatures = new Map<string, string>()
 
@@ -85,7 +114,10 @@ export const releaseHeldObjects = (): boolean => {
 export const hasCompletedBody = (): boolean =>
   [...incompleteObjects].some(id => bodyStreamHasSynced(id))
 
-/** False when a merge came between: ask again after it. */
+/**
+ * False when a merge came between: ask again after it. An object that fails keeps none of the others from
+ * being refreshed.
+ */
 export const refreshBlocks = async (): Promise<boolean> => {
   let changed: readonly BodySignature[] = []
   const readSignatures = async () => {
@@ -97,31 +129,37 @@ export const refreshBlocks = async (): Promise<boolean> => {
     const { rows } = await dataStore.queryRows<BodySignature>({ sql: signatureQuery, params })
     changed = rows.filter(({ id, signature }) => seenSignatures.get(id) !== signature)
   }
+  // Those that are still loaded are looked at again.
+  incompleteObjects.clear()
   let isDone = await inBodyLoadChain(readSignatures)
-  for (const body of changed) {
-    isDone = (await inBodyLoadChain(() => refreshBody(body))) && isDone
+  const failures: unknown[] = []
+  for (const { id } of changed) {
+    try {
+      isDone = (await inBodyLoadChain(() => refreshBody(id))) && isDone
+    } catch (error) {
+      failures.push(error)
+    }
   }
+  if (failures.length) throw failures[0]
   return isDone
 }
 
-const refreshBody = async ({ id, signature }: BodySignature): Promise<void> => {
+const refreshBody = async (id: string): Promise<void> => {
   seenSignatures.delete(id)
-  const stamps = await readStamps(id)
-  if (!(await isShownAlready(id, stamps))) {
-    const body = await readWholeBody(id)
-    if (!body) {
-      incompleteObjects.add(id)
-      if (isShown(id)) followAgainIfLost(id)
-      return
-    }
-    incompleteObjects.delete(id)
-    if (!showRows(id, body)) {
-      heldObjects.add(id)
-      return
-    }
+  const state = await readState(id)
+  const changed = await readChangedRows(id, state)
+  if (changed && areRowsShown(id, changed)) return rememberBody(id, state)
+  // Noted before it is asked for: the last rows can come while the others are read.
+  incompleteObjects.add(id)
+  const body = await readWholeBody(id)
+  if (!body) {
+    if (isShown(id)) followAgainIfLost(id)
+    return
   }
-  seenSignatures.set(id, signature)
-  rememberBody(id, stamps)
+  incompleteObjects.delete(id)
+  const isSameMoment = body.rows.length === Object.keys(state.stamps).length
+  if (!showRows(id, body)) heldObjects.add(id)
+  else if (isSameMoment) rememberBody(id, state)
 }
 
 interface StoredBody {
@@ -157,13 +195,14 @@ const begunParts = (objectId: string, rows: readonly BlockRow[]) => {
 
 /** False when the caret keeps a part of it from being shown. */
 const showRows = (objectId: string, { rows, ownLines }: StoredBody): boolean => {
-  const shown = loadedParts(objectId)
-  // What was never written isn't compared. It gives way to the first rows that there are.
-  const stored = [...shown.filter(part => part.stored), ...begunParts(objectId, rows)]
-  if (shown.some(({ part }) => part === "notes") && !stored.some(({ part }) => part === "notes")) {
+  if (getState().trees.get(objectId)?.isUnwritten) {
     const body = treesFromRows(rows).get(objectId)
     if (body) adoptSeededTree(objectId, body)
   }
+  // What was never written is compared only once there are rows, to which it gives way.
+  const isBegun = (part: ObjectPart) => rows.some(row => normalizePart(row.part) === part)
+  const shown = loadedParts(objectId).filter(({ part, stored }) => stored || isBegun(part))
+  const stored = [...shown, ...begunParts(objectId, rows)]
 
   const shownRows = stored.flatMap(({ part, tree }) =>
     Array.from(tree.blocks.values(), block => blockToRow(block, objectId, part)),
@@ -230,18 +269,7 @@ const loadedParts = (objectId: string) => {
   })
 }
 
-/**
- * By block id: a text that changes with what comes from the server and with folds. It ends in 1 while
- * the server's answer to a write of this device, here or in another tab, is still to come.
- */
-type RowStamps = Readonly<Record<string, string>>
-
-const stampQuery = `SELECT json_group_object(
-    id, ifnull(version, '') || ':' || collapsed || ':' || (id IN (${unansweredRows("blocks")}))
-  ) AS stamps FROM blocks WHERE object_id = ?`
-
-interface SeenBody {
-  readonly stamps: RowStamps
+interface SeenBody extends BodyState {
   readonly trees: readonly BlockTree[]
   /** Blocks that it didn't count for, since the database was yet to get them. */
   readonly unsaved: ReadonlySet<string>
@@ -250,26 +278,25 @@ interface SeenBody {
 /** What the store last agreed with the database on, by object id. */
 const seenBodies = new Map<string, SeenBody>()
 
-const rememberBody = (objectId: string, stamps: RowStamps): void => {
+/** To be called in the moment in which they agree. */
+const rememberBody = (objectId: string, state: BodyState): void => {
   const trees = loadedParts(objectId).map(({ tree }) => tree)
-  seenBodies.set(objectId, { stamps, trees, unsaved: localEditMarks(objectId).blocks })
-}
-
-const readStamps = async (objectId: string): Promise<RowStamps> => {
-  const params = () => [objectId]
-  const { rows } = await dataStore.queryRows<{ stamps: string }>({ sql: stampQuery, params })
-  return JSON.parse(rows[0]!.stamps)
+  seenSignatures.set(objectId, state.signature)
+  seenBodies.set(objectId, { ...state, trees, unsaved: localEditMarks(objectId).blocks })
 }
 
 /**
  * Most of what changes in the rows of a note is what this page has written, and then its echo from the
- * server. In a long note it takes a while to find that out from all rows, so the few that can have
- * changed are looked for.
+ * server. In a long note it takes a while to find that out from all rows, so these are the few that can
+ * have changed, by id; null when all have to be looked at.
  */
-const isShownAlready = async (objectId: string, stamps: RowStamps): Promise<boolean> => {
+const readChangedRows = async (
+  objectId: string,
+  { stamps }: BodyState,
+): Promise<ReadonlyMap<string, BlockRow | undefined> | null> => {
   const seen = seenBodies.get(objectId)
   const parts = loadedParts(objectId)
-  if (seen?.trees.length !== parts.length || !parts.every(({ stored }) => stored)) return false
+  if (seen?.trees.length !== parts.length || !parts.every(({ stored }) => stored)) return null
   const changed = new Set(seen.unsaved)
   for (const id in stamps) {
     if (seen.stamps[id] !== stamps[id] || stamps[id]!.endsWith("1")) changed.add(id)
@@ -281,11 +308,16 @@ const isShownAlready = async (objectId: string, stamps: RowStamps): Promise<bool
   }
   const rows = changed.size ? await readBlockRows(`b.id ${inIds}`, [idList(changed)]) : []
   const rowsById = new Map(rows.map(row => [row.id, row]))
+  return new Map(Array.from(changed, id => [id, rowsById.get(id)]))
+}
 
+const areRowsShown = (
+  objectId: string,
+  changed: ReadonlyMap<string, BlockRow | undefined>,
+): boolean => {
   const { blocks: unsaved, folds } = localEditMarks(objectId)
   const shownParts = loadedParts(objectId)
-  return [...changed].every(id => {
-    const row = rowsById.get(id)
+  return [...changed].every(([id, row]) => {
     const place = shownParts.find(({ tree }) => tree.blocks.has(id))
     const shown = place && blockToRow(place.tree.blocks.get(id)!, objectId, place.part)
     if (!unsaved.has(id)) return sameBlockRow(shown, row)
@@ -314,12 +346,17 @@ export const busyCaret = (): EditingState | null =>
 
 /** Tells when the caret has left a block, and when it or the page has been left. */
 export const onCaretFree = (tell: () => void): void => {
+  const rest = () => {
+    // By the clock, a timer may run a little ahead.
+    touchedAt = Number.NEGATIVE_INFINITY
+    tell()
+  }
   globalThis.addEventListener?.("blur", tell)
   outlineStore.subscribe(({ editing, undoStack }, previous) => {
     if (editing === previous.editing && undoStack === previous.undoStack) return
     touchedAt = Date.now()
     clearTimeout(restTimer)
-    if (editing) restTimer = setTimeout(tell, restMs)
+    if (editing) restTimer = setTimeout(rest, restMs)
     if (editing?.id !== previous.editing?.id) tell()
   })
 }

@@ -43,8 +43,11 @@ const addRedirects = async (): Promise<void> => {
   outlineStore.setState({ redirects: redirects.finish() })
 }
 
-/** Brings the store's records up to date. What this page changes meanwhile is newer and stays. */
-export const refreshObjects = async (): Promise<void> => {
+/**
+ * Brings the store's records up to date. What this page changes meanwhile is newer and stays: false when
+ * there was any, which may yet be taken back.
+ */
+export const refreshObjects = async (): Promise<boolean> => {
   const before = outlineStore.getState().objects
   const { rows: changes } = await dataStore.queryRows<{ seq: number; id: string }>({
     sql: "SELECT seq, id FROM local_object_changes WHERE seq > ? ORDER BY seq",
@@ -53,7 +56,7 @@ export const refreshObjects = async (): Promise<void> => {
   const changed = new Set([...passedOver, ...changes.map(({ id }) => id)])
   // A record that was changed here is looked at, too: the server may have put the old row back.
   diffMaps(seenObjects, before, id => changed.add(id))
-  if (!changed.size) return
+  if (!changed.size) return true
   const rows = await readObjectRows(`WHERE id ${inIds}`, [idList(changed)])
   const stored = new Set(rows.map(({ id }) => id))
   const gone = [...changed].filter(id => !stored.has(id) && before.has(id))
@@ -87,6 +90,7 @@ export const refreshObjects = async (): Promise<void> => {
   unloadGoneObjects()
   // One that is back may be a favourite, and was taken out of those that are shown when it went.
   if (rows.some(({ id }) => !objects.has(id))) await loadFavorites()
+  return passedOver.size === 0
 }
 
 /** A note whose merge the page may hear of now. */

@@ -8,7 +8,7 @@ import { loadClasses } from "../objects/classes.ts"
 import { defaultTemplates } from "../objects/templateChoice.ts"
 import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/openWorkspace.ts"
 import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
-import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
+import { refreshRetryMs, syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
 import { areNotesKept, endMerges, keepCaretOfMergedNotes } from "./mergedNotes.ts"
 import {
@@ -28,41 +28,79 @@ const throttleMs = 300
 const pendingTables = new Set<string>()
 let isRunning = false
 
+/** What failed, or couldn't follow yet. */
+const laterTables = new Set<string>()
+
 const requestRefresh = (tables: Iterable<string>): void => {
   for (const table of tables) pendingTables.add(table)
   if (!isRunning) void refreshPending()
 }
 
+const requestLater = (table: string): void => {
+  if (!laterTables.size) {
+    setTimeout(() => {
+      requestRefresh(laterTables)
+      laterTables.clear()
+    }, refreshRetryMs)
+  }
+  laterTables.add(table)
+}
+
 const refreshPending = async (): Promise<void> => {
   isRunning = true
-  while (pendingTables.size) {
-    await mergeEnds()
-    const tables = new Set(pendingTables)
-    pendingTables.clear()
-    try {
+  try {
+    while (pendingTables.size) {
+      await mergeEnds()
+      const tables = new Set(pendingTables)
+      pendingTables.clear()
       await refreshTables(tables)
-    } catch (error) {
-      console.warn("[remote] refresh failed", error)
     }
+  } finally {
+    isRunning = false
   }
-  isRunning = false
 }
 
 /** A merge puts into the store what it has written. */
 const mergeEnds = (): Promise<void> =>
   new Promise(resolve => onceState(outlineStore, ({ mergeBusy }) => !mergeBusy, resolve))
 
+/** A step that fails keeps none of the others from being taken, and its table is looked at again. */
+const attempt = async (table: string, step: () => Promise<void>): Promise<void> => {
+  try {
+    await step()
+  } catch (error) {
+    console.warn("[remote] refresh failed", error)
+    requestLater(table)
+  }
+}
+
 export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> => {
-  if (tables.has("objects")) await refreshObjects()
-  if (tables.has("blocks") && !(await refreshBlocks())) pendingTables.add("blocks")
-  await endMerges({ letGo: letGoMerged, later: () => requestRefresh(["blocks"]) })
-  if (tables.has("blocks")) await refreshRefBlocks()
+  if (tables.has("objects")) {
+    await attempt("objects", async () => {
+      if (!(await refreshObjects())) requestLater("objects")
+    })
+  }
+  // The outlines of an object that has come back may have been left out when their blocks changed.
+  if (tables.has("blocks") || tables.has("objects")) {
+    await attempt("blocks", async () => {
+      if (!(await refreshBlocks())) requestRefresh(["blocks"])
+    })
+  }
+  await attempt("blocks", () => endMerges({ letGo, later: () => requestRefresh(["blocks"]) }))
+  if (tables.has("blocks")) await attempt("blocks", refreshRefBlocks)
   if (tables.has("refs")) {
     // The notes may be long in coming.
     findMissingRefBlocks().catch(() => {})
     bumpDataVersion()
   }
-  if (settingTables.some(table => tables.has(table))) await refreshSettings()
+  const setting = settingTables.find(table => tables.has(table))
+  if (setting) await attempt(setting, refreshSettings)
+}
+
+const letGo = (id: string, target: string): void => {
+  letGoMerged(id, target)
+  // Neither of the two has followed the database while the merge waited.
+  requestRefresh(["blocks"])
 }
 
 const refreshSettings = async (): Promise<void> => {

@@ -82,20 +82,30 @@ export const closeSyncDatabase = async (): Promise<void> => {
   await database?.close()
 }
 
+/** Until what could not be read, or not be shown yet, is looked at again: no further change may tell of it. */
+export const refreshRetryMs = 2000
+
 /** Runs the refresh after changes of one table; returns the function that ends the watch. */
 export const watchTable = (
   table: string,
   refresh: () => unknown,
   throttleMs = 300,
 ): (() => void) => {
+  let isWatching = true
   const onChange = async () => {
+    if (!isWatching) return
     try {
       await refresh()
     } catch (error) {
       console.error("[remote] refresh failed", error)
+      setTimeout(onChange, refreshRetryMs)
     }
   }
-  return syncDatabase.onChange({ onChange }, { tables: [table], throttleMs })
+  const stop = syncDatabase.onChange({ onChange }, { tables: [table], throttleMs })
+  return () => {
+    isWatching = false
+    stop()
+  }
 }
 
 const countRows = async (sql: string) => (await syncDatabase.get<{ n: number }>(sql)).n
