@@ -1,6 +1,8 @@
+import { createHash } from "node:crypto"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { json } from "../server/http/exchange.ts"
+import { folderOf, uploadPackage } from "./importPackages.ts"
 import { createNote, line, openOn, settle, shows } from "./openNotes.ts"
 import {
   createAccount,
@@ -182,11 +184,11 @@ test("a file that was added after the backup comes back, also from a device that
 
 test("what a server took in its last moment, and sent to nobody, comes back", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
-  await insertNote(laptop, "note1")
-  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
   for (const id of ["note1", "note2"]) {
     await laptop.data.syncDatabase.syncStream("object_body", { object_id: id }).subscribe()
   }
+  await insertNote(laptop, "note1")
+  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
   const restore = await server.backUp()
   laptop.network.muteSockets()
   await change(laptop, "note1", "Written last")
@@ -313,4 +315,77 @@ test("notes of an account that the server has lost wait for their owner when som
   expect((await createAccount(server, "Eve")).id).not.toBe(eve.id)
   await reopen({ account: await createAccount(server, "Eve", "en", cookie) })
   await waitUntil(() => server.store!.readRow("objects", note), "the note on the server", 20_000)
+}, 60_000)
+
+const picture = Buffer.from("GIF89a, as far as anybody looks")
+
+/** Brings a note with a picture, up to where its owner has agreed. */
+const startImport = async (account: TestAccount) => {
+  const send = (path: string, init: RequestInit) =>
+    fetch(server.url + path, { ...init, headers: { ...init.headers, cookie: account.cookie } })
+  const content = await folderOf("obsidian", { "Trip.md": "![](a.gif)\n", "a.gif": picture })
+  const id = await uploadPackage(send, { source: "obsidian", fileName: "v.zip", content })
+  const reach = (status: string) =>
+    expect
+      .poll(() => server.store?.readRow("import_jobs", id)?.status, { timeout: 20_000 })
+      .toBe(status)
+  await reach("ready")
+  await send(`/api/imports/${id}/confirm`, { method: "POST" })
+  return { isDone: () => reach("done") }
+}
+
+const readPicture = async ({ data }: TestClient) => {
+  const id = createHash("sha256").update(picture).digest("hex")
+  return data.readAsset(id).then(file => file.text(), String)
+}
+
+test("an import that was going on in the backup goes on, and brings the pictures that nobody has seen", async () => {
+  const account = await createAccount(server, "Ada")
+  const laptop = await openDevice(account)
+  const { isDone } = await startImport(account)
+  const restore = await server.backUp()
+  await isDone()
+  await restore()
+  await isDone()
+  await laptop.goOnline()
+  expect(await readPicture(laptop)).toBe(picture.toString())
+}, 60_000)
+
+test("an import that the backup lacks brings its pictures again, and nothing twice", async () => {
+  const account = await createAccount(server, "Ada")
+  const laptop = await openDevice(account)
+  const restore = await server.backUp()
+  await (await startImport(account)).isDone()
+  const blocks = () =>
+    server
+      .store!.db.prepare(
+        `SELECT object_id, blocks.id, props FROM blocks JOIN objects ON objects.id = object_id
+         WHERE title = 'Trip' AND blocks.deleted_at IS NULL`,
+      )
+      .all() as { object_id: string }[]
+  const imported = blocks()
+  const { syncDatabase } = laptop.data
+  await syncDatabase.syncStream("object_body", { object_id: imported[0]!.object_id }).subscribe()
+  await expect
+    .poll(() => syncDatabase.getAll("SELECT id FROM blocks WHERE kind = 'image'"))
+    .toHaveLength(1)
+  await restore()
+  await laptop.goOnline()
+  await expect.poll(blocks, { timeout: 20_000 }).toEqual(imported)
+  expect(await readPicture(laptop)).toContain("errors.assetNotInCloud")
+  await (await startImport(account)).isDone()
+  expect(await readPicture(laptop)).toBe(picture.toString())
+  expect(blocks()).toEqual(imported)
+}, 60_000)
+
+test("a library whose package the backup lacks can be exported again at once", async () => {
+  const { id, cookie } = await createAccount(server, "Ada")
+  const startExport = async () =>
+    (await fetch(`${server.url}/api/exports`, { method: "POST", headers: { cookie } })).status
+  expect(await startExport()).toBe(202)
+  const job = () =>
+    server.store!.db.prepare("SELECT status FROM export_jobs WHERE user_id = ?").pluck().get(id)
+  await expect.poll(job, { timeout: 20_000 }).toBe("done")
+  await (await server.backUp())()
+  expect(await startExport()).toBe(202)
 }, 60_000)

@@ -1,12 +1,15 @@
-import { fork } from "node:child_process"
+import { execFile, fork } from "node:child_process"
 import { once } from "node:events"
 import { cp, mkdir, mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
-import { basename, join } from "node:path"
+import { join } from "node:path"
 import { fileURLToPath } from "node:url"
+import { promisify } from "node:util"
 import Database from "better-sqlite3"
 import { type ServerOptions, startServer } from "../server/startServer.ts"
 import type { Store } from "../server/store/openStore.ts"
+
+const run = promisify(execFile)
 
 /** The real server on a free port, with a data folder of its own that lives as long as the test. */
 export interface TestServer {
@@ -95,9 +98,13 @@ export const startTestServer = async ({
       const db = new Database(database, { readonly: true })
       await db.backup(join(copy, "notes.sqlite"))
       db.close()
-      // What is still coming in can be gone before it is copied.
-      const isWhole = (path: string) => basename(path) !== "incoming"
-      await cp(join(dataDir, "assets"), join(copy, "assets"), { recursive: true, filter: isWhole })
+      const folders = ["imports", "assets"].map(name => join(dataDir, name))
+      await run("cp", ["-r", ...folders, copy], { env: { ...process.env, LC_ALL: "C" } }).catch(
+        error => {
+          // What was on its way is gone when its turn comes.
+          if (!/^(?:cp: .*No such file or directory\n)+$/.test(error.stderr)) throw error
+        },
+      )
       return async lost => {
         await stop()
         if (lost) {

@@ -247,7 +247,7 @@ export const orphans = ({ db }: Store): string[] =>
     return ids.map(id => `The server has ${what}: ${id}`)
   })
 
-export const failedPackages = ({ db }: Store): string[] =>
+export const failedPackages = ({ db }: Store, wasRestored: boolean): string[] =>
   db
     .prepare<[], string>(
       `SELECT 'import ' || id || ': ' || error FROM import_jobs WHERE error IS NOT NULL
@@ -255,17 +255,33 @@ export const failedPackages = ({ db }: Store): string[] =>
     )
     .pluck()
     .all()
+    // One can be imported, and so be gone, between the copies of the database and of the packages.
+    .filter(job => !wasRestored || !job.endsWith("package_gone"))
     .map(job => `The server couldn't deal with the ${job}`)
 
-/** Each file that a note shows can be opened everywhere. */
-export const missingFiles = async ({ db }: Store, users: readonly User[]): Promise<string[]> => {
-  const ids = db
+/** The ids of all files that notes show. */
+const shownFiles = (db: Store["db"]): string[] =>
+  db
     .prepare<[], string>(
       `SELECT DISTINCT props ->> 'assetId' AS asset FROM blocks
       WHERE deleted_at IS NULL AND json_valid(props) AND asset IS NOT NULL`,
     )
     .pluck()
     .all()
+
+/** What came with an import, and nobody has looked at, goes with a server that loses its data. */
+export const filesOnlyOnServer = (db: Store["db"], devices: readonly Device[]): string[] => {
+  const here = new Set(devices.flatMap(device => device.storedFiles()))
+  return shownFiles(db).filter(id => !here.has(id))
+}
+
+/** Each file that a note shows can be opened everywhere. */
+export const missingFiles = async (
+  { db }: Store,
+  users: readonly User[],
+  lost: ReadonlySet<string>,
+): Promise<string[]> => {
+  const ids = shownFiles(db).filter(id => !lost.has(id))
   const readings = users.flatMap(({ name, data }) =>
     ids.map(async id => {
       const digest = await data.readAsset(id).then(data.sha256Hex, String)

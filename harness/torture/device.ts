@@ -1,3 +1,5 @@
+import { existsSync, readdirSync } from "node:fs"
+import { dirname, join } from "node:path"
 import Database from "better-sqlite3"
 import { bodyLimits } from "#data/bodies/bodyDecisions.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -21,6 +23,8 @@ export interface Device {
   live(untilMs: number): Promise<void>
   /** All that its database has to give back to a server that has lost it. */
   storedText(): string
+  /** The ids of the files that it has. */
+  storedFiles(): readonly string[]
   /** Connects, and ends what is being done; answers what doesn't end. */
   calmDown(): Promise<readonly string[]>
   close(): Promise<void>
@@ -256,6 +260,10 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       const texts = storedTexts.flatMap(sql => db.prepare<[], string>(sql).pluck().all())
       db.close()
       return texts.join("\n")
+    },
+    storedFiles: () => {
+      const folder = join(dirname(client.databaseFile), "plenk-os-assets")
+      return existsSync(folder) ? readdirSync(folder) : []
     },
     calmDown: async () => {
       isDiskFull = false

@@ -7,6 +7,7 @@ import {
   brokenTrees,
   disagreement,
   failedPackages,
+  filesOnlyOnServer,
   lostWords,
   missingFiles,
   noteTakenVersions,
@@ -79,15 +80,18 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       await (await open(index)).live(end)
     }
     let wasRestored = false
+    const lostFiles = new Set<string>()
     const restart = () => server.restart()
     /** Goes back to a copy of the data that was made somewhat earlier. */
     const restore = async () => {
       const goBack = await server.backUp()
       lives.report("the server's data are copied")
       await pause(random.below(seconds * 500))
-      await goBack(db =>
-        lives.letGo(onlyOnServer(db, devices, lives), "was lost with the server that alone had it"),
-      )
+      await goBack(db => {
+        const lost = onlyOnServer(db, devices, lives)
+        lives.letGo(lost, "was lost with the server that alone had it")
+        for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
+      })
       lives.report("the server has the data of the copy")
       wasRestored = true
       // Their records went with the server.
@@ -126,9 +130,8 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       ...unended.flat(),
       ...brokenRows(store),
       ...orphans(store),
-      // The copy names packages that it doesn't hold.
-      ...(wasRestored ? [] : failedPackages(store)),
-      ...(await missingFiles(store, users)),
+      ...failedPackages(store, wasRestored),
+      ...(await missingFiles(store, users, lostFiles)),
       ...brokenTrees(users),
       ...unrecordedRefusals(store, refusals),
       ...lost.map(word => `${lives.account(word)}\n${serverAccount(store, word)}`),

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto"
 import { createWriteStream, mkdirSync, rmSync } from "node:fs"
-import { rename, rm, stat } from "node:fs/promises"
+import { open, rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
@@ -77,6 +77,13 @@ const openAssetStore = ({ db }: Store): AssetStore => {
     if (!isAssetId(id)) throw new Error("not an asset id")
     return join(folder, id)
   }
+  /** The database can outlive a power cut that takes the newest names of a folder. */
+  const keepNames = async () => {
+    // There folders can't be written to the disk, nor need they be.
+    if (process.platform === "win32") return
+    const handle = await open(folder)
+    await handle.sync().finally(() => handle.close())
+  }
   const storedSize = async (id: string) => (await stat(pathOf(id)).catch(() => null))?.size ?? null
 
   const find: AssetStore["find"] = async (accountId, id) => {
@@ -118,6 +125,7 @@ const openAssetStore = ({ db }: Store): AssetStore => {
         await pipeline(bytes, measure, createWriteStream(part, { flush: true, mode: 0o600 }))
         if (hash.digest("hex") !== id) return
         await rename(part, pathOf(id))
+        await keepNames()
         markReceived.run(accountId, id)
       } finally {
         await rm(part, { force: true })

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto"
 import { once } from "node:events"
-import { mkdirSync } from "node:fs"
+import { existsSync, mkdirSync } from "node:fs"
 import { rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { exportPauseMs } from "#exchange/serverTerms.ts"
@@ -25,6 +25,7 @@ const exportsOf = perStore(({ db }) => {
     unfinished: db.prepare<[], Row>(
       "SELECT * FROM export_jobs WHERE status IN ('queued', 'running') ORDER BY created_at",
     ),
+    done: db.prepare<[], Row>("SELECT * FROM export_jobs WHERE status = 'done'"),
     aged: db.prepare<[string], Row>(
       "SELECT * FROM export_jobs WHERE status = 'done' AND expires_at <= ?",
     ),
@@ -114,6 +115,9 @@ export const packageOf = (store: Store, job: Row): string | null =>
 
 /** Goes on with what the last run of the server left. */
 export const resumeExports = (store: Store): void => {
+  const { done, pathOf } = exportsOf(store)
+  // A backup has no packages, and nobody shall wait for the next one because of those.
+  for (const { id } of done.all()) if (!existsSync(pathOf(id))) store.removeRow("export_jobs", id)
   for (const { id } of exportsOf(store).unfinished.all()) enqueue(store, id)
 }
 

@@ -3,9 +3,9 @@
  * and their packages, on the disk while they arrive in parts and until they are imported.
  */
 import { createHash, randomUUID } from "node:crypto"
-import { createWriteStream, mkdirSync } from "node:fs"
+import { createWriteStream, readdirSync, rmSync } from "node:fs"
 import { open, rm } from "node:fs/promises"
-import { dirname, join } from "node:path"
+import { basename, dirname, join } from "node:path"
 import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
 import type {
@@ -128,9 +128,9 @@ export const partCount = (size: number): number => Math.ceil(size / partBytes)
 const sizeOfPart = (size: number, partNumber: number): number =>
   Math.min(partBytes, size - (partNumber - 1) * partBytes)
 
-export const packagesOf = perStore(({ db }) => {
+export const packagesOf = perStore(store => {
+  const { db } = store
   const folder = join(dirname(db.name), "imports")
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
   db.exec(`CREATE TABLE IF NOT EXISTS import_parts (
     job_id TEXT NOT NULL, part INTEGER NOT NULL, etag TEXT NOT NULL, PRIMARY KEY (job_id, part)
   ) WITHOUT ROWID`)
@@ -183,6 +183,13 @@ export const packagesOf = perStore(({ db }) => {
     remove: async (jobId: string): Promise<void> => {
       forget.run(jobId)
       await rm(pathOf(jobId), { force: true })
+    },
+    /** Those whose import was done, or given up, right before the server ended or in a backup. */
+    removeUnneeded: (): void => {
+      for (const file of readdirSync(folder)) {
+        const job = readJob(store, basename(file, ".package"))
+        if (!job || job.status === "done") rmSync(join(folder, file), { force: true })
+      }
     },
   }
 })

@@ -1,4 +1,7 @@
 import { createHash, randomBytes, randomUUID } from "node:crypto"
+import { existsSync } from "node:fs"
+import { rename } from "node:fs/promises"
+import { dirname, join } from "node:path"
 import lzString from "lz-string"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -12,6 +15,7 @@ import { noteHead } from "../exports/noteHead.ts"
 import type { Row } from "../store/buckets.ts"
 import { importedLines } from "./importedLines.ts"
 import { partBytes } from "./importJobs.ts"
+import { resumeImports } from "./runImport.ts"
 import { noteSteps, writeNotes } from "./writeNotes.ts"
 
 let server: TestServer
@@ -684,6 +688,23 @@ test("an upload in parts is the account's own, and must be whole", async () => {
   expect(second).toMatchObject({ error: "import_running" })
   expect(await request(ann, `/${id}/cancel`, {})).toMatchObject({ status: 200 })
   expect(rowOf(id)).toBeUndefined()
+})
+
+test("a server that has lost a package asks for it again, and keeps none without an import", async () => {
+  const ann = await createAccount(server, "lost")
+  const content = await folderOf("obsidian", { "a.md": "one" })
+  const { id } = await upload(ann, "obsidian", content)
+  const folder = join(dirname(server.database), "imports")
+  const left = join(folder, `${randomUUID()}.package`)
+  await rename(join(folder, `${id}.package`), left)
+  resumeImports(server.store!)
+  expect(existsSync(left)).toBe(false)
+  await request(ann, `/${id}/confirm`, {})
+  expect(await waitFor(id, "rejected", "failed")).toMatchObject({
+    status: "rejected",
+    error: "package_gone",
+  })
+  expect((await importAll(ann, "obsidian", content)).status).toBe("done")
 })
 
 test("a small import comes in while a large one goes on", async () => {

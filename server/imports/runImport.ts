@@ -3,6 +3,7 @@
  * moment, also by a power cut, and start again from the beginning: what is there already stays.
  * Packages are read in a thread of their own.
  */
+import { existsSync } from "node:fs"
 import { canReadSource, type ImportReason } from "#exchange/importSources.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
 import { createTurns, startThread } from "../fairness/fairShares.ts"
@@ -91,7 +92,9 @@ const work = async (store: Store, job: StoredJob): Promise<void> => {
   if (!canReadSource(source)) throw new PackageRefused("format_unknown")
   const spaceId = spaceOf(store, userId)
   const packages = packagesOf(store)
-  const task = { job, spaceId, packageFile: packages.pathOf(id), databaseFile: store.db.name }
+  const packageFile = packages.pathOf(id)
+  if (!existsSync(packageFile)) throw new PackageRefused("package_gone")
+  const task = { job, spaceId, packageFile, databaseFile: store.db.name }
   // While much is written, the thread clears the log.
   const isWriting = job.status === "importing"
   if (isWriting && writing++ === 0) {
@@ -126,7 +129,6 @@ const freestPlace = (): string =>
 const run = async (store: Store, jobId: string): Promise<void> => {
   const job = store.db.open ? readJob(store, jobId) : null
   if (!job || (job.status !== "checking" && job.status !== "importing")) return
-  const isCheck = job.status === "checking"
   try {
     await work(store, job)
   } catch (error) {
@@ -134,10 +136,9 @@ const run = async (store: Store, jobId: string): Promise<void> => {
     if (error instanceof ThreadStopped || !store.db.open) return
     const isRefused = error instanceof PackageRefused
     if (!isRefused) console.error("[import]", jobId, error)
-    changeJob(store, jobId, {
-      status: isCheck ? "rejected" : "failed",
-      error: isRefused ? error.reason : "server_error",
-    })
+    const reason = isRefused ? error.reason : "server_error"
+    const canGoOn = job.status === "importing" && reason !== "package_gone"
+    changeJob(store, jobId, { status: canGoOn ? "failed" : "rejected", error: reason })
   }
 }
 
@@ -150,5 +151,6 @@ export const startImportWork = (store: Store, jobId: string): void => {
 
 /** Goes on with what the server was doing when it ended. */
 export const resumeImports = (store: Store): void => {
+  packagesOf(store).removeUnneeded()
   for (const { id } of workingJobs(store)) startImportWork(store, id)
 }

@@ -37,8 +37,10 @@ const schema = `
 `
 
 export const openStore = (dataDir: string): Store => {
-  // Backups copy the folder of files, which has to be there before the first of them.
-  mkdirSync(join(dataDir, "assets"), { recursive: true, mode: 0o700 })
+  // Backups copy these folders, which have to be there before the first file.
+  for (const folder of ["assets", "imports"]) {
+    mkdirSync(join(dataDir, folder), { recursive: true, mode: 0o700 })
+  }
   const db = new Database(join(dataDir, "notes.sqlite"), { timeout: 10_000 })
   db.pragma("journal_mode = WAL")
   db.pragma("synchronous = FULL")

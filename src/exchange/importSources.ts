@@ -85,6 +85,7 @@ const importReasonCodes = [
   "empty_package",
   "too_big_to_process",
   "format_unknown",
+  "package_gone",
 ] as const
 
 export type ImportReason = (typeof importReasonCodes)[number]

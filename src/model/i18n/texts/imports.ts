@@ -407,5 +407,10 @@ export const importsTexts = {
     "還不能讀取這個應用程式的匯出檔案",
     "Exports of this application can’t be read yet",
   ],
+  "imports.reason.package_gone": [
+    "服务器上没有这个导入包了，请重新导入，不会产生重复",
+    "伺服器上沒有這個匯入包了，請重新匯入，不會產生重複",
+    "The server no longer has the package. Import it again: nothing comes twice",
+  ],
   "imports.reason.other": ["导入失败了", "匯入失敗了", "The import failed"],
 } as const satisfies TextTable
