@@ -355,6 +355,30 @@ test("an address leads to where its note or block is now", async () => {
   await lead("/o/gone", "/journal")
 })
 
+test("the sidebar has recent notes in sight below five favorites", async () => {
+  const five = ["One", "Two", "Three", "Four", "Five"].map(title => ({ title }))
+  const window = { viewport: { width: 1440, height: 900 } }
+  const { device, ids } = await openWithNotes(app, "favorites", five, window)
+  const page = await openNote(device, ids.One)
+  await waitUntilSaved(page)
+  await page.evaluate(favorites => {
+    const { __outline } = globalThis as unknown as { __outline: DebugStore }
+    __outline.setState({ favorites })
+  }, Object.values(ids))
+  await page
+    .getByRole("navigation", { name: "Favorites" })
+    .getByRole("link", { name: "Two" })
+    .click()
+  await page.locator("[data-whats-new]").waitFor()
+  const recent = page.getByRole("navigation", { name: "Recent" }).getByRole("link")
+  await expect.poll(() => recent.count()).toBe(2)
+  const isInSight = (link: Element) => {
+    const { left, bottom } = link.getBoundingClientRect()
+    return link.contains(document.elementFromPoint(left + 20, bottom - 1))
+  }
+  await expect.poll(() => recent.last().evaluate(isInSight)).toBe(true)
+})
+
 test("a native shell has bars of its own in place of the application's", async () => {
   const { page } = await openNotes("shell")
   const bars = page.locator("[data-app-hide]:visible")

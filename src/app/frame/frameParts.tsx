@@ -201,7 +201,7 @@ export const ReviewCard = lazyComponentKeepLoaded(
     return (await import("../startup/noteSections.ts")).ReviewCard
   },
   // As high as the card, so that nothing moves when it comes.
-  <div className="h-[178px] flex-none" />,
+  <div className="h-28 flex-none touch:h-[133px]" />,
   { after: firstDownload() },
 )
 

@@ -54,9 +54,11 @@ const Cell = ({ cell: { day, count, level, future }, today, onPick }: CellProps)
       onClick={pick}
       onAuxClick={event => event.button === 1 && pick(event)}
       className={classNames(
-        "relative h-2.25 rounded-[2.5px] transition-opacity hover:opacity-75",
+        "relative h-1.75 rounded-[2px] transition-opacity hover:opacity-75 touch:h-2.5",
+        // So small a cell is pressed in the gap around it, too.
+        "after:absolute after:-inset-px",
         shades[level],
-        day === today && "outline-[1.5px] outline-offset-1 outline-sidebar-foreground/60",
+        day === today && "outline-1 outline-offset-1 outline-sidebar-foreground/70",
       )}
     >
       <span className="sr-only">{tip}</span>
@@ -72,8 +74,8 @@ interface FigureProps {
 
 const Figure = ({ value, suffix, children }: FigureProps) => (
   <div className="flex min-w-0 flex-col-reverse">
-    <dt className="truncate text-[11px] leading-4 text-muted-foreground">{children}</dt>
-    <dd className="truncate text-base/5 font-semibold tabular-nums">
+    <dt className="truncate text-[11px] leading-3.5 text-muted-foreground">{children}</dt>
+    <dd className="truncate text-[15px]/4.5 font-semibold text-sidebar-foreground tabular-nums">
       {formatNumber(value)}
       <span className="text-[11px] font-normal text-muted-foreground">{suffix}</span>
     </dd>
@@ -96,18 +98,22 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
   const grid = { gridTemplateColumns: `repeat(${columns.length}, minmax(0, 1fr))` }
   const daysUnit = (count: number) => ` ${translate("wengu.daysUnit", { count })}`
   return (
-    <section aria-label={translate("wengu.heatmap")} className="flex flex-col gap-1.5 px-2 text-xs">
-      <h2 className="flex items-center gap-1.5 text-muted-foreground">
+    <section
+      aria-label={translate("wengu.heatmap")}
+      className="grid grid-cols-[1fr_6.625rem] grid-rows-[auto_1fr] gap-x-2.5 px-2 pb-0.5 text-[11px] leading-3.5 text-muted-foreground touch:grid-cols-[5.5rem_1fr]"
+    >
+      <h2 className="flex items-center gap-1.5 text-xs/3">
         {translate("wengu.heatmap")}
         {summary.met && (
           <Check
             role="img"
             aria-label={translate("wengu.metToday")}
-            className="size-3.5 text-callout-tip"
+            className="size-3 text-callout-tip"
           />
         )}
       </h2>
-      <dl className="grid grid-cols-4 gap-1.5">
+      {/* The third stands under the first week. */}
+      <dl className="order-last col-span-2 -me-2 mt-1 grid grid-cols-[repeat(3,3.6875rem)_1fr] touch:me-0 touch:grid-cols-4">
         <Figure value={summary.today.iterated} suffix={`/${formatNumber(iterated)}`}>
           {translate("wengu.todayIterated")}
         </Figure>
@@ -121,36 +127,36 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
           {translate("wengu.streak")}
         </Figure>
       </dl>
-      {/* In the window of a phone on its side they would leave no place of the sidebar in sight. */}
-      <div className="flex flex-col gap-1.5 [@media(height<32rem)]:hidden">
+      {/* In the window of a phone on its side the map would leave no place of the sidebar in sight. */}
+      <div className="row-span-2 [@media(height<32rem)]:hidden">
         <fieldset
           aria-label={translate("wengu.heatAria", { weeks: columns.length, iterated, created })}
-          className="grid grid-flow-col grid-rows-7 gap-x-[3px] gap-y-0.5"
+          className="grid grid-flow-col grid-rows-7 gap-0.5"
           style={grid}
         >
           {columns.flat().map(cell => (
             <Cell key={cell.day} cell={cell} today={today} onPick={onPick} />
           ))}
         </fieldset>
-        <div aria-hidden className="-mt-1 grid h-3.5 gap-[3px]" style={grid}>
+        <div aria-hidden className="grid h-3 gap-0.5" style={grid}>
           {months.map((month, column) => (
             <span
               key={columns[column]![0]!.day}
-              className="overflow-visible text-[10px] leading-3.5 whitespace-nowrap text-muted-foreground"
+              className="text-[10px] leading-3 whitespace-nowrap last:justify-self-end"
             >
               {month && shortMonth(month)}
             </span>
           ))}
         </div>
-        <p className="text-[11px] leading-4 text-muted-foreground tabular-nums">
-          {translate("wengu.week", {
-            iterated: week.iterated,
-            iteratedTarget: 7 * iterated,
-            created: week.created,
-            createdTarget: 7 * created,
-          })}
-        </p>
       </div>
+      <p className="self-end whitespace-pre-line tabular-nums [@media(height<32rem)]:hidden">
+        {translate("wengu.week", {
+          iterated: week.iterated,
+          iteratedTarget: 7 * iterated,
+          created: week.created,
+          createdTarget: 7 * created,
+        })}
+      </p>
     </section>
   )
 }

@@ -144,7 +144,7 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const path = useLocationPath()
   const href = useLocationHref()
   return (
-    <nav aria-label={translate("appSidebar.places")} className="flex flex-col gap-px">
+    <nav aria-label={translate("appSidebar.places")} className="flex flex-col">
       {destinations.map(({ path: to, label, icon: Icon, isActive }) => (
         <div key={to} className="group/place relative">
           <SidebarRow
@@ -172,12 +172,12 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
 const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) => {
   return (
     // In a low window all of it scrolls: what never moves would leave no room for the places.
-    <div className="flex min-h-0 flex-1 flex-col gap-2.5 bg-sidebar px-2 pt-2.5 pb-2 [scrollbar-width:none] short:overflow-y-auto short:overscroll-contain short:*:flex-none">
+    <div className="flex min-h-0 flex-1 flex-col gap-1 bg-sidebar px-2 pt-2.5 pb-2 [scrollbar-width:none] short:overflow-y-auto short:overscroll-contain short:*:flex-none">
       <Brand iconOnly={iconOnly} onPhone={onPhone} />
       {/* The focus ring of a row needs the room on either side. */}
-      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none] short:overflow-visible">
+      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-2 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none] short:overflow-visible">
         {!iconOnly && <ReviewCard onPick={closeSidebarSheet} />}
-        <div className="sticky -top-px z-1 -mx-1 bg-sidebar px-1 py-px short:static">
+        <div className="sticky -top-px z-1 -mx-1 -my-px bg-sidebar px-1 py-px short:static">
           <SidebarNewNoteRow iconOnly={iconOnly} />
         </div>
         <Destinations iconOnly={iconOnly} />
@@ -185,7 +185,7 @@ const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean })
         {!iconOnly && <FavoritesSection />}
         {!iconOnly && <RecentSection />}
       </div>
-      <div className="flex flex-col gap-px short:sticky short:-bottom-2 short:-mb-2 short:bg-sidebar short:pb-2">
+      <div className="mt-1 flex flex-col short:sticky short:-bottom-2 short:-mb-2 short:bg-sidebar short:pb-2">
         <WhatsNew />
         <SidebarUserMenu iconOnly={iconOnly} />
       </div>

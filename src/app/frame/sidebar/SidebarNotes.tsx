@@ -67,7 +67,7 @@ const SidebarObjectItem = ({ objectId, active, onGrab, marker }: SidebarObjectIt
         <span
           className={classNames(
             "absolute inset-x-2 h-0.5 rounded-full bg-indicator",
-            marker === "before" ? "-top-[1.5px]" : "-bottom-[1.5px]",
+            marker === "before" ? "-top-px" : "-bottom-px",
           )}
         />
       )}
@@ -88,7 +88,7 @@ export const FavoritesSection = () => {
   if (!favorites.length) return null
   return (
     <SidebarSection id="favorites" label={translate("appSidebar.favorites")}>
-      <div ref={list} className="flex flex-col gap-px">
+      <div ref={list} className="flex flex-col">
         {favorites.map(id => (
           <SidebarObjectItem
             key={id}
@@ -158,7 +158,7 @@ export const RecentSection = () => {
     <Menu>
       <MenuTrigger
         aria-label={`${translate("recent.mode")}: ${translate(modes[mode].brief)}`}
-        className="h-6.5 flex-none rounded-sm px-2 text-xs text-muted-foreground transition-colors after:content-['_▾'] hover:text-sidebar-foreground aria-expanded:text-sidebar-foreground touch:h-11"
+        className="h-6 flex-none rounded-sm px-2 text-xs text-muted-foreground transition-colors after:content-['_▾'] hover:text-sidebar-foreground aria-expanded:text-sidebar-foreground touch:h-11"
       >
         {translate(modes[mode].brief)}
       </MenuTrigger>
@@ -185,7 +185,7 @@ export const RecentSection = () => {
   )
   return (
     <SidebarSection id="recent" label={translate("recent.title")} action={chooser}>
-      <div {...handlers} className="flex flex-col gap-px">
+      <div {...handlers} className="flex flex-col">
         {ids.slice(0, size).map(id => (
           <SidebarObjectItem key={id} objectId={id} active={id === shownId} />
         ))}

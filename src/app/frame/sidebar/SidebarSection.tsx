@@ -28,7 +28,7 @@ export const SidebarSection = ({ id, label, action, children }: SidebarSectionPr
   const isShown = isOpen || iconMode
   return (
     <nav aria-label={label}>
-      <div className={classNames("group/head flex items-center", !iconMode && "pb-px")}>
+      <div className="group/head flex items-center">
         {!iconMode && (
           <button
             type="button"
@@ -37,7 +37,7 @@ export const SidebarSection = ({ id, label, action, children }: SidebarSectionPr
             aria-label={translate("appSidebar.sectionLabel", { name: label })}
             onMouseDown={keepFocus}
             onClick={() => setPref(pref, !isOpen)}
-            className="flex h-6.5 min-w-0 flex-1 items-center gap-1 rounded-sm px-2 text-xs font-medium text-muted-foreground transition-colors hover:text-sidebar-foreground touch:h-11"
+            className="flex h-6 min-w-0 flex-1 items-center gap-1 rounded-sm px-2 text-xs font-medium text-muted-foreground transition-colors hover:text-sidebar-foreground touch:h-11"
           >
             <span className="truncate">{label}</span>
             <ChevronRight
@@ -53,7 +53,7 @@ export const SidebarSection = ({ id, label, action, children }: SidebarSectionPr
         {action}
       </div>
       {isShown && (
-        <div id={listId} className="flex flex-col gap-px">
+        <div id={listId} className="flex flex-col">
           {children}
         </div>
       )}

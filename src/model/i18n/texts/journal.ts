@@ -69,9 +69,9 @@ export const journalTexts = {
     "{{weekday}} {{date}}: {{iterated}}/{{iteratedTarget}} revisited, {{created}}/{{createdTarget}} new",
   ],
   "wengu.week": [
-    "本周：迭代 {{iterated}}/{{iteratedTarget}} · 新建 {{created}}/{{createdTarget}}",
-    "本週：迭代 {{iterated}}/{{iteratedTarget}} · 新增 {{created}}/{{createdTarget}}",
-    "Week: {{iterated}}/{{iteratedTarget}} revisited · {{created}}/{{createdTarget}} new",
+    "本周\n迭代 {{iterated}}/{{iteratedTarget}}\n新建 {{created}}/{{createdTarget}}",
+    "本週\n迭代 {{iterated}}/{{iteratedTarget}}\n新增 {{created}}/{{createdTarget}}",
+    "This week\n{{iterated}}/{{iteratedTarget}} revisited\n{{created}}/{{createdTarget}} new",
   ],
 
   "dates.today": ["今天", "今天", "Today"],
