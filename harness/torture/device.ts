@@ -164,6 +164,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const endPage = (user: User, how: "kill" | "closeTab") => {
     lives.report(`${user.name} is gone`)
     users.splice(users.indexOf(user), 1)
+    user.isGone = true
     user.client[how]()
     for (const end of leavers.get(user) ?? []) end()
     leavers.delete(user)

@@ -25,6 +25,8 @@ export interface User {
   readonly faults: string[]
   /** The last message that offers to undo something. */
   offer: Toast | null
+  /** The page is closed, perhaps in the middle of a text. */
+  isGone: boolean
   /** One step that shows at once. What it takes from the screen was known to the user. */
   act<T>(what: string, step: () => T, taking?: Taking): T
   /** Writes a new word with the step, which answers whether the application took it, as this does. */
@@ -167,8 +169,10 @@ export const sitDown = (
     lives,
     faults,
     offer: null,
+    isGone: false,
     act,
     write: (what, step) => {
+      if (user.isGone) return false
       const word = lives.create(name)
       unsaved.add(word)
       lives.tell([word], `${name} ${what}`)
