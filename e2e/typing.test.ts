@@ -166,6 +166,26 @@ test("whoever writes in a line goes on there when it is moved meanwhile", async 
   expect((await read())[1]!.content).toEqual(text("one two end"))
 })
 
+test("a line that has come from another note says what it says in the one that is shown", async () => {
+  const { page, show, read, dispatch } = playground
+  await show(
+    [
+      { id: "a", content: text("old") },
+      { id: "b", content: [] },
+    ],
+    "b",
+  )
+  await page.evaluate(`import("${sources}/model/store/outlineStore.ts").then(({ outlineStore }) =>
+    outlineStore.setState(({ trees }) => ({
+      trees: new Map([["left", trees.values().next().value], ...trees]),
+    })))`)
+  await dispatch({ type: "setContent", id: "a", content: text("new") })
+  await page.keyboard.press("ArrowUp")
+  await page.keyboard.press("End")
+  await page.keyboard.type("!")
+  expect((await read())[0]!.content).toEqual(text("new!"))
+})
+
 test("whoever makes code of a line with a link goes on at its end", async () => {
   const { page, show, read, dispatch } = playground
   const link = { type: "wikiLink", attrs: { id: "x" } } as const

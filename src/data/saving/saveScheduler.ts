@@ -24,7 +24,9 @@ import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { areWritesNoted, type NotedWrite, noteWrite, setPageLeft } from "../store/writeJournal.ts"
+import { type BlockMarks, marksOf } from "./blockMarks.ts"
 import { pendingCreations } from "./creations.ts"
+import { saysTheSame, showUnsavedWords, writeInAllNotes } from "./sharedLines.ts"
 
 const flushDelay = 300
 /**
@@ -32,12 +34,6 @@ const flushDelay = 300
  * the browser writes it to the disk seconds later.
  */
 const longestDelay = 1000
-
-/**
- * Block ids by tree key. An id stands for the block as it then is, or for its deletion. With it goes
- * the block as the database has it, null when it has none.
- */
-type BlockMarks = Map<string, Map<string, Block | null>>
 
 /** Changed since they were last written. */
 const dirtyBlocks: BlockMarks = new Map()
@@ -110,13 +106,14 @@ const noteDirtyBlocks = (): void => {
 }
 
 const markChanges: StateListener<OutlineState> = ({ trees }, previous, source) => {
-  if (source === "database" || hasEnded || trees === previous.trees) return
+  if (hasEnded || trees === previous.trees) return
   let marked = false
   for (const [key, tree] of trees) {
     const before = previous.trees.get(key)
+    if (before?.blocks === tree.blocks) continue
     // An outline that was not there before was loaded, not edited.
-    if (!before || before.blocks === tree.blocks) continue
-    if (markEdit(key, before, tree)) marked = true
+    if (!before || source === "database") showUnsavedWords(key, tree, dirtyBlocks, inWriting)
+    else if (markEdit(key, before, tree)) marked = true
   }
   if (marked) scheduleFlush()
 }
@@ -124,10 +121,12 @@ const markChanges: StateListener<OutlineState> = ({ trees }, previous, source) =
 /** False when both outlines hold the same blocks. */
 const markEdit = (key: string, before: BlockTree, after: BlockTree): boolean => {
   let changed = false
+  const written = new Map<string, Block>()
   diffMaps(before.blocks, after.blocks, (id, old, block) => {
     changed = true
     const marks = marksOf(dirtyBlocks, key)
     if (!marks.has(id)) marks.set(id, old ?? null)
+    if (old && block && !saysTheSame(old, block)) written.set(id, block)
     if ((old?.collapsed ?? false) === (block?.collapsed ?? false)) return
     marksOf(foldMarks, key).set(id, ++foldCount)
   })
@@ -136,13 +135,8 @@ const markEdit = (key: string, before: BlockTree, after: BlockTree): boolean => 
     const marks = marksOf(dirtyBlocks, key)
     for (const id of after.blocks.keys()) if (!marks.has(id)) marks.set(id, null)
   }
+  writeInAllNotes(key, written, dirtyBlocks)
   return changed
-}
-
-const marksOf = <Mark>(all: Map<string, Map<string, Mark>>, key: string): Map<string, Mark> => {
-  const marks = all.get(key) ?? new Map<string, Mark>()
-  all.set(key, marks)
-  return marks
 }
 
 const scheduleFlush = (): void => {
@@ -269,7 +263,7 @@ const objectWrites = (marked: BlockMarks): ObjectWrite[] => {
   for (const [key, marks] of marked) {
     // The object is gone, and its rows with it.
     if (!trees.has(key)) continue
-    const { objectId } = parseTreeKey(key)
+    const { objectId, part } = parseTreeKey(key)
     const write = writes.get(objectId) ?? {
       objectId,
       keys: [],
@@ -283,19 +277,21 @@ const objectWrites = (marked: BlockMarks): ObjectWrite[] => {
     for (const [id, stored] of marks) {
       write.ids.add(id)
       // One that is new here may have come from another object.
-      const row = before.get(id)
+      const row = stored ? blockToRow(stored, objectId, part) : before.get(id)
       if (row && (stored || row.object_id !== objectId)) write.seen.push(row)
     }
   }
+  // What went to another object is only moved there, and what stands in two of them is written once.
+  const kept = new Set<string>()
   for (const { objectId, ids, upserts } of writes.values()) {
     const rowOf = currentRows(objectId, trees)
     for (const id of ids) {
-      const row = rowOf(id)
-      if (row) upserts.push(row)
+      const row = kept.has(id) ? null : rowOf(id)
+      if (!row) continue
+      upserts.push(row)
+      kept.add(id)
     }
   }
-  // What went to another object is only moved there.
-  const kept = new Set([...writes.values()].flatMap(({ upserts }) => upserts.map(({ id }) => id)))
   for (const { ids, deletes } of writes.values()) {
     for (const id of ids) if (!kept.has(id)) deletes.push(id)
   }

@@ -21,6 +21,7 @@ import {
   type EditingState,
   findBlock,
   type OutlineState,
+  resolvePane,
 } from "#model/store/outlineState.ts"
 import {
   dispatch,
@@ -109,6 +110,10 @@ export const liveBlockContent = (id: string): InlineContent | null => {
   return findBlock(trees, id)?.block.content ?? null
 }
 
+/** Merged or moved elsewhere, it can stand in another note as well, which says what was there before. */
+const blockInPane = (state: OutlineState, pane: string, id: string): Block | undefined =>
+  resolvePane(state, pane)?.tree.blocks.get(id)
+
 /** What the editor shows of a block: the same values as long as it has nothing new to show. */
 interface Shown {
   readonly content: InlineContent
@@ -165,7 +170,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
   closeFormatToolbar()
   const pane = currentPane(outline)
   const cell = outline.editing?.cell
-  const next = shownOf(findBlock(outline.trees, id)?.block, cell)
+  const next = shownOf(blockInPane(outline, pane, id), cell)
   const doc = documentOf(next)
   if (!doc) {
     setSelection({ anchor: id, head: id }, pane)
@@ -215,7 +220,7 @@ const writeToStore = ({ id, view }: ActiveEditor): void => {
     : { type: "setContent", id, content }
   dispatch(op, undefined, pane, { source: "editor" })
   // Of all else that may have changed while an input method was composing, nothing is shown yet.
-  const { content: written } = shownOf(findBlock(outlineStore.getState().trees, id)?.block, cell)
+  const { content: written } = shownOf(blockInPane(outlineStore.getState(), pane, id), cell)
   shown = { ...shown, content: written }
 }
 
@@ -260,7 +265,7 @@ const followStore: StateListener<OutlineState> = (state, previous, source) => {
 const showNews = (state: OutlineState): void => {
   const active = activeEditor
   if (!active || state.editing?.id !== active.id) return
-  const block = findBlock(state.trees, active.id)?.block
+  const block = blockInPane(state, mount.pane, active.id)
   const next = shownOf(block, mount.cell)
   if (!block || isSameShown(next, shown)) return
   // A new text can't wait for the input method, which would write the old one over it.

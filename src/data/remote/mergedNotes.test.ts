@@ -1,0 +1,112 @@
+import { expect, test } from "vitest"
+import { specsFromTree } from "#model/blocks/blockSpecs.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
+import {
+  createNote,
+  line,
+  linesOf,
+  openOn,
+  settle,
+  stateOf,
+  topBlocks,
+} from "../../../harness/openNotes.ts"
+import type { TestClient } from "../../../harness/testClient.ts"
+import { testDevices } from "../../../harness/testDevices.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+
+const { openDevices } = testDevices()
+
+const putCaret = ({ data }: TestClient, objectId: string, id: string) => {
+  data.setPane("main", { objectId, scope: null })
+  data.setEditing({ pane: "main", id, caret: "end" })
+}
+
+/** As the editor does it: behind what the line with the caret says by now. */
+const typeOn = (client: TestClient, word: string) => {
+  const { editing, panes, trees } = stateOf(client)
+  const { id, pane } = editing!
+  const { content } = trees.get(panes.get(pane)!.objectId)!.blocks.get(id)!
+  const op = {
+    type: "setContent",
+    id,
+    content: [...content, ...textToContent(` ${word}`)],
+  } as const
+  client.data.dispatch(op, undefined, pane)
+}
+
+const merge = async ({ data }: TestClient, sourceId: string, targetId: string) => {
+  const { snapshot: before } = await data.dataStore.mergeSnapshot({ ids: [sourceId, targetId] })
+  const choices = defaultMergeChoices
+  await data.dataStore.mergeObjects({ before, sourceId, targetId, choices, branchTitle: "" })
+}
+
+const openBoth = async () => {
+  const [laptop, phone] = await openDevices()
+  const draft = await createNote(phone, "Draft", line("one"), line("two"))
+  const plan = await createNote(phone, "Plan", line("three"))
+  for (const note of [draft, plan]) await openOn([phone, laptop], note)
+  const [, two] = topBlocks(laptop, draft)
+  return { laptop, phone, draft, plan, two: two! }
+}
+
+test("what is typed before the page has gone to the other note is there, too", async () => {
+  const { laptop, phone, draft, plan, two } = await openBoth()
+  putCaret(laptop, draft, two)
+  typeOn(laptop, "a")
+  await settle(laptop)
+  await merge(phone, draft, plan)
+  await waitUntil(() => !stateOf(laptop).objects.has(draft), "the merge")
+  typeOn(laptop, "b")
+  putCaret(laptop, plan, two)
+  typeOn(laptop, "c")
+  for (const device of [laptop, phone]) {
+    await waitUntil(() => linesOf(device, plan).some(each => each.endsWith("two a b c")), "all")
+  }
+})
+
+/** As on a slow disk. */
+const holdWrites = ({ data: { dataStore } }: TestClient): (() => void) => {
+  const { apply } = dataStore
+  let release = () => {}
+  const held = new Promise<void>(resolve => {
+    release = resolve
+  })
+  dataStore.apply = async args => {
+    await held
+    return apply(args)
+  }
+  return release
+}
+
+/** As cutting and pasting does it. */
+const moveSecondLine = async (phone: TestClient, from: string, to: string) => {
+  const ids = [topBlocks(phone, from)[1]!]
+  const blocks = specsFromTree(stateOf(phone).trees.get(from)!, ids, true)
+  const afterId = topBlocks(phone, to)[0]!
+  phone.data.dispatch({ type: "delete", ids }, undefined, { objectId: from })
+  phone.data.dispatch({ type: "insertAfter", afterId, blocks }, undefined, { objectId: to })
+}
+
+test.for([
+  { how: "merged", take: merge },
+  { how: "moved", take: moveSecondLine },
+])(
+  "a line that is $how elsewhere comes with the words that are yet to be saved",
+  async ({ take }) => {
+    const { laptop, phone, draft, plan, two } = await openBoth()
+    putCaret(laptop, draft, two)
+    const save = holdWrites(laptop)
+    typeOn(laptop, "a")
+    laptop.data.setEditing(null)
+    await take(phone, draft, plan)
+    await waitUntil(() => stateOf(laptop).trees.get(plan)!.blocks.has(two), "the line")
+    putCaret(laptop, plan, two)
+    typeOn(laptop, "b")
+    save()
+    await waitUntil(() => linesOf(phone, plan).some(each => each.endsWith("two a b")), "all")
+    await settle(laptop)
+    expect(linesOf(laptop, plan)).toEqual(linesOf(phone, plan))
+    expect(laptop.data.noticeStore.getState().items).toEqual([])
+  },
+)
