@@ -36,11 +36,21 @@ test("a property made under a title has its values on every device, and says who
     {},
     [recipes],
   )
+  let load = () => {}
+  const isWanted = new Promise<void>(resolve => {
+    load = resolve
+  })
+  await device.route(/\/PropertyPanel-[^/]+\.js$/, async route => {
+    await isWanted
+    await route.continue()
+  })
   const page = await openNote(device, ids.Soup)
   const errors = collectErrors(page)
   await page.getByRole("button", { name: "Expand properties" }).click()
   await page.getByRole("button", { name: "Add property" }).click()
+  // Letters are its name also while the form still loads.
   await page.keyboard.type("Course")
+  load()
   await page.getByRole("button", { name: "Multiple choice" }).click()
   await page.getByRole("textbox", { name: "New option" }).waitFor()
   for (const option of ["Starter", "Main"]) {

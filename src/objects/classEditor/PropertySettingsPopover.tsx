@@ -1,154 +1,22 @@
 /** Adds a property, and goes on to its options or its target. */
-import { type ReactElement, useRef, useState } from "react"
-import { editClass } from "#data/objects/classes.ts"
+import { type ReactElement, useState } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { storedClassesStore } from "#data/objects/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
-import {
-  addableBuiltinProperties,
-  addBuiltinProperty,
-  addProperty,
-  propertyNameIssue,
-  uniquePropertyName,
-} from "#model/objects/classEditing.ts"
-import { classLabel, propertyKindLabel, propertyLabel } from "#model/objects/classLabels.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
-import {
-  customKinds,
-  isLabelProperty,
-  isObjectProperty,
-  kindInfo,
-  type PropertyDefinition,
-  type PropertyKind,
-} from "#model/objects/propertyKinds.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { TextInput } from "#shared/controls/Field.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { propertyIcon } from "../properties/propertyKindViews.tsx"
-import { PropertySettings, scrollsByItself } from "./PropertySettings.tsx"
+
+const PropertyPanel = lazyComponentKeepLoaded(
+  async () => (await import("./PropertyPanel.tsx")).PropertyPanel,
+  null,
+  { typed: true },
+)
 
 /** As it is now, wherever it was changed. */
 export const useClassDefinition = (classId: string): ClassDefinition | undefined =>
   useStateStore(storedClassesStore, () => classDefinition(classId))
-
-const kindRow = (kind: PropertyKind, multiple = false): PropertyDefinition => ({
-  id: multiple ? "multi" : kind,
-  kind,
-  multiple,
-  name: "",
-  visibility: "always",
-})
-
-/** To choose one option or several are two kinds for whoever makes a property. */
-const addableKinds = customKinds.flatMap(kind =>
-  kindInfo(kind).value === "options" ? [kindRow(kind), kindRow(kind, true)] : [kindRow(kind)],
-)
-
-const buttonClass = "menu-row w-full hover:bg-accent"
-
-const Caption = ({ children }: { readonly children: string }) => (
-  <h4 className="menu-caption px-0 first:pt-0">{children}</h4>
-)
-
-interface AddPropertyPanelProps {
-  readonly def: ClassDefinition
-  /** Without an id for a ready-made one. `hasMoreSettings`: options or a target are still to be chosen. */
-  readonly onAdded: (id: string | null, hasMoreSettings: boolean) => void
-}
-
-/** A name and the kind of values make a new property. */
-const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
-  const [text, setText] = useState("")
-  const [isTaken, setTaken] = useState(false)
-  /** The second click of a double click would find the name taken. */
-  const isAdding = useRef(false)
-  const add = async (row: PropertyDefinition) => {
-    if (isAdding.current) return
-    const { kind, multiple } = row
-    const typed = text.trim()
-    if (typed && propertyNameIssue(def, typed)) return setTaken(true)
-    const id = crypto.randomUUID()
-    isAdding.current = true
-    const isSaved = await editClass(def.id, now => {
-      const name = typed || uniquePropertyName(now, propertyKindLabel(row))
-      return addProperty(now, id, kind, name, multiple)
-    })
-    isAdding.current = false
-    if (isSaved) onAdded(id, isLabelProperty(row) || isObjectProperty(row))
-  }
-  const addReadyMade = async (id: string) => {
-    await editClass(def.id, now => addBuiltinProperty(now, id))
-    onAdded(null, false)
-  }
-  const readyMade = addableBuiltinProperties(def)
-  return (
-    <div
-      data-add-property=""
-      className="max-h-[min(34rem,var(--radix-popover-content-available-height))] overflow-y-auto p-3"
-      {...scrollsByItself}
-    >
-      <Caption>{translate("objectTypes.newPropertyOn", { name: classLabel(def.id) })}</Caption>
-      <TextInput
-        autoFocus
-        aria-label={translate("objectTypes.propertyName")}
-        aria-invalid={isTaken || undefined}
-        placeholder={translate("objectTypes.propertyNamePlaceholder")}
-        value={text}
-        onChange={event => {
-          setText(event.target.value)
-          setTaken(false)
-        }}
-      />
-      {isTaken && (
-        <p role="alert" className="mt-1 text-xs text-destructive">
-          {translate("objectTypes.nameDuplicate")}
-        </p>
-      )}
-      <div className="mt-2">
-        <Caption>{translate("objectTypes.kind")}</Caption>
-      </div>
-      <div className="-mx-1.5 grid grid-cols-2">
-        {addableKinds.map(row => {
-          const Icon = propertyIcon(row)
-          return (
-            <button
-              key={row.id}
-              type="button"
-              data-kind={row.id}
-              onClick={() => void add(row)}
-              className={buttonClass}
-            >
-              <Icon aria-hidden />
-              <span className="truncate">{propertyKindLabel(row)}</span>
-            </button>
-          )
-        })}
-      </div>
-      {readyMade.length > 0 && (
-        <div className="mt-2 border-t border-border pt-2">
-          <Caption>{translate("objectTypes.officialProperties")}</Caption>
-          <div className="-mx-1.5">
-            {readyMade.map(property => {
-              const Icon = propertyIcon(property)
-              return (
-                <button
-                  key={property.id}
-                  type="button"
-                  data-official-property={property.id}
-                  onClick={() => void addReadyMade(property.id)}
-                  className={buttonClass}
-                >
-                  <Icon aria-hidden />
-                  {propertyLabel(property)}
-                </button>
-              )
-            })}
-          </div>
-        </div>
-      )}
-    </div>
-  )
-}
 
 interface PropertySettingsPopoverProps {
   readonly classId: string
@@ -178,22 +46,12 @@ export const PropertySettingsPopover = ({
         align={align}
         className="w-80 overflow-hidden p-0!"
       >
-        {def && property && (
-          <PropertySettings
-            key={property.id}
+        {def && (
+          <PropertyPanel
             def={def}
             property={property}
-            onClose={() => change(false)}
-            onSwitch={setChosenId}
-          />
-        )}
-        {def && !property && (
-          <AddPropertyPanel
-            def={def}
-            onAdded={(id, hasMoreSettings) => {
-              if (id && hasMoreSettings) setChosenId(id)
-              else change(false)
-            }}
+            choose={setChosenId}
+            close={() => change(false)}
           />
         )}
       </PopoverContent>

@@ -22,6 +22,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+import { PropertySettingsPopover } from "../classEditor/PropertySettingsPopover.tsx"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
 import { DayPeriodInline, DayPeriodRows } from "./PeriodButtons.tsx"
 import { PropertyGrid, PropertyName, PropertyRow, valueClass } from "./PropertyGrid.tsx"
@@ -57,11 +58,6 @@ const AddPropertyButton = (props: ComponentProps<"button">) => (
     <Plus aria-hidden className="size-3.5" />
     {translate("objectTypes.addProperty")}
   </button>
-)
-
-const PropertySettingsPopover = lazyComponentKeepLoaded(
-  async () => (await import("../classEditor/PropertySettingsPopover.tsx")).PropertySettingsPopover,
-  <AddPropertyButton />,
 )
 
 interface PropertyAreaProps {
