@@ -66,8 +66,8 @@ test("a task written in a note is the same one everywhere, and goes and comes wi
   await page.keyboard.press("ControlOrMeta+z")
   await away.waitFor()
   // By a press, too: a phone has no such keys.
-  for (const [device, place] of [[page, block] as const, [there, "[data-task-row]"] as const]) {
-    const row = rowIn(device, place, "Call the dentist")
+  const deleteAndUndo = async (device: Page, place: string, title: string) => {
+    const row = rowIn(device, place, title)
     await row.hover()
     await row.getByRole("button", { name: "Task menu" }).click()
     await device.getByRole("menuitem", { name: "Delete" }).click()
@@ -75,6 +75,7 @@ test("a task written in a note is the same one everywhere, and goes and comes wi
     await device.getByRole("button", { name: "Undo" }).click()
     await row.waitFor()
   }
+  await deleteAndUndo(page, block, "Call the dentist")
   await rowIn(page, card, "Call the dentist").waitFor()
 
   await rowIn(page, block, "Call the dentist").hover()
@@ -86,6 +87,8 @@ test("a task written in a note is the same one everywhere, and goes and comes wi
   await page.keyboard.type(", longer")
   await page.locator(outline).getByText("Some other line, longer").waitFor()
   await rowIn(page, block, "Call the doctor").waitFor()
+  // With the new name there, what was deleted and brought back here has passed, too.
+  await deleteAndUndo(there, "[data-task-row]", "Call the doctor")
   await waitUntilSaved(page)
   expect(errors).toEqual([])
   await device.close()
