@@ -170,7 +170,13 @@ const MainColumn = () => {
       <MainTabFollower />
       {!isZen && <TopBar />}
       <FindBar side="main" />
-      <div data-scroll="" className="note-scroll min-h-0 flex-1 overflow-y-auto overscroll-contain">
+      <div
+        data-scroll=""
+        className={classNames(
+          "min-h-0 flex-1 overflow-y-auto overscroll-contain",
+          !isGraph && "note-scroll",
+        )}
+      >
         <div className={classNames(isGraph ? "h-full" : "note-column mx-auto", !isGraph && column)}>
           <LazyBoundary
             fallback={<SkeletonLines label={translate("graphTools.loadingView")} lines={6} />}
