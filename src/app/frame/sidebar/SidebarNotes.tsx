@@ -154,6 +154,8 @@ export const RecentSection = () => {
     [mode, visits, objects, redirects, size],
   )
   const { ids, handlers } = useSteadyOrder(latest)
+  // The favorites would push it down as they come.
+  if (isLoading) return null
   const chooser = (
     <Menu>
       <MenuTrigger
@@ -190,7 +192,7 @@ export const RecentSection = () => {
           <SidebarObjectItem key={id} objectId={id} active={id === shownId} />
         ))}
       </div>
-      {!ids.length && !isLoading && (
+      {!ids.length && (
         <p className="px-2 py-1 text-xs text-muted-foreground">
           {translate(mode === "viewed" ? "recent.empty" : "recent.emptyModified")}
         </p>

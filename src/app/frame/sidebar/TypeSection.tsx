@@ -43,7 +43,7 @@ export const TypeSection = () => {
       {!iconMode && (hidden > 0 || showsMore) && (
         <button
           type="button"
-          className={`${sidebarRowClass} text-muted-foreground`}
+          className={`${sidebarRowClass} text-muted-foreground!`}
           onClick={() => setPref(sidebarTypesMorePref, !showsMore)}
         >
           {showsMore ? <ChevronUp aria-hidden /> : <ChevronDown aria-hidden />}
