@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest"
 import { setEditing } from "#model/store/outlineStore.ts"
 import { busyCaret, onCaretFree } from "./refreshBlocks.ts"
 
-test("a caret is in nobody's way while the user is in another tab", () => {
+test("a caret is in nobody's way from when the user leaves the tab until they write on", () => {
   const page = Object.assign(new EventTarget(), { document: { hasFocus: () => false } })
   vi.stubGlobal("addEventListener", page.addEventListener.bind(page))
   const tell = vi.fn()
@@ -14,6 +14,8 @@ test("a caret is in nobody's way while the user is in another tab", () => {
   expect(tell).toHaveBeenCalledOnce()
   expect(busyCaret()).toBeNull()
   vi.unstubAllGlobals()
+  expect(busyCaret()).toBeNull()
+  setEditing({ id: "a", caret: 3 })
   expect(busyCaret()?.id).toBe("a")
   setEditing(null)
 })

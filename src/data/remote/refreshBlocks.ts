@@ -351,7 +351,8 @@ export const onCaretFree = (tell: () => void): void => {
     touchedAt = Number.NEGATIVE_INFINITY
     tell()
   }
-  globalThis.addEventListener?.("blur", tell)
+  // Whoever comes back sees what was written in the line elsewhere, as in another tab, and goes on behind it.
+  globalThis.addEventListener?.("blur", rest)
   outlineStore.subscribe(({ editing, undoStack }, previous) => {
     if (editing === previous.editing && undoStack === previous.undoStack) return
     touchedAt = Date.now()
