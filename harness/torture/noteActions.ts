@@ -4,7 +4,7 @@ import type { ObjectPatch } from "#data/objects/updateObject.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { partPaneKey } from "#model/store/outlineState.ts"
+import { findBlock, partPaneKey } from "#model/store/outlineState.ts"
 import { isTask } from "#model/tasks/taskModel.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -253,7 +253,8 @@ const convert: UserAction = async user => {
     const { snapshot: before } = await data.dataStore.convertSnapshot({ ids: [objectId] })
     await pause(random.below(200))
     word = lives.create(user.name)
-    const text = JSON.stringify(before.trees.get(objectId)?.blocks.get(blockId)?.content ?? [])
+    // By now somebody may have moved the line into another part of its note.
+    const text = JSON.stringify(findBlock(before.trees, blockId)?.block.content ?? [])
     const note = {
       id: ids[1],
       title: `From a line ${word}`,
