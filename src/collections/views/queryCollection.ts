@@ -83,24 +83,32 @@ const textToSearch = (object: ObjectRecord, titleOf: TitleOf): string => {
   return searchKey([title, ...aliasesOf(object), values.description ?? "", ...own].join("\n"))
 }
 
-/** Each letter of a search asks for the texts of all objects: they are made once, until a name or a class changes. */
-const searchedTexts = keepLast((titleOf: TitleOf) =>
-  keepLast((_classes: unknown) => {
-    const texts = new WeakMap<ObjectRecord, string>()
+/**
+ * Each letter of a search asks for the texts of all objects. They are made once, until a class changes, or
+ * any name for those with links.
+ */
+const searchedTexts = keepLast((_classes: unknown) => {
+  const texts = new WeakMap<ObjectRecord, string>()
+  return keepLast((titleOf: TitleOf) => {
+    const textsWithLinks = new WeakMap<ObjectRecord, string>()
     return (object: ObjectRecord): string => {
-      let text = texts.get(object)
-      if (text === undefined) texts.set(object, (text = textToSearch(object, titleOf)))
+      const made = texts.get(object) ?? textsWithLinks.get(object)
+      if (made !== undefined) return made
+      const text = textToSearch(object, titleOf)
+      const hasLinks = customProperties(object.objectClassId).some(isObjectProperty)
+      const kept = hasLinks ? textsWithLinks : texts
+      kept.set(object, text)
       return text
     }
-  }),
-)
+  })
+})
 
 type Selector = (object: ObjectRecord) => boolean
 
 /** Whether a search in a view finds an object. */
 export const searchSelector = (search = "", titleOf: TitleOf): Selector => {
   const wanted = searchKey(search.trim())
-  const textOf = searchedTexts(titleOf)(installedClasses())
+  const textOf = searchedTexts(installedClasses())(titleOf)
   return object => !wanted || textOf(object).includes(wanted)
 }
 
