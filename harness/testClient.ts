@@ -82,6 +82,9 @@ export interface TestClient {
   goOnline(): Promise<void>
   /** Ends the page between two steps, without warning. */
   kill(): void
+  /** As a browser puts a tab aside, whose page may be closed or come back. */
+  leave(): void
+  comeBack(): void
   /** As a browser closes a tab: the page is told, and has no time left to do anything about it. */
   closeTab(): void
   /** Opens the next page on the same device: after `kill`, or a further tab of a shared database. */
@@ -145,6 +148,7 @@ const openPage = async (
     if (openPages.size === 0) network.cut()
     void data.syncDatabase.close()
   }
+  const leave = () => void hear(new Event("pagehide"))
   return {
     data,
     network,
@@ -159,8 +163,10 @@ const openPage = async (
       await data.reconnectSync()
     },
     kill,
+    leave,
+    comeBack: () => void hear(new Event("pageshow")),
     closeTab: () => {
-      hear(new Event("pagehide"))
+      leave()
       kill()
     },
     reopen: (options = {}) => {

@@ -89,15 +89,6 @@ const startPage = async ({ data }: TestClient) => {
   data.startAssetUploads(data.readLocalAsset)
 }
 
-const writes = [
-  "apply",
-  "createObject",
-  "updateObject",
-  "updateObjects",
-  "saveClass",
-  "setSetting",
-] as const
-
 export const openTorturedDevice = async (options: DeviceOptions): Promise<Device> => {
   const { name, server, account, random, lives, faults, refusals, delayMs, without } = options
   const users: User[] = []
@@ -136,14 +127,6 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const takeSeat = async (next: TestClient) => {
     client = next
     if (isCrowded) Object.assign(next.data.bodyLimits, { soft: 1, target: 0 })
-    const dataStore: Record<string, unknown> = next.data.dataStore
-    for (const write of writes) {
-      const run = dataStore[write] as (args: unknown) => Promise<unknown>
-      dataStore[write] = async (args: unknown) => {
-        if (isDiskFull) throw new Error("the disk is full")
-        return run(args)
-      }
-    }
     await startPage(next)
     users.push(sitDown(`${name}${++pages}`, next, random, lives, faults))
   }
@@ -241,7 +224,18 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     await Promise.race([work, pause(patienceMs)])
   }
 
-  client = await openClient(server, account, { openDatabase: shareDatabase(), onUpload })
+  const shared = shareDatabase()
+  const openDatabase: typeof shared = options => {
+    const opened = shared(options)
+    const { database } = opened
+    const write = database.writeTransaction.bind(database)
+    database.writeTransaction = async (...args) => {
+      if (isDiskFull) throw new Error("the disk is full")
+      return write(...args)
+    }
+    return opened
+  }
+  client = await openClient(server, account, { openDatabase, onUpload })
   client.network.slowDown(delayMs)
   await takeSeat(client)
 
@@ -276,6 +270,8 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       await goOnline()
       await Promise.race([Promise.all(running.keys()), pause(calmMs)])
       for (const { data } of users) {
+        // Where there was no room for it, the page would wait for half a minute.
+        await data.takeUpLeftWork()
         await data.flushSaves()
         data.retryFailedUploads()
       }

@@ -1,9 +1,12 @@
 import { objectFromRow, objectToRow } from "#exchange/rowMappers.ts"
 import { type BlockSpec, type BlockTree, emptyTree } from "#model/blocks/block.ts"
+import { linkText } from "#model/content/contentText.ts"
+import type { TextNode, WikiLinkNode } from "#model/content/inlineContent.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
+import { replaceLinks } from "#model/kinds/blockLinks.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { outlineStore, removeObject, upsertObject } from "#model/store/outlineStore.ts"
+import { outlineStore, removeObject, setTree, upsertObject } from "#model/store/outlineStore.ts"
 import { rereadMarks, setBodyMark } from "../bodies/bodyLoading.ts"
 import { subscribeBodiesLater } from "../bodies/laterBodies.ts"
 import { createdHere, seededHere, trackCreation } from "../saving/creations.ts"
@@ -21,7 +24,7 @@ import {
 
 /**
  * Shows a new object at once and writes it. Resolves with its first body when all is written; when
- * the write fails the object is gone again. Blocks that the caller hands over are written together
+ * the write fails the object is gone again, and its name stands where texts led to it. Blocks that the caller hands over are written together
  * with the object, so that there never is one without the other.
  */
 export const persistNewObject = (
@@ -59,6 +62,7 @@ const finishCreation = async (
   const endCheck = () => setBodyMark(rereadMarks, id, false)
   if (awaitsCheck) setBodyMark(rereadMarks, id, true)
   const answer = await written.catch(error => {
+    writeNameForLinks(record)
     removeObject(id)
     createdHere.delete(id)
     if (awaitsCheck) endCheck()
@@ -85,6 +89,25 @@ const finishCreation = async (
     adoptSeededTree(id, body)
   }
   return body
+}
+
+/** Texts may lead to the object already, and only its name would tell what somebody wrote there. */
+const writeNameForLinks = ({ id, title }: ObjectRecord): void => {
+  const toText = ({ attrs, marks }: WikiLinkNode): TextNode => ({
+    type: "text",
+    text: linkText(attrs, () => title) || " ",
+    ...(marks && { marks }),
+  })
+  const now = Date.now()
+  for (const [key, tree] of outlineStore.getState().trees) {
+    const blocks = tree.blocks.edit()
+    for (const block of tree.blocks.values()) {
+      const next = replaceLinks(block, id, toText)
+      if (next !== block) blocks.set(block.id, { ...next, lastUpdated: now })
+    }
+    const named = blocks.finish()
+    if (named !== tree.blocks) setTree(key, { ...tree, blocks: named })
+  }
 }
 
 /** Another device or tab was first. Its record takes the place of ours, or ours would overwrite it. */

@@ -59,6 +59,7 @@ let endedWrites = 0
 export const watchTreeChanges = (): void => {
   outlineStore.subscribe(markChanges)
   globalThis.addEventListener?.("pagehide", saveWhileLeaving)
+  globalThis.addEventListener?.("pageshow", () => setPageLeft(false))
   globalThis.addEventListener?.("beforeunload", holdPage)
   if (typeof document === "undefined") return
   document.addEventListener("visibilitychange", () => {

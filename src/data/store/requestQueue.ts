@@ -1,9 +1,16 @@
 /** The queue of the data store: writes and reads run one after another, each in its turn. */
 
 import type { LockContext } from "@powersync/common"
+import { AppError } from "#model/errors/appError.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
-import { keepNotedWrites, type LeftWrite, noteWrite, type RequestRecord } from "./writeJournal.ts"
+import {
+  keepNotedWrites,
+  type LeftWrite,
+  noteWrite,
+  pageInSight,
+  type RequestRecord,
+} from "./writeJournal.ts"
 
 /** One operation of the data store. */
 export interface Operation {
@@ -110,6 +117,10 @@ export const dataStoreQueue = async (
   const write = noteWrite({ name, args })
   try {
     return await runWrite(operation, args, write.id)
+  } catch (error) {
+    // Whoever has left the page can't be told, and the next one may have room. A refusal is an answer.
+    if (!(error instanceof AppError)) await pageInSight()
+    throw error
   } finally {
     write.forget()
   }

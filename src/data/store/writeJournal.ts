@@ -39,6 +39,7 @@ let isFrozen = false
 export const keepNotedWrites = (): void => {
   isFrozen = true
   setPageLeft(true)
+  endWaits()
 }
 
 /** What is only asked for when the write's turn comes is asked for now. */
@@ -72,7 +73,22 @@ let isLeft = false
 export const setPageLeft = (left: boolean): void => {
   isLeft = left
   if (left) for (const note of unnoted.values()) note()
+  else endWaits()
 }
+
+let waits: (() => void)[] = []
+
+const endWaits = (): void => {
+  for (const end of waits) end()
+  waits = []
+}
+
+/** Resolves when somebody sees the page, which may never be again; what it has noted stays until then. */
+export const pageInSight = (): Promise<void> =>
+  new Promise(resolve => {
+    if (isLeft && !isFrozen) waits.push(resolve)
+    else resolve()
+  })
 
 /** The writes under way that local storage had no room for, by their ids. */
 const unkept = new Set<string>()

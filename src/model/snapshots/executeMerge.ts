@@ -14,9 +14,9 @@ import { TreeDraft } from "../blocks/treeDraft.ts"
 import { createBlock, placeBlock } from "../blocks/treeEditing.ts"
 import { childrenOf } from "../blocks/treeReading.ts"
 import { textToContent } from "../content/contentText.ts"
-import type { InlineContent } from "../content/inlineContent.ts"
+import type { WikiLinkNode } from "../content/inlineContent.ts"
 import { AppError } from "../errors/appError.ts"
-import { tableCellsOf, tableText } from "../kinds/table.ts"
+import { replaceLinks } from "../kinds/blockLinks.ts"
 import { isLive, type ObjectRecord, type StoreSnapshot } from "../objects/objectRecord.ts"
 import { replaceObjectReference } from "../objects/propertyLinks.ts"
 import { tagsOf } from "../objects/propertyValues.ts"
@@ -193,10 +193,11 @@ const mergedTrees = (
   }
 
   const embedIds = new Set(embeds)
+  const toTarget = (link: WikiLinkNode) => ({ ...link, attrs: { ...link.attrs, id: target.id } })
   for (const [key, tree] of trees) {
     const blocks = tree.blocks.edit()
     for (const block of tree.blocks.values()) {
-      const linked = withLinksTo(block, source.id, target.id)
+      const linked = replaceLinks(block, source.id, toTarget)
       // An embed of the merged note would now show the note within itself.
       const next = embedIds.has(block.id) ? withoutKind(linked) : linked
       if (next !== block) blocks.set(block.id, { ...next, lastUpdated: now })
@@ -227,26 +228,3 @@ const appendUnder = (
     draft.setChildren(parent === rootKey ? id : parent, ids)
   return draft.finish()!.tree
 }
-
-/** The block with its links to one object pointing at another; the very same one without any. */
-const withLinksTo = (block: Block, old: string, next: string): Block => {
-  if (block.kind === "code") return block
-  const cells = tableCellsOf(block)
-  if (!cells) {
-    const content = relinked(block.content, old, next)
-    return content === block.content ? block : { ...block, content }
-  }
-  const linked = cells.map(row => row.map(cell => relinked(cell, old, next)))
-  const isSame = linked.every((row, y) => row.every((cell, x) => cell === cells[y]![x]))
-  if (isSame) return block
-  return { ...block, props: { ...block.props, cells: linked }, content: tableText(linked) }
-}
-
-const relinked = (content: InlineContent, old: string, next: string): InlineContent =>
-  content.some(node => node.type === "wikiLink" && node.attrs.id === old)
-    ? content.map(node =>
-        node.type === "wikiLink" && node.attrs.id === old
-          ? { ...node, attrs: { ...node.attrs, id: next } }
-          : node,
-      )
-    : content

@@ -6,7 +6,7 @@ import { taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { createNote, line, settle, stateOf, topBlocks } from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
-import { testDevices } from "../../../harness/testDevices.ts"
+import { startPage, testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
 const { openDevice, reopen } = testDevices()
@@ -185,4 +185,35 @@ test("what is typed into the row of a task that was made meanwhile stays", async
   data.dispatch({ type: "setContent", id: row!.id, content }, undefined, note)
   visitAll(client, note)
   await waitUntil(() => taskNamed(client, "Water the roses"))
+})
+
+test("a task that has no room on the disk when its page is left loses no word", async () => {
+  const client = await openDevice()
+  client.data.installTaskBlockSync()
+  const note = await createNote(client, "Garden", draft(""), draft("Water"))
+  await openNote(client, note)
+  const [first = "", id = ""] = topBlocks(client, note)
+  client.data.setEditing({ id: first, caret: "end", pane: note })
+  client.data.setEditing({ id, caret: "end", pane: note })
+  await waitUntil(() => !blocksOf(client, note)[0]!.kind, "the code that makes tasks")
+  const { syncDatabase } = client.data
+  await syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_writes
+    BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`)
+  client.leave()
+  await pause(200)
+  client.comeBack()
+  // Whoever comes back finds the words, and is told.
+  await waitUntil(() => stateOf(client).saveState === "error")
+  const { content } = line("Water")
+  expect(blocksOf(client, note)[1]).toMatchObject({ kind: "task", content })
+
+  client.leave()
+  await pause(200)
+  client.kill()
+  const next = await client.reopen()
+  await next.data.syncDatabase.execute("DROP TRIGGER full_disk")
+  await startPage(next)
+  await openNote(next, note)
+  expect(taskLinkTarget(blocksOf(next, note)[1]!.content)).toBe(taskNamed(next, "Water")?.id)
+  await next.close()
 })
