@@ -1,4 +1,4 @@
-import type { Block } from "#model/blocks/block.ts"
+import { type Block, parseTreeKey } from "#model/blocks/block.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import type { Toast } from "#shared/lib/toasts.ts"
@@ -76,6 +76,8 @@ type Counts = ReadonlyMap<string, number>
 
 interface WordChange {
   readonly before: Counts
+  /** The keys of the outlines that it left; the empty one for a title. */
+  readonly left: Set<string>
   place: string
 }
 
@@ -108,19 +110,20 @@ export const sitDown = (
   let isActing = false
 
   const watch = (state: OutlineState, previous: OutlineState) => {
-    const countIn = (place: string) => (word: string, by: number, id: string) => {
+    const countIn = (key: string, place: string) => (word: string, by: number, id: string) => {
       const counts = shown.get(word) ?? new Map<string, number>()
       shown.set(word, counts)
-      const change = changed.get(word) ?? { before: new Map(counts), place }
+      const change = changed.get(word) ?? { before: new Map(counts), left: new Set(), place }
       changed.set(word, change)
+      if (by < 0) change.left.add(key)
       if (by > 0) change.place = `${place} ${id.slice(0, 8)}`
       counts.set(id, (counts.get(id) ?? 0) + by)
     }
-    compare(previous.objects, state.objects, objectWords, countIn("the title of"))
+    compare(previous.objects, state.objects, objectWords, countIn("", "the title of"))
     if (previous.trees !== state.trees) {
       for (const key of new Set([...previous.trees.keys(), ...state.trees.keys()])) {
         const [before, after] = [previous.trees.get(key), state.trees.get(key)]
-        compare(before?.blocks, after?.blocks, blockWords, countIn(`${key.slice(0, 8)} block`))
+        compare(before?.blocks, after?.blocks, blockWords, countIn(key, `${key.slice(0, 8)} block`))
       }
     }
     if (isActing) return
@@ -145,18 +148,22 @@ export const sitDown = (
   outlineStore.subscribe(watch)
 
   const act: User["act"] = (what, step, taking = "anyText") => {
+    const { objectId } = outlineStore.getState()
     isActing = true
     try {
       return step()
     } finally {
       isActing = false
-      for (const [word, { before, place }] of takeChanges()) {
+      for (const [word, { before, left, place }] of takeChanges()) {
         const event = `${name} ${what}: ${place}`
+        // A line that was moved elsewhere stands in two notes, and says what the open one has of it.
+        const isInSight = [...left].some(key => !key || parseTreeKey(key).objectId === objectId)
         const isGone = isTaken(before, shown.get(word)!)
         const mayGo = taking === "anyText" || (taking === "ownText" && handled.has(word))
         if (isGone && mayGo) lives.letGo([word], `${event}, and takes it away`)
         else lives.tell([word], event)
-        if (isGone && !mayGo) faults.push(`${event} took ${word} away\n${lives.account(word)}`)
+        if (isGone && !mayGo && isInSight)
+          faults.push(`${event} took ${word} away\n${lives.account(word)}`)
         handled.add(word)
       }
     }
