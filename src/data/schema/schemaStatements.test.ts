@@ -4,8 +4,14 @@ import { join } from "node:path"
 import { Schema } from "@powersync/common"
 import { afterAll, beforeEach, expect, test } from "vitest"
 import { rawTableStatements } from "#exchange/syncedTables.ts"
+import { hashText } from "#shared/lib/hashText.ts"
 import { openLocalDatabase } from "../../../harness/nodeDatabase.ts"
-import { metaStatements, moveUntypedGuideRows, schemaStatements } from "./schemaStatements.ts"
+import {
+  metaStatements,
+  moveUntypedGuideRows,
+  schemaStatements,
+  schemaVersion,
+} from "./schemaStatements.ts"
 import {
   markAtomicTransaction,
   markQuietTransaction,
@@ -215,4 +221,10 @@ test("parked guides move into their tables and are not uploaded", async () => {
   ])
   expect(await database.getAll("SELECT type FROM ps_untyped")).toEqual([{ type: "other" }])
   expect((await queued()).map(({ type }) => type)).toEqual(["blocks"])
+})
+
+test("the synced tables of devices change only together with the version of the schema", () => {
+  const made = schemaStatements.filter(sql => /^CREATE TABLE IF NOT EXISTS (?!local_)/.test(sql))
+  // They have other columns now? Raise `schemaVersion`, then put both new numbers here.
+  expect([schemaVersion, hashText(made.join())]).toEqual([1, 2217453799])
 })

@@ -7,6 +7,11 @@ import {
 } from "#exchange/syncedTables.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "./transactionMarks.ts"
 
+/**
+ * To be raised with every change of `syncedTables`: a device that has its tables keeps them as they are,
+ * and couldn't store what comes with other columns. With a new version it sends what it has written and
+ * then fills new tables from the server.
+ */
 export const schemaVersion = 1
 
 /** Device-only tables that the open needs before anything else. */
