@@ -21,7 +21,7 @@ const shellsOnly = /\/(?:shellBridge|blockTouch|accountHooks|desktopNavigation)-
 
 /** The canvas for drawings comes when the first drawing is opened, and is kept from then on. */
 const drawingTools =
-  /\/(?:previewSvg|DrawingCanvas|Assistant-|wholeFonts|percentages|left-out|image-blob-reduce|pica|chunk-[0-9A-Z]{8}|(?:en|zh-CN|zh-TW)-[0-9A-Z]{8})-/
+  /\/(?:previewSvg|DrawingCanvas|Assistant-|wholeFonts|image-blob-reduce|pica|(?:en|zh-CN|zh-TW)-[0-9A-Z]{8})-/
 
 /** Larger files belong to things that few people use, and are kept once they have been. */
 const largestPrecached = 1_500_000

@@ -1,5 +1,5 @@
 import { useState } from "react"
-import { addDays } from "#model/dates/dayMath.ts"
+import { addDays, dayNumber } from "#model/dates/dayMath.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import type { HealthSnapshot } from "./healthReport.ts"
@@ -22,8 +22,6 @@ interface Curve {
 
 const smallestRange = 4
 const smallestSpan = 6
-
-const dayNumber = (date: string): number => Math.round(Date.parse(`${date}T12:00Z`) / 86_400_000)
 
 const rangeOf = (totals: readonly number[]): { low: number; high: number } => {
   const low = Math.floor(Math.min(...totals))

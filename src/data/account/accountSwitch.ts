@@ -4,7 +4,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { pendingAssetCount } from "../assets/uploadState.ts"
-import { storedJson, writeCookie } from "../prefs/localValues.ts"
+import { onStoredElsewhere, storedJson, writeCookie } from "../prefs/localValues.ts"
 import { type AccountUser, accountLabel, currentAccount } from "./account.ts"
 
 /** The account whose notes the device database holds. */
@@ -48,9 +48,7 @@ export const rememberDbOwner = (userId: string): void => {
 
 /** Runs when another tab has emptied the database, or filled it for somebody. */
 export const onOtherTabsOwner = (listener: () => void): void =>
-  addEventListener("storage", ({ key }) => {
-    if (key === ownerKey) listener()
-  })
+  onStoredElsewhere(ownerKey, listener)
 
 /** Reminds the person at the sign-in card whose notes are on this device. */
 export const ownerHint = (): string | null => {

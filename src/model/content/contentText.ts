@@ -181,10 +181,7 @@ export const tagMarkup = (title: string, before = "", after = ""): string => {
 }
 
 /** The content as text in which links can be read back. */
-export const contentMarkupText = (
-  content: InlineContent,
-  titleOf: TitleOf = () => undefined,
-): string =>
+export const contentMarkupText = (content: InlineContent, titleOf: TitleOf = noTitles): string =>
   contentToText(content, attrs =>
     linkMarkup(titleOf(attrs.id) || attrs.title || "", linkLabel(attrs)),
   )

@@ -39,8 +39,6 @@ export const parseDateValue = (text: unknown): DateValue | null => {
   return { ...start, endDay: end.day, ...(end.time && { endTime: end.time }) }
 }
 
-const dateValueStart = (value: DateValue): string => textOf(value)
-
 const dateValueEnd = (value: DateValue): string =>
   value.endDay
     ? textOf({ day: value.endDay, ...(value.endTime && { time: value.endTime }) })
@@ -53,7 +51,7 @@ export const dateValueCovers = (value: DateValue, day: string): boolean =>
 
 /** The canonical text; a range that ends where it starts is no range. */
 export const formatDateValue = (value: DateValue): string => {
-  const start = dateValueStart(value)
+  const start = textOf(value)
   if (!value.endDay || Boolean(value.time) !== Boolean(value.endTime)) return start
   const end = dateValueEnd(value)
   if (end <= start) return start

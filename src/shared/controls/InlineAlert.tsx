@@ -1,16 +1,12 @@
-import { CircleAlert, CircleCheck, Info, type LucideIcon, TriangleAlert } from "lucide-react"
+import { CircleAlert, CircleCheck, Info, TriangleAlert } from "lucide-react"
 import type { ReactNode } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 
-const kinds: Record<string, { icon: LucideIcon; look: string; urgent?: true }> = {
+const kinds = {
   info: { icon: Info, look: "bg-info/9 [--mark:var(--info)]" },
   success: { icon: CircleCheck, look: "bg-callout-tip/9 [--mark:var(--callout-tip)]" },
   warning: { icon: TriangleAlert, look: "bg-warning/9 [--mark:var(--warning)]" },
-  error: {
-    icon: CircleAlert,
-    look: "bg-destructive/9 [--mark:var(--destructive)]",
-    urgent: true,
-  },
+  error: { icon: CircleAlert, look: "bg-destructive/9 [--mark:var(--destructive)]" },
 }
 
 /** Above the text of a note: what kind of note it is, and what one can do about that. */
@@ -18,7 +14,7 @@ export const noteBannerClass =
   "my-3 flex flex-wrap items-center gap-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm"
 
 interface InlineAlertProps {
-  kind?: "info" | "success" | "warning" | "error"
+  kind?: keyof typeof kinds
   title?: ReactNode
   children?: ReactNode
   /** One button, at the end. */
@@ -34,10 +30,10 @@ export const InlineAlert = ({
   action,
   className,
 }: InlineAlertProps) => {
-  const { icon: Icon, look, urgent } = kinds[kind] ?? kinds.info!
+  const { icon: Icon, look } = kinds[kind]
   return (
     <div
-      role={urgent ? "alert" : "status"}
+      role={kind === "error" ? "alert" : "status"}
       data-slot="alert"
       data-kind={kind}
       className={classNames(

@@ -1,3 +1,5 @@
+import { hashText } from "./hashText.ts"
+
 /**
  * An immutable map with text keys. A change copies only the path to the entry, so that editing one
  * of 50,000 blocks costs about a microsecond, and two versions can be compared in the time of their
@@ -28,8 +30,7 @@ type Node<V> = Leaf<V> | Branch<V>
 const isBranch = <V>(node: Node<V>): node is Branch<V> => "bits" in node
 
 const hashOf = (key: string): number => {
-  let hash = 0x811c9dc5
-  for (let i = 0; i < key.length; i++) hash = Math.imul(hash ^ key.charCodeAt(i), 0x01000193)
+  const hash = hashText(key)
   return (hash ^ (hash >>> 15)) >>> 0
 }
 

@@ -53,8 +53,8 @@ interface ReporterOptions {
 
 const preciseNow = () => performance.timeOrigin + performance.now()
 
-/** Keeps the newest entries. */
-const createQueue = <T>(cap: number) => {
+/** Holds no more than the newest entries. */
+const createBacklog = <T>(cap: number) => {
   let items: T[] = []
   return {
     push: (item: T) => {
@@ -81,10 +81,10 @@ export const createReporter = ({
   page = typeof window === "undefined" ? null : window,
 }: ReporterOptions = {}) => {
   type ExceptionArguments = Parameters<Reporter["captureException"]>
-  const errors = createQueue<ExceptionArguments>(30)
-  const warnings = createQueue<[message: string, extra: ReportData]>(30)
-  const crumbs = createQueue<Breadcrumb>(50)
-  const spans = createQueue<ReportSpan>(50)
+  const errors = createBacklog<ExceptionArguments>(30)
+  const warnings = createBacklog<[message: string, extra: ReportData]>(30)
+  const crumbs = createBacklog<Breadcrumb>(50)
+  const spans = createBacklog<ReportSpan>(50)
   let client: Reporter | null = null
   let user: { id: string | null } | null = null
   let space = ""
