@@ -2,6 +2,7 @@ import { Search, SquareArrowOutUpRight } from "lucide-react"
 import { useMemo, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import type { ClickKeys } from "#core/navigation/links/linkClicks.tsx"
+import { plainClick } from "#core/navigation/links/textLinks.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
@@ -40,8 +41,6 @@ interface GraphFindPopoverProps {
   readonly onOpen?: ((id: string, keys: ClickKeys) => void) | undefined
 }
 
-const noKeys: ClickKeys = { shiftKey: false, metaKey: false, ctrlKey: false }
-
 const FindList = ({
   nodes,
   onPick,
@@ -50,7 +49,7 @@ const FindList = ({
   const [query, setQuery] = useState("")
   const matches = useMemo(() => rankGraphMatches(nodes, query), [nodes, query])
   // The list tells which row was chosen, but not how.
-  const keys = useRef(noKeys)
+  const keys = useRef(plainClick)
   return (
     <CommandList
       label={translate("graphView.findAnObjectInTheGraph")}

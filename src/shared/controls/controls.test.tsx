@@ -25,6 +25,8 @@ beforeEach(() => {
 })
 afterEach(async () => {
   await act(async () => root.unmount())
+  // Dialogs give the focus back a moment later.
+  await pause(0)
   document.body.replaceChildren()
 })
 
@@ -204,4 +206,7 @@ test("what was done in a dialog can be undone in the notice above it", async () 
   expect(onOpenChange).not.toHaveBeenCalled()
   await press(document.body)
   expect(onOpenChange).toHaveBeenCalledWith(false)
+  // The notice goes a moment after its button was pressed, which must not be when the page is gone.
+  await act(() => pause(200))
+  expect(document.querySelector("[data-sonner-toast]")).toBeNull()
 })
