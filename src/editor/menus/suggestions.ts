@@ -41,8 +41,8 @@ import {
   blockQuery,
   blockRefTrigger,
   dismissTrigger,
-  isInFormula,
   isLongForTag,
+  leavesFormulaOpen,
   opensList,
   slashQuery,
   slashTrigger,
@@ -149,7 +149,7 @@ let leftAsText: TypedQuery | null = null
 const openTagMenu: OpenList = typed => {
   const { view, text } = typed
   const found = tagQuery(text)
-  if (!found || !opensList(view.state, tagTrigger, positionOf(found.at)) || isInFormula(text))
+  if (!found || !opensList(view.state, tagTrigger, positionOf(found.at)) || leavesFormulaOpen(text))
     return false
   if (marksAtCaret(view.state).some(({ type }) => ["code", "link"].includes(type.name)))
     return false

@@ -6,8 +6,8 @@ import {
   blockQuery,
   dismissTrigger,
   dismissTriggers,
-  isInFormula,
   isLongForTag,
+  leavesFormulaOpen,
   opensList,
   pastedMeta,
   slashQuery,
@@ -65,7 +65,7 @@ test.each([
   ["lunch $12.50 #", false],
   ["two for 5$ #", false],
 ])("tags are none of a formula's: %s", (text, isFormula) => {
-  expect(isInFormula(text)).toBe(isFormula)
+  expect(leavesFormulaOpen(text)).toBe(isFormula)
 })
 
 test.each([

@@ -201,7 +201,7 @@ export const isLongForTag = (query: string): boolean =>
   /\s/.test(query) && (query.length > 40 || query.trim().split(/\s+/).length > 4)
 
 /** An odd dollar sign leaves a formula open, unless it is that of a price. */
-export const isInFormula = (text: string): boolean => {
+export const leavesFormulaOpen = (text: string): boolean => {
   const pieces = text.split(/(?<!\\)\$/)
   return pieces.length % 2 === 0 && /^[^\s\d]/.test(pieces.at(-1)!)
 }
