@@ -8,6 +8,7 @@ import {
 } from "node:crypto"
 import { promisify } from "node:util"
 import { hash, verify } from "@node-rs/argon2"
+import { dayMs } from "#model/dates/dayMath.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import type { KeptAccount } from "./keptAccounts.ts"
@@ -145,8 +146,7 @@ export const restoreAccount = (store: Store, lost: KeptAccount, language: Langua
 
 /** Sessions live this long without use. */
 export const sessionDays = 90
-const sessionMs = sessionDays * 86_400_000
-const dayMs = 86_400_000
+const sessionMs = sessionDays * dayMs
 
 const tokenHash = (token: string): Buffer => createHash("sha256").update(token).digest()
 

@@ -1,9 +1,10 @@
+import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { failure, json, type Reply, type Route, type SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import { sendFile } from "../http/sendFile.ts"
-import { AssetTooLarge, assetsOf, maxAssetBytes } from "./assetStore.ts"
+import { AssetTooLarge, assetsOf } from "./assetStore.ts"
 
 const readFields = async ({ request }: SignedInExchange) => {
   const body = await readJson(request)
@@ -25,7 +26,7 @@ const presign = async (exchange: SignedInExchange): Promise<Reply> => {
   const { store, account } = exchange
   const { id, size, mime } = await readFields(exchange)
   if (!Number.isSafeInteger(size) || Number(size) <= 0) throw failure(400, "invalid_size")
-  if (Number(size) > maxAssetBytes) throw failure(413, "too_large")
+  if (Number(size) > fileSizeLimit) throw failure(413, "too_large")
   if (typeof mime !== "string" || !mimePattern.test(mime)) throw failure(415, "invalid_type")
   const assets = assetsOf(store)
   const exists = await assets.has(account.id, id)
@@ -49,7 +50,7 @@ const receive = async (exchange: SignedInExchange): Promise<Reply> => {
   const { request, store, account } = exchange
   const id = assetId(exchange)
   if (!assetsOf(store).isExpected(account.id, id)) throw failure(404, "not_announced")
-  if (Number(request.headers["content-length"]) > maxAssetBytes) throw failure(413, "too_large")
+  if (Number(request.headers["content-length"]) > fileSizeLimit) throw failure(413, "too_large")
   try {
     await assetsOf(store).receive(account.id, id, request)
   } catch (error) {

@@ -4,10 +4,9 @@ import { open, rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
+import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-
-export const maxAssetBytes = 100 * 1024 * 1024
 
 export class AssetTooLarge extends Error {}
 
@@ -115,7 +114,7 @@ const openAssetStore = ({ db }: Store): AssetStore => {
       const measure = async function* (chunks: AsyncIterable<Buffer>) {
         for await (const chunk of chunks) {
           size += chunk.length
-          if (size > maxAssetBytes) throw new AssetTooLarge()
+          if (size > fileSizeLimit) throw new AssetTooLarge()
           hash.update(chunk)
           yield chunk
         }

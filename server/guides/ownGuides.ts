@@ -1,4 +1,5 @@
 /** Gives each account the guides in its language, and says when one is completed. */
+import { dayMs } from "#model/dates/dayMath.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -11,7 +12,7 @@ import { type GuideTexts, guideTexts } from "./guideTexts.ts"
 /** Before anyone had them. */
 const startsAt = "2020-01-01T00:00:00.000Z"
 
-const newcomerMs = 30 * 86_400_000
+const newcomerMs = 30 * dayMs
 
 const statements = perStore(({ db }) => ({
   since: db.prepare<[string], string>("SELECT created_at FROM accounts WHERE id = ?").pluck(),

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto"
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
+import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
@@ -198,8 +199,6 @@ export const takeConflict = (store: Store, account: Account, conflict: Conflict)
     if (isTitleRefused(upload)) throw failure(409, "restore_rejected")
     dropConflict(store, conflict.id)
   })
-
-const dayMs = 86_400_000
 
 /** Forgets what is older than the version history goes back, some points at a time. */
 export const pruneHistory = (store: Store, at: Date): void => {

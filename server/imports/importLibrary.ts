@@ -1,10 +1,10 @@
 /** Takes a whole exported library into another one, or back into its own. */
 import { createHash } from "node:crypto"
 import { sniffImageMime } from "#exchange/imageType.ts"
+import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
 import { sceneMime } from "#model/kinds/diagramScene.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { maxAssetBytes } from "../assets/assetStore.ts"
 import type { Row } from "../store/buckets.ts"
 import { textColumns } from "../upload/blockOps.ts"
 import {
@@ -53,7 +53,7 @@ const storeAsset = async (
   file: PackageFile,
   mime: string | undefined,
 ): Promise<void> => {
-  if (file.size > maxAssetBytes || file.size === 0 || (await ask("hasAsset", id))) return
+  if (file.size > fileSizeLimit || file.size === 0 || (await ask("hasAsset", id))) return
   const bytes = await file.read()
   if (createHash("sha256").update(bytes).digest("hex") !== id) {
     throw new PackageRefused("corrupt_package")

@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto"
 import { blockIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
-import { contentDisplayText } from "#model/content/contentText.ts"
+import { contentDisplayText, type TitleOf } from "#model/content/contentText.ts"
 import { type InlineContent, readStoredContent } from "#model/content/inlineContent.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textWriterOf } from "../history/journal.ts"
@@ -18,8 +18,6 @@ export interface ImportedLine extends Omit<BlockSpec, "children"> {
   readonly text: string
   readonly children: readonly ImportedLine[]
 }
-
-type TitleOf = (objectId: string) => string | undefined
 
 const lineText = (content: InlineContent, titleOf: TitleOf): string =>
   contentDisplayText(content, id => titleOf(id) ?? "").trim()

@@ -1,6 +1,11 @@
 /** Finds the notes in a package, each source in its own way. */
 
-import { type FolderSource, maxDrawingBytes, maxNoteBytes } from "#exchange/importSources.ts"
+import {
+  type FolderSource,
+  maxDrawingBytes,
+  maxManifestBytes,
+  maxNoteBytes,
+} from "#exchange/importSources.ts"
 import { isImagePath } from "#model/links/httpUrl.ts"
 import { isDrawingPath } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -41,10 +46,8 @@ export interface SourceContent {
   readonly readDay: ReadDay
 }
 
-const largestManifest = 32 * 1024 ** 2
-
 const readJson = async (file: PackageFile | undefined): Promise<Record<string, unknown>> => {
-  if (!file || file.size > largestManifest) return {}
+  if (!file || file.size > maxManifestBytes) return {}
   const manifest = parsePackedJson(decodeNote(await file.read()))
   return isRecord(manifest) ? manifest : {}
 }
@@ -213,7 +216,7 @@ const memoContent = async ({ files }: ImportPackage): Promise<SourceContent> => 
   if (pages.length === 0) throw new PackageRefused("not_flomo_export")
   const notes: SourceNote[] = []
   for (const page of pages) {
-    if (page.size > largestManifest) throw new PackageRefused("too_big_to_process")
+    if (page.size > maxManifestBytes) throw new PackageRefused("too_big_to_process")
     for (const [day, body] of memoDays(decodeNote(await page.read()))) {
       const note = { title: day, aliases: [], tags: [], day, body }
       notes.push({ path: `${page.path}/${day}`, changedAt: 0, read: async () => note })

@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
+import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
@@ -219,7 +220,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     isPlainlyApplied(outcome) ? [] : [[index, outcome] as const],
   )
   sql.remember.run(account.id, operationId, digest, JSON.stringify(others), upload.now)
-  sql.forget.run(new Date(now.getTime() - answerDays * 86_400_000).toISOString())
+  sql.forget.run(new Date(now.getTime() - answerDays * dayMs).toISOString())
   return toAnswer(ops, outcomes)
 }
 

@@ -49,6 +49,9 @@ export const maxImportBytes = 1024 ** 3
 export const maxNoteBytes = 1024 ** 2
 export const maxDrawingBytes = 20 * 1024 ** 2
 
+/** Of the file in a package that says what the package is. */
+export const maxManifestBytes = 32 * 1024 ** 2
+
 export type ImportJobStatus =
   "uploading" | "checking" | "ready" | "importing" | "done" | "failed" | "rejected"
 

@@ -1,10 +1,14 @@
 /** What the server keeps to and the application tells or uses. */
+import { dayMs } from "#model/dates/dayMath.ts"
 
 /** Between two exports of a whole library, which take the server some minutes and much disk. */
-export const exportPauseMs = 7 * 86_400_000
+export const exportPauseMs = 7 * dayMs
 
 /** How long earlier versions of a note are kept. The server prunes by it, and the dialog states it. */
 export const historyRetentionDays = 365
 
 /** The device's cookie with what a server that has lost the account needs to make it again. */
 export const keptAccountCookie = "plenk-os-account"
+
+/** In bytes, of any file in a note. */
+export const fileSizeLimit = 100 * 1024 ** 2

@@ -4,6 +4,7 @@ import { queuedSql } from "#data/store/dataStore.ts"
 import { addNotices, type NewNotice, noticeStore } from "#data/sync/notices.ts"
 import { watchTable } from "#data/sync/syncDatabase.ts"
 import { isoToMs } from "#exchange/rowMappers.ts"
+import { dayMs } from "#model/dates/dayMath.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
@@ -30,7 +31,7 @@ export const exportJobsStore = createStateStore<{ readonly jobs: readonly Export
 })
 
 /** Only so long is it worth telling that an export failed. */
-const failureNewsMs = 7 * 86_400_000
+const failureNewsMs = 7 * dayMs
 
 const isBusy = ({ status }: ExportJob): boolean => status === "queued" || status === "running"
 

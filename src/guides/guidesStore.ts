@@ -1,5 +1,6 @@
 /** The guides and how far the user has come. Empty until start-up has read them. */
 import type { Guide, StepTimes, UserGuideState } from "#exchange/parseGuides.ts"
+import { dayMs } from "#model/dates/dayMath.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 export interface GuidesState {
@@ -55,8 +56,6 @@ export const guideModalStore = createStateStore<{
 // Which guide is offered, and how it addresses the user
 
 type States = ReadonlyMap<string, UserGuideState>
-
-const dayMs = 86_400_000
 
 export const isGuideActive = (
   { startsAt, endsAt }: Pick<Guide, "startsAt" | "endsAt">,

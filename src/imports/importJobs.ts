@@ -11,6 +11,7 @@ import {
   isImportSource,
 } from "#exchange/importSources.ts"
 import { isoToMs } from "#exchange/rowMappers.ts"
+import { dayMs } from "#model/dates/dayMath.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -68,7 +69,7 @@ const jobOf = (row: JobRow): ImportJob => {
   }
 }
 
-const week = 7 * 24 * 60 * 60 * 1000
+const week = 7 * dayMs
 
 export const currentImportJob = (jobs: readonly ImportJob[], now: number): ImportJob | undefined =>
   jobs.find(isActiveImport) ??

@@ -6,6 +6,7 @@ import {
   isFolderSource,
   maxDrawingBytes,
   maxImportBytes,
+  maxManifestBytes,
   maxNoteBytes,
 } from "#exchange/importSources.ts"
 import { AppError } from "#model/errors/appError.ts"
@@ -173,8 +174,6 @@ const checkJson = async (file: Blob): Promise<void> => {
   if (!isExport) throw new AppError("errors.notQwdExport")
 }
 
-const largestManifest = 32 * 1024 ** 2
-
 const checkZip = async (source: "plenk-os" | "flomo", file: Blob): Promise<void> => {
   const wrongFile = () =>
     new AppError(source === "flomo" ? "imports.notFlomoExport" : "imports.notPlenkOsExport")
@@ -191,7 +190,7 @@ const checkZip = async (source: "plenk-os" | "flomo", file: Blob): Promise<void>
     }
     const manifest = entries.find(({ filename }) => /(?:^|\/)manifest\.json$/.test(filename))
     if (!manifest || manifest.directory) throw wrongFile()
-    if (manifest.uncompressedSize > largestManifest) throw wrongFile()
+    if (manifest.uncompressedSize > maxManifestBytes) throw wrongFile()
     const content = parseJsonText(await manifest.getData(new TextWriter()))
     if (!isRecord(content) || content.format !== "plenk-os-export") throw wrongFile()
   } catch (error) {

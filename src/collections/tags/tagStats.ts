@@ -2,6 +2,7 @@
 
 import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { currentPref, jsonCodec, setPref } from "#data/prefs/preference.ts"
+import { dayMs } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -83,7 +84,7 @@ export const isTagCalled = (tag: ObjectRecord, key: string): boolean => {
   return [names.title, ...names.aliases].some(name => name.includes(key))
 }
 
-const recentMs = 7 * 86_400_000
+const recentMs = 7 * dayMs
 const recentCount = 10
 
 interface TagWallSections {

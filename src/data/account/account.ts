@@ -1,3 +1,4 @@
+import { dayMs } from "#model/dates/dayMath.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -80,7 +81,6 @@ export const fetchAccount = async (): Promise<AccountRecord | null> => {
   return me
 }
 
-const dayMs = 86_400_000
 const trustedForMs = 30 * dayMs
 
 type CachedAccountCheck =

@@ -2,6 +2,7 @@
  * Pictures and other files of the notes. An asset never changes and is named by the SHA-256 of its
  * bytes; every device keeps those that it has seen.
  */
+import { dayMs } from "#model/dates/dayMath.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
 import { apiFetch, plainFetch, ServerBusyError } from "../api/apiClient.ts"
@@ -105,15 +106,13 @@ export const removeLocalFiles = async (): Promise<void> => {
   }
 }
 
-const exportsKeptMs = 86_400_000
-
 /** Removes finished exports after a day. Nothing depends on it, so it never fails. */
 export const cleanExports = async (): Promise<void> => {
   try {
     const directory = await exportDirectory()
     for (const name of await directory.list()) {
       const { lastModified } = await directory.read(name)
-      if (Date.now() - lastModified > exportsKeptMs) await directory.remove(name)
+      if (Date.now() - lastModified > dayMs) await directory.remove(name)
     }
   } catch {}
 }

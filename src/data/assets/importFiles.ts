@@ -1,6 +1,7 @@
 /** Files that are picked, pasted or dropped become blocks. */
 
 import { imageMimeOf } from "#exchange/imageType.ts"
+import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import {
   type Block,
   type BlockSpec,
@@ -20,7 +21,6 @@ import { createQueue } from "#shared/lib/queue.ts"
 import { writeFailure } from "../saving/saveScheduler.ts"
 import { storeAsset } from "./assetFiles.ts"
 
-export const fileSizeLimit = 100 * 1024 * 1024
 const imageSizeLimit = Math.min(maxImageBytes, fileSizeLimit)
 
 /** A place in an outline, kept while a dialog is open or files are being read. */

@@ -3,6 +3,7 @@
  * chosen by what people do. A summary without any content leaves the device once a day.
  */
 import type { SyncStreamStatus } from "@powersync/common"
+import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
@@ -204,7 +205,6 @@ export const startBodyUsage = (next: BodyUsageConfig): void => {
   }, 30_000)
 }
 
-const reportPeriodMs = 86_400_000
 /** Bodies used so recently are kept in the record, followed or not. */
 const recentSeconds = 3600
 
@@ -214,7 +214,7 @@ const reportBodyUsage = (): void => {
   flushBodyUsage()
   const record = storedUsage.read()
   const now = Date.now()
-  if (!record || now - record.since < reportPeriodMs) return
+  if (!record || now - record.since < dayMs) return
   const subscribed = new Set(followedStreams(streams).map(({ id }) => id))
   const summary = bodyUsageSummary(record, subscribed, now, config)
   const ids = Object.entries(record.ids).filter(

@@ -1,3 +1,4 @@
+import { dayMs } from "#model/dates/dayMath.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { type MessageParams, translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
@@ -41,7 +42,7 @@ export interface UploadResult {
   readonly objectId?: string
 }
 
-const maxAge = 30 * 24 * 60 * 60 * 1000
+const maxAge = 30 * dayMs
 const maxCount = 100
 const batchDelay = 2000
 

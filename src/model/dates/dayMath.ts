@@ -3,7 +3,7 @@
  * counts days in UTC and knows no time zone.
  */
 
-const dayLength = 86_400_000
+export const dayMs = 86_400_000
 
 const digits = (n: number, length: number): string => String(n).padStart(length, "0")
 
@@ -33,10 +33,10 @@ export const isDayString = (text: unknown): text is string => {
 }
 
 /** Whole days since 1970-01-01. */
-export const dayNumber = (day: string): number => Math.round(Date.parse(day) / dayLength)
+export const dayNumber = (day: string): number => Math.round(Date.parse(day) / dayMs)
 
 export const dayOfNumber = (number: number): string => {
-  const date = new Date(number * dayLength)
+  const date = new Date(number * dayMs)
   return dayFromParts(date.getUTCFullYear(), date.getUTCMonth() + 1, date.getUTCDate())
 }
 

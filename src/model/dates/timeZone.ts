@@ -1,6 +1,6 @@
 /** The time zone in force and the wall clock in it. Days belong to the user's zone, not the device's. */
 import { createListeners } from "#shared/lib/listeners.ts"
-import { dayFromParts } from "./dayMath.ts"
+import { dayFromParts, dayMs } from "./dayMath.ts"
 
 interface WallClock {
   readonly year: number
@@ -118,7 +118,7 @@ const clockChanges = [-60, -30, 0, 30, 60].map(minutes => minutes * 60_000)
 
 export const msUntilNextDay = (time: number): number => {
   const { hour, minute } = wallClock(time)
-  const untilMidnight = 86_400_000 - (hour * 60 + minute) * 60_000 - (time % 60_000)
+  const untilMidnight = dayMs - (hour * 60 + minute) * 60_000 - (time % 60_000)
   const today = dayOfTime(time)
   const candidates = clockChanges.map(change => untilMidnight + change)
   return candidates.find(wait => wait > 0 && dayOfTime(time + wait) > today) ?? untilMidnight

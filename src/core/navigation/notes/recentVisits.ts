@@ -2,6 +2,7 @@
 import { onStoredElsewhere, storedJson } from "#data/prefs/localValues.ts"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
+import { dayMs } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -119,8 +120,6 @@ const withVisit = (visits: readonly RecentVisit[], id: string): RecentVisit[] =>
 export const clearRecentVisits = (): void => setState({ visits: [] })
 
 export const setRecentMode = (mode: RecentMode): void => setState({ mode })
-
-const dayMs = 86_400_000
 
 const byChangeDay = groupObjects(
   object => (counts(object) ? [String(Math.floor(object.lastUpdated / dayMs))] : []),

@@ -1,6 +1,5 @@
 import { type FormEvent, useState } from "react"
 import {
-  fileSizeLimit,
   insertMediaBlocks,
   type MediaInsertState,
   mediaInsertStore,
@@ -8,6 +7,7 @@ import {
   reportMediaError,
 } from "#data/assets/importFiles.ts"
 import { fetchLinkMetadata } from "#data/assets/linkServices.ts"
+import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
