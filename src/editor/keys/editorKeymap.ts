@@ -9,9 +9,15 @@ import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
 import { type BlockKind, hasCaption, typedKind } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
-import { isInScope, nextVisibleBlock, previousVisibleBlock } from "#model/blocks/treeReading.ts"
+import {
+  hasChildren,
+  isInScope,
+  nextVisibleBlock,
+  previousVisibleBlock,
+} from "#model/blocks/treeReading.ts"
 import { subtreeSelection } from "#model/blocks/treeSelection.ts"
 import { type CellPlace, tableCellsOf } from "#model/kinds/table.ts"
+import { isPlainEmpty, isUnit } from "#model/ops/blockContent.ts"
 import { crossPartNeighbour, skipDividers } from "#model/store/crossPartCaret.ts"
 import { type CaretRequest, resolvePane } from "#model/store/outlineState.ts"
 import {
@@ -64,6 +70,22 @@ const selectsOutside = ({ view }: KeyPress): boolean => {
   const selection = view.dom.ownerDocument.getSelection()
   if (!selection || selection.isCollapsed) return false
   return !view.dom.contains(selection.anchorNode) || !view.dom.contains(selection.focusNode)
+}
+
+/** No text joins a picture, a table or a task, but an empty line below one has nothing to join. */
+const isEmptyLineBelowUnit = ({ atStart, id, pane: { tree, scope }, event }: KeyPress): boolean => {
+  const above = previousVisibleBlock(tree, id)
+  return (
+    atStart &&
+    id !== scope &&
+    above !== null &&
+    isInScope(tree, scope, above) &&
+    isUnit(tree.blocks.get(above)!) &&
+    isPlainEmpty(tree.blocks.get(id)!) &&
+    !hasChildren(tree, id) &&
+    // Who holds the key down to empty the line means the line alone, not what is above it.
+    !event.repeat
+  )
 }
 
 const isOnEdgeLine = (press: KeyPress): boolean =>
@@ -293,6 +315,12 @@ const outlineRules: readonly KeyRule[] = [
     held: "shift",
     when: press => press.atStart && Boolean(press.kind) && !isOutlineBullet(press),
     do: ({ id }) => setKind(id, null),
+  },
+  {
+    key: "Backspace",
+    held: "shift",
+    when: isEmptyLineBelowUnit,
+    do: ({ id }) => dispatchAndFocus({ type: "delete", ids: [id] }),
   },
   {
     key: "Backspace",
