@@ -8,6 +8,7 @@ import {
   linesOf,
   openOn,
   settle,
+  shows,
   stateOf,
   topBlocks,
 } from "../../../harness/openNotes.ts"
@@ -108,5 +109,27 @@ test.for([
     await settle(laptop)
     expect(linesOf(laptop, plan)).toEqual(linesOf(phone, plan))
     expect(laptop.data.noticeStore.getState().items).toEqual([])
+  },
+)
+
+test.for([
+  { how: "deleted", type: "delete", left: ["-one"] },
+  { how: "joined to the one above", type: "mergeIntoPrevious", left: ["-onetwo a"] },
+] as const)(
+  "a line that is $how before the page has gone to the other note is gone there, too",
+  async ({ type, left }) => {
+    const { laptop, phone, draft, plan, two } = await openBoth()
+    putCaret(laptop, draft, two)
+    // For so long the page stays where it is.
+    const save = holdWrites(laptop)
+    typeOn(laptop, "a")
+    await merge(phone, draft, plan)
+    const { readBlocks } = laptop.data.dataStore
+    const arrived = async () => (await readBlocks({ objectId: draft })).rows.length === 0
+    await waitUntil(arrived, "the merge")
+    const op = type === "delete" ? { type, ids: [two] } : { type, id: two }
+    laptop.data.dispatch(op, undefined, { objectId: draft })
+    save()
+    for (const device of [laptop, phone]) await shows(device, plan, "three", "", ...left)
   },
 )

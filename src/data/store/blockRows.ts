@@ -1,5 +1,6 @@
 import type { LockContext } from "@powersync/common"
 import { type BlockRow, keepEqualJsonText, msToIso, nowIso } from "#exchange/rowMappers.ts"
+import { resolveRedirect } from "#model/store/outlineState.ts"
 import { bodySettled, loadBodyRows } from "../bodies/bodyDecisions.ts"
 import {
   bodyStreamHasSynced,
@@ -18,7 +19,7 @@ import {
 import { queueOvertaken } from "./editBases.ts"
 import { followOwnLines } from "./ownLines.ts"
 import { takeTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
-import { idList, inIds, readBlockRows } from "./rowReads.ts"
+import { idList, inIds, readBlockRows, readRedirects } from "./rowReads.ts"
 
 // Reading
 
@@ -249,10 +250,13 @@ const writeBlocks = async (
   if (rows.length > 0) await upsertBlocks(tx, rows)
   for (const { objectId, deletes } of objects) {
     if (deletes.length === 0) continue
-    // A block may have moved to another object since it went from this one.
-    await tx.execute(`DELETE FROM blocks WHERE id ${inIds} AND object_id = ?`, [
+    // A block may have moved to another object since it went from this one. When the whole object was
+    // merged into another, it is still the same line.
+    const merged = resolveRedirect(objectId, await readRedirects(tx))
+    await tx.execute(`DELETE FROM blocks WHERE id ${inIds} AND object_id IN (?, ?)`, [
       idList(deletes),
       objectId,
+      merged,
     ])
   }
   await uploadWhatWasSeen(tx, unseen, rows, maxIdBefore)
