@@ -115,21 +115,25 @@ export const getBlocks = async ({
 
 // Writing
 
-const insertedColumns = [
-  "id",
-  "space_id",
-  "object_id",
-  "parent_id",
-  "sort_key",
-  "part",
-  "kind",
-  "content",
-  "props",
-  "collapsed",
-  "version",
-  "created_at",
-  "updated_at",
-]
+/** What is written of a block that the database doesn't have, by column. */
+const inserted = {
+  id: row => row.id,
+  space_id: () => currentSpaceId(),
+  object_id: row => row.object_id,
+  parent_id: row => row.parent_id,
+  sort_key: row => row.sort_key,
+  part: row => row.part,
+  kind: row => row.kind,
+  content: row => row.content,
+  props: row => row.props,
+  collapsed: row => row.collapsed,
+  version: () => 0,
+  created_at: row => msToIso(row.created_at),
+  updated_at: row => msToIso(row.last_updated),
+} satisfies Readonly<Record<string, (row: BlockRow) => string | number | null>>
+
+const insertedColumns = Object.keys(inserted)
+const insertedReaders = Object.values(inserted)
 
 /** All rows travel as one parameter: in the browser that takes half the time of one call for each. */
 const insertStatement = `INSERT INTO blocks (${insertedColumns.join(", ")})
@@ -137,23 +141,7 @@ const insertStatement = `INSERT INTO blocks (${insertedColumns.join(", ")})
   FROM json_each(?) WHERE true`
 
 const insertedValues = (rows: readonly BlockRow[]): string =>
-  JSON.stringify(
-    rows.map(row => [
-      row.id,
-      currentSpaceId(),
-      row.object_id,
-      row.parent_id,
-      row.sort_key,
-      row.part,
-      row.kind,
-      row.content,
-      row.props,
-      row.collapsed,
-      0,
-      msToIso(row.created_at),
-      msToIso(row.last_updated),
-    ]),
-  )
+  JSON.stringify(rows.map(row => insertedReaders.map(read => read(row))))
 
 /** Blocks that exist already stay as they are. */
 export const insertBlocks = async (tx: LockContext, rows: readonly BlockRow[]) => {
