@@ -37,6 +37,8 @@ export default defineConfig({
     outDir: "../../dist/app",
     emptyOutDir: true,
     target: "es2023",
+    // What has to stay small is watched by scripts/checkFirstScript.mjs.
+    chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
     // Each file that the page announces before it imports it costs the page some milliseconds.
     modulePreload: {
       resolveDependencies: (_file, files, { hostType }) => (hostType === "js" ? [] : files),

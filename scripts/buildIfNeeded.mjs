@@ -6,6 +6,7 @@ import { isBuildCurrent } from "./buildStamp.mjs"
 const root = fileURLToPath(new URL("..", import.meta.url))
 
 if (!isBuildCurrent(root)) {
+  console.log("Building the application, which takes about a minute …")
   const { status } = spawnSync("npm run build", { cwd: root, shell: true, stdio: "inherit" })
   process.exitCode = status ?? 1
 }
