@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import {
   onKnowledgeTreeRequest,
+  type TreeForm,
   takeKnowledgeTreeMode,
   treeFormPref,
   treeLevelPref,
@@ -58,22 +59,32 @@ const levels = [1, 2, 3, 4, 0] as const
 
 type Level = (typeof levels)[number]
 
-const stepKeys = new Set([
-  "ArrowDown",
-  "ArrowUp",
-  "ArrowLeft",
-  "ArrowRight",
-  "KeyJ",
-  "KeyK",
-  "Space",
-  "Enter",
-  "NumpadEnter",
-  "PageDown",
-  "PageUp",
-  "Home",
-  "End",
-  "KeyF",
-])
+type Step = (tree: ShownTree, id: string, form: TreeForm, withShift: boolean) => TreeStep
+
+const moveBy =
+  (direction: 1 | -1): Step =>
+  (tree, id, form) =>
+    moveTreeSelection(tree, id, direction, form)
+
+const toEdge =
+  (edge: "first" | "last"): Step =>
+  tree => ({ selected: treeEdgeNode(tree, edge), folded: tree.folded })
+
+/** What a key does to the selected node, by its code. */
+const steps: Readonly<Partial<Record<string, Step>>> = {
+  ArrowDown: moveBy(1),
+  KeyJ: moveBy(1),
+  ArrowUp: moveBy(-1),
+  KeyK: moveBy(-1),
+  ArrowRight: stepTreeIn,
+  ArrowLeft: stepTreeOut,
+  Space: (tree, id, _form, withShift) =>
+    (withShift ? toggleTreeBranchFold : toggleTreeNode)(tree, id),
+  PageDown: (tree, id) => stepTreePage(tree, id, 1),
+  PageUp: (tree, id) => stepTreePage(tree, id, -1),
+  Home: toEdge("first"),
+  End: toEdge("last"),
+}
 
 const useShownTree = (objectId: string) => {
   const language = useLanguage()
@@ -156,18 +167,6 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
   }
   const toggle = (id: string) => shown && apply(toggleTreeNode(shown, id))
 
-  const step = (code: string, withShift: boolean, tree: ShownTree, id: string): void => {
-    if (code === "ArrowDown" || code === "KeyJ") apply(moveTreeSelection(tree, id, 1, form))
-    else if (code === "ArrowUp" || code === "KeyK") apply(moveTreeSelection(tree, id, -1, form))
-    else if (code === "ArrowRight") apply(stepTreeIn(tree, id))
-    else if (code === "ArrowLeft") apply(stepTreeOut(tree, id))
-    else if (code === "Space") apply((withShift ? toggleTreeBranchFold : toggleTreeNode)(tree, id))
-    else if (code === "PageDown") apply(stepTreePage(tree, id, 1))
-    else if (code === "PageUp") apply(stepTreePage(tree, id, -1))
-    else if (code === "Home") select(treeEdgeNode(tree, "first"))
-    else if (code === "End") select(treeEdgeNode(tree, "last"))
-    else open(treePathTo(tree.root, id).at(-1)!)
-  }
   const onKeyDown = (event: KeyboardEvent) => {
     const { code, shiftKey, target, nativeEvent } = event
     if (event.defaultPrevented || isComposingKey(nativeEvent)) return
@@ -179,11 +178,14 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
       return
     }
     if (!shown || (target as Element).closest("[data-tree-toolbar]")) return
-    if (!stepKeys.has(code) || (shiftKey && code !== "Space")) return
+    const step = steps[code]
+    const opens = code === "Enter" || code === "NumpadEnter"
+    if (!(step || opens || code === "KeyF") || (shiftKey && code !== "Space")) return
     event.preventDefault()
     if (code === "KeyF") setRefit(refit + 1)
-    else if (selected) step(code, shiftKey, shown, selected)
-    else select(shown.root.id)
+    else if (!selected) select(shown.root.id)
+    else if (step) apply(step(shown, selected, form, shiftKey))
+    else open(treePathTo(shown.root, selected).at(-1)!)
   }
 
   const tree = shown && {
