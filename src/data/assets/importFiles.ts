@@ -9,7 +9,7 @@ import {
   type ObjectPart,
   treeKey,
 } from "#model/blocks/block.ts"
-import { AppError, type Issue } from "#model/errors/appError.ts"
+import { AppError, type Issue, toIssue } from "#model/errors/appError.ts"
 import { formatMegabytes, isDrawingPath, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { isPlainEmpty } from "#model/ops/blockContent.ts"
@@ -18,7 +18,6 @@ import { currentPane } from "#model/store/outlineState.ts"
 import { dispatch, dispatchAndSelect, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { createQueue } from "#shared/lib/queue.ts"
-import { writeFailure } from "../saving/saveScheduler.ts"
 import { storeAsset } from "./assetFiles.ts"
 
 const imageSizeLimit = Math.min(maxImageBytes, fileSizeLimit)
@@ -59,7 +58,7 @@ export const mediaInsertStore = createStateStore<MediaInsertState>({
 })
 
 export const reportMediaError = (error: unknown): void =>
-  mediaInsertStore.setState({ error: writeFailure(error) })
+  mediaInsertStore.setState({ error: toIssue(error) })
 
 // Inserting
 

@@ -5,7 +5,15 @@ import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskRepeatProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
-import { line } from "../../../harness/openNotes.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
+import {
+  createNote,
+  line,
+  linesOf,
+  openOn,
+  stateOf,
+  topBlocks,
+} from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
@@ -126,6 +134,55 @@ test("a note that cannot be written is gone again, with its save shown as failed
     params: { v0: "disk full" },
   })
   expect(data.hasUnsavedWork()).toBe(false)
+})
+
+test("a note is there without its template when the disk is full by then", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const template = data.newObjectRecord("Idea template", classIds.template, {
+    templateFor: classIds.idea,
+  })
+  await data.persistNewObject(template, [line("Why")])
+  data.defaultTemplates.store.setState({ value: new Map([[classIds.idea, template.id]]) })
+  data.dataStore.seedBody = async () => {
+    throw new Error("disk full")
+  }
+  const note = data.newObjectRecord("Idea", classIds.idea)
+  expect((await data.persistNewObject(note)).blocks.size).toBe(0)
+  expect(stateOf(client)).toMatchObject({
+    saveState: "error",
+    saveError: { code: "errors.saveObject" },
+  })
+})
+
+test("a link to a note that cannot be written says its name, also after an undo", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const cells = [[textToContent("in a table"), []]]
+  const page = await createNote(client, "Page", line("See"), {
+    kind: "table",
+    content: [],
+    props: { cells },
+  })
+  await openOn([client], page)
+  const [text = "", table = ""] = topBlocks(client, page)
+  data.dataStore.createObject = async () => {
+    throw new Error("disk full")
+  }
+  const id = data.createInBackground(data.newObjectRecord("Garden", classIds.concept))
+  const content = [{ type: "wikiLink" as const, attrs: { id } }]
+  const target = { objectId: page }
+  const write = (...ops: TreeOp[]) => {
+    for (const op of ops) data.dispatch(op, undefined, target)
+  }
+  write(
+    { type: "setContent", id: text, content },
+    { type: "setTableCell", id: table, row: 0, column: 1, content },
+    { type: "delete", ids: [text, table] },
+  )
+  await waitUntil(() => stateOf(client).saveState === "error")
+  data.undo()
+  expect(linesOf(client, page)).toEqual(["Garden", "in a table\nGarden"])
 })
 
 test("of two pages that create the same object one wins, and both show its record", async () => {

@@ -6,6 +6,7 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { replaceLinks } from "#model/kinds/blockLinks.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { changeInSteps } from "#model/store/history.ts"
 import { outlineStore, removeObject, setTree, upsertObject } from "#model/store/outlineStore.ts"
 import { rereadMarks, setBodyMark } from "../bodies/bodyLoading.ts"
 import { subscribeBodiesLater } from "../bodies/laterBodies.ts"
@@ -24,8 +25,9 @@ import {
 
 /**
  * Shows a new object at once and writes it. Resolves with its first body when all is written; when
- * the write fails the object is gone again, and its name stands where texts led to it. Blocks that the caller hands over are written together
- * with the object, so that there never is one without the other.
+ * the write fails the object is gone again, and its name stands where texts led to it. Blocks that
+ * the caller hands over are written together with the object, so that there never is one without the
+ * other.
  */
 export const persistNewObject = (
   record: ObjectRecord,
@@ -83,7 +85,13 @@ const finishCreation = async (
     void checkDatedDuplicate(record).catch(showSaveFailure).finally(endCheck)
     return emptyTree
   }
-  if (!body) return seedInitialBody(id, await initialTemplate(record))
+  if (!body) {
+    // The note is there, also where the disk had no room left for its template.
+    return seedInitialBody(id, await initialTemplate(record)).catch(error => {
+      showSaveFailure(error)
+      return emptyTree
+    })
+  }
   if (body.blocks.size) {
     seededHere.add(id)
     adoptSeededTree(id, body)
@@ -108,6 +116,8 @@ const writeNameForLinks = ({ id, title }: ObjectRecord): void => {
     const named = blocks.finish()
     if (named !== tree.blocks) setTree(key, { ...tree, blocks: named })
   }
+  // An undo would bring back a link to nothing.
+  outlineStore.setState(state => changeInSteps(state, block => replaceLinks(block, id, toText)))
 }
 
 /** Another device or tab was first. Its record takes the place of ours, or ours would overwrite it. */

@@ -4,11 +4,10 @@
  */
 
 import { objectToRow } from "#exchange/rowMappers.ts"
-import { makeIssue } from "#model/errors/appError.ts"
+import { makeIssue, toIssue } from "#model/errors/appError.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSaveState, upsertObjects } from "#model/store/outlineStore.ts"
 import type { TaskLogChange } from "#model/tasks/taskModel.ts"
-import { writeFailure } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 
 export interface RecordChange {
@@ -25,7 +24,7 @@ export const chunksOf = <T>(items: readonly T[]): T[][] =>
   )
 
 export const showSaveFailure = (error: unknown): void =>
-  setSaveState("error", makeIssue("errors.saveObject", { v0: writeFailure(error) }))
+  setSaveState("error", makeIssue("errors.saveObject", { v0: toIssue(error) }))
 
 /** What was there before records that could not be written while a later change stood on them. */
 const beforeUnwritten = new WeakMap<ObjectRecord, ObjectRecord>()

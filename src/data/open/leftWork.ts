@@ -3,12 +3,12 @@
  * rows then show as those that change elsewhere do.
  */
 
-import { AppError } from "#model/errors/appError.ts"
+import { AppError, toIssue } from "#model/errors/appError.ts"
 import { outlineStore, setSaveState } from "#model/store/outlineStore.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
-import { hasUnsavedWork, writeFailure } from "../saving/saveScheduler.ts"
+import { hasUnsavedWork } from "../saving/saveScheduler.ts"
 import { writeLeft } from "../store/dataStore.ts"
 import { isLeftKey, leftWrites } from "../store/writeJournal.ts"
 
@@ -39,7 +39,7 @@ const takeUpAll = async (): Promise<void> => {
       if (error instanceof TypeError) continue
       // A refusal is an answer. Otherwise it is tried again, and what follows may build on it.
       if (!(error instanceof AppError)) {
-        setSaveState("error", writeFailure(error))
+        setSaveState("error", toIssue(error))
         retry = setTimeout(takeUpLeftWork, retryMs)
         return
       }

@@ -3,6 +3,7 @@
 import { objectFromRow } from "#exchange/rowMappers.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { toIssue } from "#model/errors/appError.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   bumpDataVersion,
@@ -23,7 +24,7 @@ import { noteLayoutDefaults } from "../objects/noteLayouts.ts"
 import { defaultTemplates } from "../objects/templateChoice.ts"
 import { redirectsForNow } from "../remote/mergedNotes.ts"
 import { followObjectsFrom, lastObjectChange } from "../remote/refreshObjects.ts"
-import { endSaving, watchTreeChanges, writeFailure } from "../saving/saveScheduler.ts"
+import { endSaving, watchTreeChanges } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { stopWriting } from "../store/requestQueue.ts"
 import { homeObjectId, syncDatabase } from "../sync/syncDatabase.ts"
@@ -165,7 +166,7 @@ const goOnInMemory = (error: unknown): void => {
   ])
   outlineStore.setState({ trees: new Map([[id, treeFromSpecs(memoryContent(), now)]]) })
   showInMain(id)
-  setSaveState("memory", writeFailure(error))
+  setSaveState("memory", toIssue(error))
 }
 
 /** What a merge of this page changes meanwhile is newer and stays. */

@@ -1,4 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { pause } from "#shared/lib/pause.ts"
 import {
   createNote,
   line,
@@ -90,4 +92,53 @@ test("a note that one tab has no more use for stays up to date in the other", as
 
   write(other, note, topBlocks(other, note)[0]!, "by the other")
   await shows(right, note, "by the other")
+})
+
+const fillDisk = ({ data }: TestClient) =>
+  data.syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_writes
+    BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`)
+
+/** The other tab is the first to try again. */
+const makeRoom = async ({ data }: TestClient) => {
+  await data.syncDatabase.execute("DROP TRIGGER full_disk")
+  await data.takeUpLeftWork()
+}
+
+test("a line that one tab had no room for, and another has written, is written on and not twice", async () => {
+  const { left, right } = await openTabs("Cleo")
+  const note = await createNote(left, "Plan", line("one"))
+  await openOn([left, right], note)
+  const [afterId] = topBlocks(left, note) as [string]
+  await fillDisk(left)
+  const blocks = [{ id: crypto.randomUUID(), ...line("Hello") }]
+  left.data.dispatch({ type: "insertAfter", afterId, blocks }, undefined, { objectId: note })
+  await left.data.flushSaves()
+  expect(stateOf(left).saveState).toBe("error")
+  await makeRoom(right)
+  await shows(right, note, "one", "Hello")
+
+  write(left, note, blocks[0]!.id, "Hello world")
+  await settle(left)
+  for (const tab of [left, right]) await shows(tab, note, "one", "Hello world")
+})
+
+test("a link to a new note stays one when another tab had room for it first", async () => {
+  const { left, right } = await openTabs("Dora")
+  const note = await createNote(left, "Plan", line(""))
+  await openOn([left, right], note)
+  const [id] = topBlocks(left, note) as [string]
+  await fillDisk(left)
+  const target = left.data.createInBackground(left.data.newObjectRecord("Garden", classIds.concept))
+  const content = [{ type: "wikiLink" as const, attrs: { id: target } }]
+  left.data.dispatch({ type: "setContent", id, content }, undefined, { objectId: note })
+  left.leave()
+  await pause(200)
+  await makeRoom(right)
+  left.comeBack()
+  await settle(left)
+  for (const tab of [left, right]) {
+    expect(topBlocks(tab, note)).toEqual([id])
+    expect(stateOf(tab).trees.get(note)!.blocks.get(id)!.content).toEqual(content)
+    expect(stateOf(tab).objects.get(target)?.title).toBe("Garden")
+  }
 })

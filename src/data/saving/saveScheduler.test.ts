@@ -158,6 +158,7 @@ test("a page is held only while nothing else has what was typed", async () => {
     setItem: () => {
       if (isFull) throw new Error("quota")
     },
+    getItem: () => "noted",
     removeItem: () => {},
   })
   beforeWrite = () => {

@@ -11,7 +11,7 @@ import {
   parseTreeKey,
   treeKey,
 } from "#model/blocks/block.ts"
-import { type Issue, makeIssue, toIssue } from "#model/errors/appError.ts"
+import { toIssue } from "#model/errors/appError.ts"
 import { type OutlineState, selectionState } from "#model/store/outlineState.ts"
 import {
   bumpDataVersion,
@@ -23,7 +23,7 @@ import type { StateListener } from "#model/store/stateStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { areWritesNoted, type NotedWrite, noteWrite, setPageLeft } from "../store/writeJournal.ts"
+import { areWritesNoted, noteWrite, type OwnWrite, setPageLeft } from "../store/writeJournal.ts"
 import { type BlockMarks, marksOf } from "./blockMarks.ts"
 import { pendingCreations } from "./creations.ts"
 import { saysTheSame, showUnsavedWords, writeInAllNotes } from "./sharedLines.ts"
@@ -95,15 +95,43 @@ const holdPage = (event: Event): void => {
   if (!areWritesNoted()) event.preventDefault()
 }
 
+interface DirtyNote {
+  readonly note: OwnWrite
+  readonly writes: readonly ObjectWrite[]
+  /** As they were noted. */
+  readonly trees: OutlineState["trees"]
+}
+
 /** What is marked and not yet asked of the data store, which notes down by itself what it is asked. */
-let dirtyNotes: readonly NotedWrite[] = []
+let dirtyNotes: readonly DirtyNote[] = []
 
 const noteDirtyBlocks = (): void => {
+  followTakenNotes()
   const older = dirtyNotes
-  dirtyNotes = together(objectWrites(dirtyBlocks)).map(writes =>
-    noteWrite({ name: "apply", args: applyArgs(writes) }),
-  )
-  for (const note of older) note.forget()
+  const { trees } = outlineStore.getState()
+  dirtyNotes = together(objectWrites(dirtyBlocks)).map(writes => ({
+    note: noteWrite({ name: "apply", args: applyArgs(writes) }),
+    writes,
+    trees,
+  }))
+  for (const { note } of older) note.forget()
+}
+
+/**
+ * After a failure another tab may have had room for what was noted. What was typed since then goes on
+ * from there, or it would pass for a line of somebody else.
+ */
+const followTakenNotes = (): void => {
+  for (const { note, writes, trees } of dirtyNotes) {
+    if (!note.isTaken()) continue
+    for (const { ids, keys } of writes) {
+      for (const key of keys) {
+        const marks = dirtyBlocks.get(key)
+        const { blocks } = trees.get(key)!
+        for (const id of ids) if (marks?.has(id)) marks.set(id, blocks.get(id) ?? null)
+      }
+    }
+  }
 }
 
 const markChanges: StateListener<OutlineState> = ({ trees }, previous, source) => {
@@ -159,6 +187,7 @@ const writeDirtyBlocks = async (): Promise<void> => {
   if (!dirtyBlocks.size) return
   const lastFold = foldCount
   setSaveState("saving")
+  followTakenNotes()
   const groups = together(objectWrites(dirtyBlocks))
   const { trees } = outlineStore.getState()
   for (const [key, marks] of dirtyBlocks) if (trees.has(key)) inWriting.set(key, marks)
@@ -168,7 +197,7 @@ const writeDirtyBlocks = async (): Promise<void> => {
   for (const writes of groups) written.push(writeObjects(writes, lastFold, written.at(-1)))
   const noted = dirtyNotes
   dirtyNotes = []
-  for (const note of noted) note.forget()
+  for (const { note } of noted) note.forget()
   const results = await Promise.allSettled(written)
   const failed = results.findIndex(({ status }) => status === "rejected")
   if (failed >= 0) {
@@ -183,7 +212,7 @@ const writeDirtyBlocks = async (): Promise<void> => {
     }
     inWriting.clear()
     noteDirtyBlocks()
-    return setSaveState("error", writeFailure((results[failed] as PromiseRejectedResult).reason))
+    return setSaveState("error", toIssue((results[failed] as PromiseRejectedResult).reason))
   }
   // An object that could not be saved meanwhile keeps its message.
   if (outlineStore.getState().saveState !== "error") {
@@ -395,10 +424,3 @@ export const replaceTreesQuietly = (trees: ReadonlyMap<string, BlockTree>): void
   if (replaced.size) dropHistory(replaced)
   bumpDataVersion()
 }
-
-/** How browsers and SQLite put it. In a browser, a file that may not grow is a failure of the disk. */
-const noRoom = /quota|disk is full|SQLITE_FULL|disk I\/O error/i
-
-/** What to tell the user of a write that this device refused. */
-export const writeFailure = (error: unknown): Issue | string =>
-  noRoom.test(String(error)) ? makeIssue("errors.deviceFull") : toIssue(error)

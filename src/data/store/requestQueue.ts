@@ -118,8 +118,10 @@ export const dataStoreQueue = async (
   try {
     return await runWrite(operation, args, write.id)
   } catch (error) {
-    // Whoever has left the page can't be told, and the next one may have room. A refusal is an answer.
-    if (!(error instanceof AppError)) await pageInSight()
+    if (error instanceof AppError) throw error
+    // Whoever has left the page can't be told, and the next one, or another tab, may have room.
+    await pageInSight()
+    if (write.isTaken()) return inMemory()
     throw error
   } finally {
     write.forget()

@@ -20,6 +20,12 @@ export interface NotedWrite {
   readonly forget: () => void
 }
 
+/** A write of this page. */
+export interface OwnWrite extends NotedWrite {
+  /** Whether another tab has found the note and written it. */
+  readonly isTaken: () => boolean
+}
+
 export interface LeftWrite extends NotedWrite, RequestRecord {
   /** When it was asked for. */
   readonly at: number
@@ -102,22 +108,26 @@ export const areWritesNoted = (): boolean => {
 /** Until the database has opened, the account alone says who writes. */
 const writerId = (): string => currentUserId() || (currentAccount()?.user.id ?? "")
 
-export const noteWrite = ({ name, args }: RequestRecord): NotedWrite => {
+export const noteWrite = ({ name, args }: RequestRecord): OwnWrite => {
   const id = `${pageId}:${++count}`
   const storage = safeLocalStorage()
   const about = { userId: writerId(), at: Date.now(), count, name }
+  let isKept = false
   const note = () => {
     unnoted.delete(id)
     const text = JSON.stringify({ ...about, args: plainArgs(args) })
-    if (attempt(() => storage!.setItem(prefix + id, text))) unkept.delete(id)
+    isKept = attempt(() => storage!.setItem(prefix + id, text))
+    if (isKept) unkept.delete(id)
     else unkept.add(id)
   }
   if (isLarge(args) && !isLeft) unnoted.set(id, note)
   else note()
   return {
     id,
+    isTaken: () => isKept && storage?.getItem(prefix + id) === null,
     forget: () => {
       if (isFrozen) return
+      isKept = false
       unnoted.delete(id)
       unkept.delete(id)
       attempt(() => storage?.removeItem(prefix + id))

@@ -23,8 +23,12 @@ export class AppError extends Error {
   }
 }
 
+/** How browsers and SQLite put it. In a browser, a file that may not grow is a failure of the disk. */
+const noRoom = /quota|disk is full|SQLITE_FULL|disk I\/O error/i
+
 export const toIssue = (error: unknown): Issue | string => {
   if (error instanceof AppError) return error.issue
+  if (noRoom.test(String(error))) return makeIssue("errors.deviceFull")
   if (error instanceof Error) return error.message
   return isIssue(error) ? error : String(error)
 }

@@ -1,4 +1,5 @@
 import {
+  type Block,
   type BlockTree,
   normalizePart,
   type ObjectPart,
@@ -166,6 +167,34 @@ export const withoutEntries = (state: Stacks, goes: (entry: HistoryEntry) => boo
   const rest = (stack: readonly HistoryEntry[]) =>
     stack.some(goes) ? stack.filter(entry => !goes(entry)) : stack
   return { undoStack: rest(state.undoStack), redoStack: rest(state.redoStack) }
+}
+
+/** The stacks with `change` made to every block that a step brings back. */
+export const changeInSteps = (
+  { undoStack, redoStack, trees }: Stacks & Pick<OutlineState, "trees">,
+  change: (block: Block) => Block,
+): Stacks => {
+  const inPatch = (tree: BlockTree | undefined, patch: TreePatch): TreePatch => {
+    if (patch.type === "block")
+      return patch.block ? { ...patch, block: change(patch.block) } : patch
+    if (patch.type === "children" || !patch.members.content) return patch
+    const { members } = patch
+    const { content, props } = change({ ...tree?.blocks.get(patch.id), ...members } as Block)
+    return { ...patch, members: { ...members, content, ...(members.props && { props }) } }
+  }
+  const inEntry = (entry: HistoryEntry): HistoryEntry => {
+    const inPart = <Part extends PartChange>(part: Part): Part => {
+      const tree = trees.get(treeKey(entry.objectId, partOf(part)))
+      const inAll = (patches: readonly TreePatch[]) => patches.map(patch => inPatch(tree, patch))
+      return {
+        ...part,
+        patches: inAll(part.patches),
+        inversePatches: inAll(part.inversePatches),
+      }
+    }
+    return { ...inPart(entry), ...(entry.also && { also: entry.also.map(inPart) }) }
+  }
+  return { undoStack: undoStack.map(inEntry), redoStack: redoStack.map(inEntry) }
 }
 
 const changesOf = (entry: HistoryEntry): readonly PartChange[] => [entry, ...(entry.also ?? [])]
