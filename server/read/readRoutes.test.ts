@@ -380,13 +380,19 @@ test("a question about more than a device can show is refused, and a long one le
 })
 
 test("a search for endless words takes no longer than another", async () => {
-  const note = server.store.transaction(() =>
-    writeNote("Words", Array<string>(4000).fill("the cat")),
-  )
-  const begin = performance.now()
-  const answer = await ask("search", { query: "the ".repeat(200_000), limit: 1 })
-  expect(answer.rows).toMatchObject([{ object_id: note.id }])
-  expect(performance.now() - begin).toBeLessThan(3000)
+  const words = Array.from({ length: 100_000 }, (_, index) => `w${index}`)
+  // Each of them is found only behind a long way.
+  const text = `${"- ".repeat(500_000)}${words.join(" ")}`
+  const note = server.store.transaction(() => writeNote("Words", [text]))
+  const timeOf = async (query: string) => {
+    const begin = performance.now()
+    const answer = await ask("search", { query, limit: 1 })
+    expect(answer.rows).toMatchObject([{ object_id: note.id }])
+    return performance.now() - begin
+  }
+  const usual = await timeOf("w1 w0")
+  const endless = await timeOf(words.reverse().join(" "))
+  expect(endless).toBeLessThan(5 * usual)
 })
 
 test("a malformed question is refused", async () => {

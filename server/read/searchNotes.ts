@@ -95,7 +95,6 @@ export const withAncestors = ({ store }: Reader, rows: readonly BlockHit[]): Hit
 }
 
 /** Whoever looks for a whole paragraph finds it by its beginning; each word takes a look at all texts. */
-const mostWords = 50
 const longestPhrase = 200
 
 const phraseOf = (query: string): string =>
@@ -106,7 +105,7 @@ const phraseOf = (query: string): string =>
  * same rule. The titles that its links show are part of the text, as for whoever reads it.
  */
 const wordsOf = (query: string): string[] =>
-  [...new Set(phraseOf(query).split(" "))].filter(word => word !== "").slice(0, mostWords)
+  [...new Set(phraseOf(query).split(" "))].filter(word => word !== "")
 
 type FindHits = (note: LiveNote, words: readonly string[], most: number) => Promise<string[]>
 
