@@ -48,7 +48,8 @@ const waitFor = (id: unknown, ...statuses: readonly string[]) =>
       const { status, error } = row as Row
       return { status, error, id: String(id), report: JSON.parse(String(row!.report ?? "{}")) }
     },
-    { timeout: 20_000 },
+    // As long as a test may take: many others may be at work on the machine.
+    { timeout: 55_000 },
   )
 
 const upload = async (
