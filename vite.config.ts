@@ -43,7 +43,11 @@ export default defineConfig({
     modulePreload: {
       resolveDependencies: (_file, files, { hostType }) => (hostType === "js" ? [] : files),
     },
-    rollupOptions: { output: { codeSplitting: chunks } },
+    rollupOptions: {
+      output: { codeSplitting: chunks },
+      // On a busy machine it would explain how to build faster.
+      checks: { bundlerTimings: false },
+    },
   },
   // The sync client brings workers and WebAssembly that must be taken as they are.
   optimizeDeps: { exclude: ["@powersync/web", "@journeyapps/wa-sqlite"] },
