@@ -16,7 +16,7 @@ import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { pastedMeta } from "../menus/triggers.ts"
 import { readDomSelection } from "../surface/caret.ts"
-import { contentFragment, holdsCode, marksAtCaret } from "../surface/editorText.ts"
+import { contentFragment, holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
 
 // How a paste changes the text
 
@@ -75,15 +75,39 @@ export const loadPasteForEditing = (): void => {
   )
 }
 
-const pasteOnceLoaded = async (view: EditorView, clipboard: DataTransfer): Promise<void> => {
-  await loadPaste().catch(error => console.error("[paste]", error))
-  const { editing } = outlineStore.getState()
-  if (!editing || pasteIntoBlock?.(editing.id, view, clipboard)) return
+const moveCaret = (view: EditorView, to: number): void => {
+  const { doc, tr } = view.state
+  view.dispatch(tr.setSelection(TextSelection.create(doc, Math.min(to, textEnd(doc)))))
+}
+
+const pasteNow = (id: string, view: EditorView, clipboard: DataTransfer): Promise<void> | void => {
+  if (pasteIntoBlock?.(id, view, clipboard)) return
   // The network may have gone before the code was here. Files and plain text need none of it.
   const hasTable = /<t[dh]\b/i.test(clipboard.getData("text/html"))
-  const target = clipboard.files.length && !hasTable ? mediaTarget(editing.id) : null
+  const target = clipboard.files.length && !hasTable ? mediaTarget(id) : null
   if (target) return importFiles(clipboard.files, target)
   dispatchPaste(view, replaceByText(readDomSelection(view), plainTextOf(clipboard)))
+}
+
+let isWaiting = false
+
+const pasteOnceLoaded = async (view: EditorView, clipboard: DataTransfer): Promise<void> => {
+  const before = readDomSelection(view)
+  // A second paste comes behind all that the first one has moved.
+  const id = isWaiting ? undefined : outlineStore.getState().editing?.id
+  isWaiting = true
+  await loadPaste().catch(error => console.error("[paste]", error))
+  isWaiting = false
+  const { editing } = outlineStore.getState()
+  if (!editing) return
+  const { doc, selection } = readDomSelection(view)
+  // What was typed meanwhile stands behind the paste, and the caret behind that.
+  const isWritten = editing.id === id && !doc.eq(before.doc)
+  const typed = isWritten ? Math.max(0, selection.from - before.selection.from) : 0
+  if (typed) moveCaret(view, before.selection.from)
+  const pasted = pasteNow(editing.id, view, clipboard)
+  if (typed && outlineStore.getState().editing) moveCaret(view, view.state.selection.to + typed)
+  return pasted
 }
 
 export const paste: Paste = (id, view, clipboard) => {

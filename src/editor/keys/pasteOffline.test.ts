@@ -24,3 +24,14 @@ test("a file that is pasted when the network has gone before the formats came is
   expect(paste(editor.id, editor.view, clipboard)).toBe(true)
   await vi.waitFor(() => expect(editor.draw()).toContain("a drawing"), 50_000)
 })
+
+test("what is typed while the formats load stands behind the paste", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  const editor = new FakeEditor("a|z")
+  const clipboard = new DataTransfer()
+  clipboard.setData("text/plain", "pasted")
+  paste(editor.id, editor.view, clipboard)
+  editor.view.dispatch(editor.view.state.tr.insertText(" on "))
+  paste(editor.id, editor.view, clipboard)
+  await vi.waitFor(() => expect(editor.draw()).toBe("apasted on pasted|z"), 50_000)
+})
