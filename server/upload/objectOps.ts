@@ -67,6 +67,44 @@ const keepForTarget = (upload: Upload, op: RowOp, target: Row): void => {
   )
 }
 
+interface MergedColumns {
+  /** What the row gets. */
+  readonly next: Record<string, Row[string]>
+  /** What another device has changed otherwise, as the edit wanted it. */
+  readonly clashes: Record<string, unknown>
+}
+
+/** Title, class and properties, each of which two devices may have changed. */
+const mergeColumns = (upload: Upload, op: RowOp, object: Row): MergedColumns => {
+  const { store, clientId } = upload
+  const { values, before } = op
+  let known: boolean | undefined
+  const isEditedElsewhere = () =>
+    (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
+  const next: MergedColumns["next"] = {}
+  const clashes: MergedColumns["clashes"] = {}
+  for (const column of ["title", "class_id"] as const) {
+    const value = values[column]
+    if (value === undefined || value === object[column]) continue
+    const isOthers = () =>
+      isEditedElsewhere() || isFromAside(store, { rowId: op.id, clientId }, column, before[column])
+    if (object[column] === before[column] || !isOthers()) next[column] = value
+    else clashes[column] = value
+  }
+  if (typeof values.properties === "string" && !sameStored(object.properties, values.properties)) {
+    const old = recordOf(before.properties)
+    const wanted = recordOf(values.properties)
+    const now = recordOf(object.properties)
+    const isMultiple = (key: string) => takesSeveral(upload, object, key)
+    const result = mergeProperties(old, now, wanted, isEditedElsewhere, isMultiple)
+    const text = JSON.stringify(result.merged)
+    // The device's own text where it holds: a text that comes back different counts as an edit.
+    next.properties = sameStored(text, values.properties) ? values.properties : text
+    if (Object.keys(result.clashes).length > 0) clashes.properties = result.clashes
+  }
+  return { next, clashes }
+}
+
 const patch = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const { values, before } = op
@@ -88,30 +126,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   }
   requireKnown(upload, op, object)
 
-  let known: boolean | undefined
-  const isEditedElsewhere = () =>
-    (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
-  const next: Record<string, Row[string]> = {}
-  const clashes: Record<string, unknown> = {}
-  for (const column of ["title", "class_id"] as const) {
-    const value = values[column]
-    if (value === undefined || value === object[column]) continue
-    const isOthers = () =>
-      isEditedElsewhere() || isFromAside(store, { rowId: op.id, clientId }, column, before[column])
-    if (object[column] === before[column] || !isOthers()) next[column] = value
-    else clashes[column] = value
-  }
-  const old = recordOf(before.properties)
-  if (typeof values.properties === "string" && !sameStored(object.properties, values.properties)) {
-    const wanted = recordOf(values.properties)
-    const now = recordOf(object.properties)
-    const isMultiple = (key: string) => takesSeveral(upload, object, key)
-    const result = mergeProperties(old, now, wanted, isEditedElsewhere, isMultiple)
-    const text = JSON.stringify(result.merged)
-    // The device's own text where it holds: a text that comes back different counts as an edit.
-    next.properties = sameStored(text, values.properties) ? values.properties : text
-    if (Object.keys(result.clashes).length > 0) clashes.properties = result.clashes
-  }
+  const { next, clashes } = mergeColumns(upload, op, object)
   if (values.deleted_at !== undefined) {
     // An object that lies in the trash keeps its first day there.
     next.deleted_at = wantsBack ? null : (object.deleted_at ?? values.deleted_at)
@@ -132,7 +147,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     setAside(
       store,
       { objectId: op.id, rowId: op.id, clientId, at: upload.now, changes: clashes },
-      { ...before, properties: old },
+      { ...before, properties: recordOf(before.properties) },
     )
     return { status: "conflict", ...restored }
   }
