@@ -164,11 +164,11 @@ const takeBack = (upload: Upload, redirect: Row): void => {
   for (const { row_id: id, trace } of sql.traces.all(redirect.id)) {
     const block = rows.read("blocks", id)
     const object = block ? undefined : rows.read("objects", id)
-    // What the device restored by itself is right already.
-    const isRestored = (row: Row, table: "blocks" | "objects") => row !== rows.readStored(table, id)
-    if (isRowThere(block) && !isRestored(block, "blocks")) {
+    const stored = rows.readStored(block ? "blocks" : "objects", id)
+    // What the device restored by itself is right already. A block may only have moved.
+    if (isRowThere(block) && block.content === stored?.content && block.props === stored?.props) {
       takeBackInBlock(upload, block, redirect.id, present, trace)
-    } else if (isObjectThere(object) && !isRestored(object, "objects")) {
+    } else if (isObjectThere(object) && object === stored) {
       takeBackInObject(upload, object, trace)
     }
   }

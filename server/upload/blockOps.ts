@@ -7,7 +7,8 @@ import { perStore } from "../store/openStore.ts"
 import { checkRowOp, type JsonTest, type RowOp, type Values } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
 import { type Reached, reachObject, reviveBranch } from "./deletedElsewhere.ts"
-import { emptyRow, keyAtEnd, placeColumns } from "./rowDraft.ts"
+import { placeAfterMerge } from "./mergedNotes.ts"
+import { emptyRow, placeColumns } from "./rowDraft.ts"
 import { mergeMembers, mergeTables } from "./threeWayMerge.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
 import {
@@ -34,13 +35,6 @@ const outcomeOf = (
   const back = restored ? { restored } : {}
   if (status === "conflict" || redirectTo === undefined) return { status, ...back }
   return { status: "redirected", redirectTo, ...back }
-}
-
-/** A new top-level block for a merged object stands below everything that is in the other one. */
-const placeIn = (upload: Upload, { object, redirectTo }: Reached, place: Values): Values => {
-  const moved = { ...place, object_id: object.id }
-  if (redirectTo === undefined || (place.parent_id ?? null) !== null) return moved
-  return { ...moved, sort_key: keyAtEnd(upload.rows, object.id, place.part) }
 }
 
 const hasBody = perStore(({ db }) =>
@@ -87,7 +81,7 @@ const put = (upload: Upload, op: RowOp): Outcome => {
     rows.write("blocks", {
       ...(row ?? emptyRow("blocks", op.id)),
       ...values,
-      ...placeIn(upload, reached, place),
+      ...placeAfterMerge(upload, place),
       deleted_at: null,
     })
     upload.placedBy.set(op.id, op.index)
@@ -128,7 +122,7 @@ const followedMerge = (upload: Upload, op: RowOp, row: Row): string | undefined 
 }
 
 /** The block no longer stands where the device moved it from, nor where it wants it. */
-const isFoundElsewhere = (row: Row, { before, values }: RowOp): boolean =>
+const isFoundElsewhere = (row: Row, before: Values, values: Values): boolean =>
   homeColumns.some(
     column =>
       column in before &&
@@ -208,15 +202,14 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
   const { next, clashes } = mergeTexts(upload, op, row, isEditedElsewhere)
 
-  const place = {
+  const wanted = {
     ...(isGone && pickColumns(row, placeColumns)),
     ...pickColumns(values, placeColumns),
   }
+  const place = placeAfterMerge(upload, wanted, { ...before, ...wanted })
   // The first of two moves stands; the second was meant for a place that is no longer around it.
-  const staysThere = !isGone && isFoundElsewhere(row, op) && isEditedElsewhere()
-  if (!staysThere) {
-    Object.assign(next, "object_id" in place ? placeIn(upload, reached, place) : place)
-  }
+  const isFoundThere = () => !isFoundElsewhere(row, placeAfterMerge(upload, before), place)
+  if (isGone || isFoundThere() || !isEditedElsewhere()) Object.assign(next, place)
 
   const isChanged = isGone || Object.keys(next).some(column => next[column] !== row[column])
   if (isChanged) {

@@ -475,7 +475,7 @@ test("a merge takes along links, properties and later edits, and can be taken ba
   const redirected = { status: "redirected", redirectTo: "other" }
   expect(outcomesOf(b.upload())).toEqual([redirected, redirected, redirected])
   expect(read("blocks", "one")).toMatchObject({ object_id: "other", content: textContent("uno") })
-  expect(read("blocks", "later")).toMatchObject({ object_id: "other", sort_key: "a3" })
+  expect(read("blocks", "later")).toMatchObject({ object_id: "other", parent_id: "heading" })
   expect(conflictsOf(server.store, "other")).toMatchObject([{ changes: { title: "Renamed" } }])
 
   a.download()
@@ -484,6 +484,26 @@ test("a merge takes along links, properties and later edits, and can be taken ba
   expect(read("objects", "third")?.properties).toBe('{"related":["note"],"due":"1"}')
   expect(read("blocks", "late")?.object_id).toBe("note")
   expect(read("blocks", "later")?.content).toBe(links(wikiLink("note")).content)
+})
+
+test("what is written and moved in a note that is being merged stands among the same lines there", () => {
+  b.block("early", "note", "early", { sort_key: "a1V" }).upload()
+  merge(a).upload()
+  b.update("blocks", "two", { parent_id: "one", sort_key: "a0" })
+    .update("blocks", "under", { parent_id: null, sort_key: "a1l" })
+    .block("late", "note", "late", { sort_key: "a1t" })
+    .upload()
+  const placeOf = (id: string) => {
+    const { object_id, parent_id, sort_key } = read("blocks", id)!
+    return [object_id, parent_id, sort_key]
+  }
+  expect(["one", "two", "early", "under", "late"].map(placeOf)).toEqual([
+    ["other", "heading", "a1"],
+    ["other", "one", "a0"],
+    ["other", "heading", "a1V"],
+    ["other", "heading", "a1l"],
+    ["other", "heading", "a1t"],
+  ])
 })
 
 test("what is typed on in a text that was refused doesn't replace another device's", () => {
@@ -664,7 +684,8 @@ test("thousands of equal titles, and lines for a merged note, are sorted out in 
   merge(a).upload()
   const indexes = Array.from({ length: 3000 }, (_, index) => index)
   for (const index of indexes) b.note(`same${index}`, "Same")
-  for (const index of indexes) b.block(`late${index}`, "note", "late")
+  // The note had no such part, so that they come below everything there.
+  for (const index of indexes) b.block(`late${index}`, "note", "late", { part: "agency" })
   const outcomes = b.upload()
   expect(outcomes[0]).not.toHaveProperty("renamedTo")
   expect(outcomes[2999]?.renamedTo).toBe("Same (3000)")

@@ -2,7 +2,8 @@ import type { Steps } from "../fairness/groupCommit.ts"
 import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
-import { childrenOf, keyAfter, keyAtEnd, placeColumns, samePart, topLevelOf } from "./rowDraft.ts"
+import { placeAfterMerge } from "./mergedNotes.ts"
+import { childrenOf, keyAfter, placeColumns, samePart, topLevelOf } from "./rowDraft.ts"
 import {
   isObjectThere,
   isRowThere,
@@ -48,9 +49,8 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
       if (target === null) rows.write("blocks", { ...block, deleted_at: now })
       else {
         // The device that merged the notes had not seen this one yet.
-        const sortKey =
-          block.parent_id === null ? keyAtEnd(rows, target, block.part) : (block.sort_key ?? null)
-        rows.write("blocks", { ...block, object_id: target, sort_key: sortKey }, "server")
+        const place = placeAfterMerge(upload, pickColumns(block, placeColumns))
+        rows.write("blocks", { ...block, ...place }, "server")
       }
     }
   }

@@ -115,8 +115,9 @@ test.for([
 test.for([
   { how: "deleted", type: "delete", left: ["-one"] },
   { how: "joined to the one above", type: "mergeIntoPrevious", left: ["-onetwo a"] },
+  { how: "indented", type: "indent", left: ["-one", "--two a"] },
 ] as const)(
-  "a line that is $how before the page has gone to the other note is gone there, too",
+  "a line that is $how before the page has gone to the other note is so there, too",
   async ({ type, left }) => {
     const { laptop, phone, draft, plan, two } = await openBoth()
     putCaret(laptop, draft, two)
@@ -127,7 +128,7 @@ test.for([
     const { readBlocks } = laptop.data.dataStore
     const arrived = async () => (await readBlocks({ objectId: draft })).rows.length === 0
     await waitUntil(arrived, "the merge")
-    const op = type === "delete" ? { type, ids: [two] } : { type, id: two }
+    const op = type === "mergeIntoPrevious" ? { type, id: two } : { type, ids: [two] }
     laptop.data.dispatch(op, undefined, { objectId: draft })
     save()
     for (const device of [laptop, phone]) await shows(device, plan, "three", "", ...left)

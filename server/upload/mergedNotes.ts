@@ -1,0 +1,65 @@
+/**
+ * A device that has yet to hear of a merge goes on in the note that is gone. What it writes and moves
+ * there comes to the lines among which it did so, wherever the merge has put them.
+ */
+import { redirectTarget } from "../links/redirects.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
+import { perStore } from "../store/openStore.ts"
+import type { Values } from "./checkRowOp.ts"
+import { keyAtEnd, samePart } from "./rowDraft.ts"
+import { isRowThere, type Upload } from "./uploadSession.ts"
+
+/** The lines that stood at the top of a note when it was merged. */
+const topLinesOf = perStore(({ db }) =>
+  db.prepare<[string], Row>(
+    `SELECT row_id AS id, before ->> 'part' AS part, before ->> 'sort_key' AS sort_key
+     FROM history_points JOIN history_rows ON point_id = history_points.id
+     WHERE object_id = ? AND kind = 'merge' AND row_id <> object_id
+       AND before IS NOT NULL AND before ->> 'parent_id' IS NULL
+     ORDER BY point_id DESC LIMIT 1000`,
+  ),
+)
+
+/** A thousand lines may come for one note. */
+const foundLines = new WeakMap<Upload, Map<string, Row | undefined>>()
+
+/** One of them that has kept its order: what was written beside it can stand there still. */
+const findTopLine = (
+  upload: Upload,
+  from: string,
+  to: string,
+  part: SqlValue | undefined,
+): Row | undefined => {
+  const { rows, store } = upload
+  let found = foundLines.get(upload)
+  if (!found) foundLines.set(upload, (found = new Map()))
+  const key = JSON.stringify([from, part])
+  if (found.has(key)) return found.get(key)
+  const isKept = (old: Row): boolean => {
+    const row = rows.read("blocks", old.id)
+    const isThere = isRowThere(row) && row.object_id === to && row.sort_key === old.sort_key
+    return isThere && samePart(old.part, part)
+  }
+  // The upload may be the merge itself.
+  const moving = rows
+    .changes("blocks")
+    .flatMap(({ before }) =>
+      before?.object_id === from && before.parent_id === null ? before : [],
+    )
+  const old = moving.find(isKept) ?? topLinesOf(store).all(from).find(isKept)
+  const line = old && rows.read("blocks", old.id)
+  found.set(key, line)
+  return line
+}
+
+/** A place, or what of it changes, by where its object is now. `known` tells the rest of it. */
+export const placeAfterMerge = (upload: Upload, place: Values, known: Values = place): Values => {
+  const { object_id: from, part } = known
+  const to = typeof from === "string" ? redirectTarget(upload.rows, from) : null
+  if (to === null) return place
+  const moved = "object_id" in place ? { ...place, object_id: to } : place
+  if (place.parent_id !== null) return moved
+  const beside = findTopLine(upload, String(from), to, part)
+  if (beside) return { ...moved, parent_id: beside.parent_id ?? null }
+  return { ...moved, sort_key: keyAtEnd(upload.rows, to, part) }
+}
