@@ -17,9 +17,9 @@ import {
 } from "#model/blocks/treeReading.ts"
 import { subtreeSelection } from "#model/blocks/treeSelection.ts"
 import { type CellPlace, tableCellsOf } from "#model/kinds/table.ts"
-import { isPlainEmpty, isUnit } from "#model/ops/blockContent.ts"
+import { holdsCaret, isPlainEmpty, isUnit } from "#model/ops/blockContent.ts"
 import { crossPartNeighbour, skipDividers } from "#model/store/crossPartCaret.ts"
-import { type CaretRequest, resolvePane } from "#model/store/outlineState.ts"
+import { type CaretRequest, type EditingState, resolvePane } from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAndFocus,
@@ -72,20 +72,29 @@ const selectsOutside = ({ view }: KeyPress): boolean => {
   return !view.dom.contains(selection.anchorNode) || !view.dom.contains(selection.focusNode)
 }
 
-/** No text joins a picture, a table or a task, but an empty line below one has nothing to join. */
-const isEmptyLineBelowUnit = ({ atStart, id, pane: { tree, scope }, event }: KeyPress): boolean => {
-  const above = previousVisibleBlock(tree, id)
-  return (
-    atStart &&
-    id !== scope &&
-    above !== null &&
-    isInScope(tree, scope, above) &&
-    isUnit(tree.blocks.get(above)!) &&
-    isPlainEmpty(tree.blocks.get(id)!) &&
-    !hasChildren(tree, id) &&
-    // Who holds the key down to empty the line means the line alone, not what is above it.
-    !event.repeat
-  )
+/**
+ * No text joins a picture, a table or a task, but an empty line below one has nothing to join. Null where
+ * no text is beside it: what would be selected in place of the caret, one key more would delete.
+ */
+const caretBesideEmptyLine = (press: KeyPress): EditingState | null => {
+  const { id, pane } = press
+  const { tree, scope } = pane
+  const blockAt = (found: string | null) =>
+    found && isInScope(tree, scope, found) ? tree.blocks.get(found)! : null
+  const above = id === scope ? null : blockAt(previousVisibleBlock(tree, id))
+  const isEmptyLine = isPlainEmpty(tree.blocks.get(id)!) && !hasChildren(tree, id)
+  if (!above || !isUnit(above) || !isEmptyLine) return null
+  const place = { pane: pane.pane, id: above.id, caret: "end" as const }
+  const cells = tableCellsOf(above)
+  if (cells) return { ...place, cell: [cells.length - 1, cells.at(-1)!.length - 1] }
+  if (holdsCaret(above)) return place
+  const below = blockAt(nextVisibleBlock(tree, id))
+  return below && holdsCaret(below) ? { ...place, id: below.id, caret: "start" } : null
+}
+
+const deleteEmptyLine = (press: KeyPress): void => {
+  const editing = caretBesideEmptyLine(press)
+  dispatch({ type: "delete", ids: [press.id] }, () => ({ editing }))
 }
 
 const isOnEdgeLine = (press: KeyPress): boolean =>
@@ -319,8 +328,9 @@ const outlineRules: readonly KeyRule[] = [
   {
     key: "Backspace",
     held: "shift",
-    when: isEmptyLineBelowUnit,
-    do: ({ id }) => dispatchAndFocus({ type: "delete", ids: [id] }),
+    // Who holds the key down to empty the line doesn't mean what is above it.
+    when: press => press.atStart && !press.event.repeat && caretBesideEmptyLine(press) !== null,
+    do: deleteEmptyLine,
   },
   {
     key: "Backspace",
