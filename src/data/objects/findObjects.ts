@@ -3,7 +3,7 @@ import { liveOfClass } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
+import { isTag, nameKeysOf, objectsCalled, objectsQuotedAs } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 
 export const loadedObject = (id: string): ObjectRecord | undefined =>
@@ -44,11 +44,15 @@ const findTitled = (title: string, tags: boolean): ObjectRecord | undefined => {
 
 export const findNoteTitled = (title: string): ObjectRecord | undefined => findTitled(title, false)
 
-/** By title, else by an alias that no second object has. */
+/** By title, else by an alias that no second object has, else by either with other quotation marks. */
 const findNamed = (name: string, tags: boolean): ObjectRecord | undefined => {
   const titled = findTitled(name, tags)
   if (titled) return titled
-  const found = liveObjectsCalled(name, tags)
+  const called = liveObjectsCalled(name, tags)
+  const { objects } = outlineStore.getState()
+  const found = called.length
+    ? called
+    : objectsQuotedAs(objects, name).filter(object => isTag(object) === tags)
   return found.length === 1 ? found[0] : undefined
 }
 

@@ -58,8 +58,8 @@ test("notes: the best match first, then what lies under the typed parent, then t
   expect(shown(suggestObjects("planned"))).toEqual(["Roadmap (Planned)"])
   expect(shown(suggestObjects("new", false))).toEqual([])
   expect(shown(suggestObjects(""))[4]).toBe("Planning")
-  setObjects([object("Ann’s plan")])
-  expect(shown(suggestObjects("ann's", false))).toEqual(["Ann’s plan"])
+  setObjects([object("Ann’s plan"), object("Ann's plan for May")])
+  expect(shown(suggestObjects("ann's plan"))).toEqual(["Ann’s plan", "Ann's plan for May"])
 })
 
 test("the choice of classes and back", () => {

@@ -16,7 +16,7 @@ import { type SuggestItem, type SuggestItemOf, suggestMenuState } from "./sugges
 // Every key ranks all names there are
 
 export interface NameMatch {
-  /** The key of the name that holds the text. */
+  /** The key of the name that holds the text, with quotation marks like those of the text. */
   readonly key: string
   /** That name, when it isn't the title. */
   readonly alias?: string
@@ -26,10 +26,11 @@ export interface NameMatch {
 export const matchName = (object: ObjectRecord, text: string): NameMatch | null => {
   const { title, aliases } = nameKeysOf(object)
   const hasQuotes = text.includes("'") || text.includes('"')
-  const holds = (name: string) => (hasQuotes ? straightQuotes(name) : name).includes(text)
-  if (holds(title)) return { key: title }
-  const at = aliases.findIndex(holds)
-  return at < 0 ? null : { key: aliases[at]!, alias: aliasesOf(object)[at]! }
+  const plain = (name: string) => (hasQuotes ? straightQuotes(name) : name)
+  const key = plain(title)
+  if (key.includes(text)) return { key }
+  const at = aliases.findIndex(name => plain(name).includes(text))
+  return at < 0 ? null : { key: plain(aliases[at]!), alias: aliasesOf(object)[at]! }
 }
 
 export const isNamed = (object: ObjectRecord, key: string): boolean => {
@@ -77,10 +78,10 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
   for (const object of liveNotes(objects).values()) {
     const match = matchName(object, text)
     if (!match) continue
-    isTaken ||= isNamed(object, key)
+    isTaken ||= match.key === text || isNamed(object, key)
     const { id: objectId, title, objectClassId, lastUpdated } = object
     if (objectClassId === classIds.template) continue
-    const nameRank = match.key === key ? 0 : match.key.startsWith(key) ? 1 : 2
+    const nameRank = match.key === text ? 0 : match.key.startsWith(text) ? 1 : 2
     matches.push({
       item: {
         kind: "object",

@@ -11,7 +11,7 @@ import { currentLanguage } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { titleKey } from "#model/titles/titleKeys.ts"
+import { straightKey } from "#model/titles/titleKeys.ts"
 import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { composesEveryWord } from "#shared/lib/platform.ts"
 import {
@@ -100,7 +100,7 @@ const completeWikiLink = ({ view, text }: Typed): boolean => {
   if (isInOpenCode(text.slice(0, link.at))) return false
   const { title } = link
   const found = findNote(title)
-  const isAlias = found && titleKey(found.title) !== titleKey(title)
+  const isAlias = found && straightKey(found.title) !== straightKey(title)
   const item = { kind: "newObject", title, objectClassId: classIds.concept } as const
   try {
     insertSuggestion(view, positionOf(link.at), item, link.label ?? (isAlias ? title : undefined))

@@ -2,7 +2,7 @@ import { firstOf } from "#shared/lib/firstOf.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
-import { straightQuotes, titleKey } from "./titleKeys.ts"
+import { straightKey, straightQuotes, titleKey } from "./titleKeys.ts"
 import { titleParentChange } from "./titlePaths.ts"
 
 /** Tags have names of their own: a tag may be called like a note. */
@@ -47,6 +47,20 @@ export const objectsCalled = (objects: Objects, name: string): ObjectRecord[] =>
   ...groupIn(byName(objects), titleKey(name)).values(),
 ]
 
+const quotes = /['"]/
+
+const byQuotedName = groupObjects(object => {
+  if (!isLive(object)) return []
+  const { title, aliases } = nameKeysOf(object)
+  return [title, ...aliases].map(straightQuotes).filter(name => quotes.test(name))
+})
+
+/** Those whose names differ from this one at most in the kind of their quotation marks, if it has any. */
+export const objectsQuotedAs = (objects: Objects, name: string): ObjectRecord[] => {
+  const key = straightKey(name)
+  return quotes.test(key) ? [...groupIn(byQuotedName(objects), key).values()] : []
+}
+
 export interface RankedObject<T extends ObjectRecord = ObjectRecord> {
   readonly object: T
   /** The alias that matched in place of the title. */
@@ -68,7 +82,7 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
   limit = 8,
 ): RankedObject<T>[] => {
   const isTemplate = (object: T) => object.objectClassId === classIds.template
-  const queryKey = straightQuotes(titleKey(query))
+  const queryKey = straightKey(query)
   if (queryKey === "") {
     return [...objects]
       .filter(object => !isTemplate(object))
@@ -76,11 +90,8 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
       .slice(0, limit)
       .map(object => ({ object }))
   }
-  const words = query
-    .split(/\s+/)
-    .map(word => straightQuotes(titleKey(word)))
-    .filter(Boolean)
-  const hasQuotes = /['"]/.test(queryKey)
+  const words = query.split(/\s+/).map(straightKey).filter(Boolean)
+  const hasQuotes = quotes.test(queryKey)
   const rankOf = (key: string) => matchRank(hasQuotes ? straightQuotes(key) : key, queryKey, words)
   const parentRank = titleParentChange(query)
   const matches: { found: RankedObject<T>; order: number }[] = []

@@ -43,6 +43,9 @@ export const titleKey = (text: string): string => {
   return key
 }
 
+/** The key of a name whatever its quotation marks: what a phone calls "Ann’s" is typed as "Ann's". */
+export const straightKey = (text: string): string => straightQuotes(titleKey(text))
+
 /** The title itself, or with the first free number: "Plan (2)". */
 export const uniqueTitle = (title: string, isTaken: (title: string) => boolean): string => {
   let free = title
