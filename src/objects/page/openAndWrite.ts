@@ -4,7 +4,12 @@ import { getRouter, navigateToObject } from "#core/navigation/routes/router.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
 import { findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { createsInstantly } from "#editor/menus/newTitleClasses.ts"
-import { expectCaret, takeCaretAlong, writeTypedText } from "#editor/surface/typeAhead.ts"
+import {
+  expectCaret,
+  isCaretExpected,
+  takeCaretAlong,
+  writeTypedText,
+} from "#editor/surface/typeAhead.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing, showInMain } from "#model/store/outlineStore.ts"
@@ -13,7 +18,9 @@ import { outlineStore, setEditing, showInMain } from "#model/store/outlineStore.
 const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<void> => {
   const isWanted = () => getRouter().state.location.pathname === objectPath(objectId)
   await loadBody(objectId)
-  if (!isWanted()) {
+  // Who has pressed another line meanwhile writes there.
+  const isElsewhere = outlineStore.getState().editing !== null && !isCaretExpected()
+  if (!isWanted() || isElsewhere) {
     leaveCaret()
     return
   }
