@@ -7,6 +7,7 @@ import { getRouter } from "#core/navigation/routes/router.ts"
 import { isObjectPath } from "#core/navigation/routes/routes.ts"
 import { safeSessionStorage, storedText } from "#data/prefs/localValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { findStore } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
@@ -122,10 +123,16 @@ const isStray = (event: KeyboardEvent): boolean => {
   return key.length === 1 || key === "Dead"
 }
 
+/** Who looks for something in the middle of writing leaves the search, and not the writing. */
+const endsSearch = (target: EventTarget | null): boolean =>
+  findStore.getState().restoreFocusBlockId !== null &&
+  target instanceof Element &&
+  target.closest("[data-note-find-bar]") !== null
+
 const onKey = (event: KeyboardEvent): void => {
   const { key, target } = event
   if (modifiers.has(key)) return
-  if (key === "Escape") beginAs("free")
+  if (key === "Escape") beginAs(endsSearch(target) ? "typing" : "free")
   else if (isInText(target)) beginAs(isCombination(event) ? "choosing" : "typing")
   else {
     isAstray = isStray(event)
