@@ -116,6 +116,8 @@ test("a time in the text takes the video above it there", async () => {
   const asked = page.waitForRequest(/oembed/)
   await submit()
   await asked
+  await page.keyboard.type("and on")
+  expect(await page.getByRole("dialog").getByRole("textbox").inputValue()).toMatch(/ijk$/)
   // Whoever closes the dialog while it looks for the title wants no video.
   await page.keyboard.press("Escape")
   answerAbout()

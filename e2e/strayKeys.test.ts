@@ -140,6 +140,13 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.getByRole("menuitem", { name: "Turn into a task" }).click()
     await page.locator(`${outline} [data-task-title]`).getByText("Paint the fence").waitFor()
   },
+  "a search in the middle of writing": async () => {
+    await writeLine(page, "It snows")
+    await page.keyboard.press("Control+f")
+    await page.locator("[data-note-find-bar]").waitFor()
+    await page.keyboard.type("snow")
+    await page.keyboard.press("Escape")
+  },
   "the name of a view": async () => {
     await goToTable()
     await page.locator("[data-notes-toolbar]").getByRole("tab").first().dblclick()
@@ -159,6 +166,63 @@ test.each(Object.entries(doors))("who types on behind %s changes nothing", async
   await page.keyboard.press("Escape")
   await page.keyboard.press("a")
   expect((await surroundings()).look).not.toBe(before!.look)
+})
+
+/** What one opens in the middle of a line, and closes again without a change of the line. */
+const asides: Readonly<Record<string, () => Promise<unknown>>> = {
+  "a task that comes to mind": async () => {
+    await page.keyboard.press("Control+k")
+    await page.keyboard.type("quick add")
+    await page.getByRole("option", { name: "Quick add task" }).click()
+    await page.locator("[data-quick-add]").waitFor()
+    await enter("Wash the car")
+  },
+  "a day for a task": async () => {
+    await page.locator("[data-task-block]").getByRole("button", { name: "Task menu" }).click()
+    await page.getByRole("menuitem", { name: "Date" }).click()
+    await page.getByRole("menuitem", { name: "Tomorrow" }).click()
+  },
+  "a search by its button": async () => {
+    await page.getByRole("button", { name: "Search (Ctrl+K)" }).click()
+    await page.getByRole("dialog").waitFor()
+    await page.keyboard.press("Escape")
+  },
+  "a dialog from the line's menu": async () => {
+    await page.locator(`${outline} [data-bullet]`).last().click({ button: "right" })
+    await page.getByRole("menuitem", { name: "Save as template" }).click()
+    await page.getByRole("dialog").waitFor()
+    await page.keyboard.press("Escape")
+  },
+  ...Object.fromEntries(
+    ["video", "bookmark", "embed", "database", "template"].map(command => [
+      `the dialog of /${command}`,
+      async () => {
+        await page.keyboard.type(`/${command}`)
+        await page.locator("[data-suggest] [role=option]").first().waitFor()
+        await page.keyboard.press("Enter")
+        await page.getByRole("dialog").waitFor()
+        await page.keyboard.press("Escape")
+      },
+    ]),
+  ),
+}
+
+test("whoever has looked aside from a line goes on in it", async () => {
+  await goToNote()
+  await writeLine(page, "/task")
+  await page.locator("[data-suggest] [role=option]").first().waitFor()
+  await page.keyboard.press("Enter")
+  await enter("Sweep the yard")
+  await page.locator("[data-task-block]").waitFor()
+  await page.keyboard.press("Backspace")
+  for (const [name, look] of Object.entries(asides)) {
+    await writeLine(page, "so ")
+    await look()
+    await page.locator(`${outline} .ProseMirror-focused`).waitFor()
+    await page.keyboard.type("sad")
+    const line = page.locator(`${outline} [data-block-text]`).last()
+    expect(await line.innerText(), name).toBe("so sad")
+  }
 })
 
 test("a press beside the text leaves the writing", async () => {

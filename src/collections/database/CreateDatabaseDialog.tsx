@@ -133,7 +133,7 @@ export const CreateDatabaseDialog = ({
             {translate("database.create")}
           </Button>
         }
-        onCloseAutoFocus={event => event.preventDefault()}
+        onCloseAutoFocus={event => onlyCreate && event.preventDefault()}
       >
         <div className="grid grid-cols-1 gap-4">
           <input

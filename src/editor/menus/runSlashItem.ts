@@ -79,13 +79,13 @@ const importChosen =
     if (target) pickFiles(target, accept, options)
   }
 
+/** The dialog takes the caret, and gives it back when nothing has come of it. */
 const openDialog =
   (stateFor: (target: InsertTarget) => Partial<MediaInsertState>): Run =>
   (view, _from, id) => {
     const target = mediaTarget(id)
-    if (!target) return view.focus()
-    setEditing(null)
-    mediaInsertStore.setState(stateFor(target))
+    view.focus()
+    if (target) mediaInsertStore.setState(stateFor(target))
   }
 
 const openLinkDialog = (kind: "video" | "webembed" | "bookmark"): Run =>

@@ -109,8 +109,6 @@ export const TemplateInsertDialog = () => {
         place="top"
         title={translate("templateInsert.title")}
         description={translate("templateInsert.hint")}
-        // The caret is already in the new lines.
-        onCloseAutoFocus={event => event.preventDefault()}
       >
         <TemplateList />
       </DialogContent>

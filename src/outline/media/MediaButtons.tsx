@@ -63,7 +63,7 @@ export const MoreMenu = ({ children, ...marks }: { readonly children: ReactNode 
         <Ellipsis aria-hidden />
       </IconButton>
     </MenuTrigger>
-    <MenuContent align="end" onCloseAutoFocus={event => event.preventDefault()}>
+    <MenuContent align="end" returnsToButton={false}>
       {children}
     </MenuContent>
   </Menu>

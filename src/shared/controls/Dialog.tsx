@@ -12,7 +12,7 @@ export const DialogTrigger = Radix.Trigger
 export const DialogClose = Radix.Close
 export const DialogTitle = Radix.Title
 
-export const overlayClass = "fade-in fixed inset-0 z-50 bg-scrim"
+export const overlayClass = "fade-in fade-away fixed inset-0 z-50 bg-scrim"
 
 export const dialogSurface =
   "fixed left-1/2 z-50 flex w-[calc(100vw-24px)] -translate-x-1/2 flex-col bg-popover text-popover-foreground shadow-dialog outline-none"

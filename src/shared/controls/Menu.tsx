@@ -33,6 +33,8 @@ export const MenuRadioGroup = DropdownMenu.RadioGroup
 interface MenuContentProps extends ComponentProps<typeof DropdownMenu.Content> {
   /** Off where the page should feel the press that closes the menu. */
   backdrop?: boolean
+  /** Off where a press on the button must not leave the focus on it. */
+  returnsToButton?: boolean
 }
 
 export const MenuContent = ({
@@ -41,10 +43,11 @@ export const MenuContent = ({
   sideOffset = 6,
   onCloseAutoFocus,
   backdrop = true,
+  returnsToButton = true,
   children,
   ...props
 }: MenuContentProps) => {
-  const focus = useFocusReturn(onCloseAutoFocus)
+  const focus = useFocusReturn(onCloseAutoFocus, returnsToButton)
   return (
     <>
       {backdrop && (

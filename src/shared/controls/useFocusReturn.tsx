@@ -2,6 +2,7 @@ import { type MouseEvent, type RefObject, useRef, useState } from "react"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
+import { isInside } from "#shared/lib/overlays.ts"
 
 interface Before {
   readonly element: Element | null
@@ -14,18 +15,30 @@ interface Before {
 
 const controls = "a[href], button:enabled, input:enabled, textarea:enabled"
 
+/** Of the popup that was drawn last, until it has given the focus back. */
+let last: Before | null = null
+
+const lookAround = (): Before => {
+  const { activeElement: element, body } = document
+  const place = element?.parentElement ?? null
+  return {
+    element,
+    // All of the page is no place: its first control has nothing to do with what was there.
+    place: place?.parentElement && place !== body ? place : null,
+    caret: captureCaret(outlineStore.getState()),
+    address: location.hash,
+  }
+}
+
 /** Drawn with the popup's first drawing, before anything in it takes the focus. */
 const FocusMemory = ({ into }: { into: RefObject<Before | null> }) => {
   useState(() => {
-    const { activeElement: element, body } = document
-    const place = element?.parentElement ?? null
-    into.current = {
-      element,
-      // All of the page is no place: its first control has nothing to do with what was there.
-      place: place?.parentElement && place !== body ? place : null,
-      caret: captureCaret(outlineStore.getState()),
-      address: location.hash,
-    }
+    const { activeElement, body } = document
+    // A menu goes when one of its entries opens a dialog, and a quick hand opens the next popup before
+    // the last one is quite gone: this one gives back what that has taken.
+    const isInstead = activeElement === body || isInside(activeElement, ["menu"])
+    last = isInstead && last ? { ...last } : lookAround()
+    into.current = last
   })
   return null
 }
@@ -33,13 +46,15 @@ const FocusMemory = ({ into }: { into: RefObject<Before | null> }) => {
 /**
  * Where the focus goes when a popup closes. Radix knows only the popup's trigger: a dialog that a
  * key opened would leave the caret nowhere, and a menu entry that starts editing would lose it again.
+ * Without `toButton` a button that was only pressed to open the popup stays without the focus.
  */
-export const useFocusReturn = (own?: (event: Event) => void) => {
+export const useFocusReturn = (own?: (event: Event) => void, toButton = true) => {
   const before = useRef<Before | null>(null)
   return {
     /** Stands inside the popup's content. */
     memory: <FocusMemory into={before} />,
     onCloseAutoFocus: (event: Event): void => {
+      if (last === before.current) last = null
       own?.(event)
       if (event.defaultPrevented) return
       const { activeElement, body } = document
@@ -48,7 +63,7 @@ export const useFocusReturn = (own?: (event: Event) => void) => {
       const known = element instanceof HTMLElement && element !== body && element.isConnected
       const wasWriting = caret && address === location.hash
       const next = place?.isConnected ? place.querySelector<HTMLElement>(controls) : null
-      if (!taken && !known && !wasWriting && !next) return
+      if (toButton && !taken && !known && !wasWriting && !next) return
       event.preventDefault()
       if (taken) return
       if (known) element.focus({ preventScroll: true })

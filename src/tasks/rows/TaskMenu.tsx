@@ -240,7 +240,7 @@ const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
 const TaskMenu = ({ defaultOpen = false, ...props }: TaskMenuProps) => (
   <Menu defaultOpen={defaultOpen} {...(props.onOpenChange && { onOpenChange: props.onOpenChange })}>
     <MenuTrigger asChild>{props.trigger}</MenuTrigger>
-    <MenuContent align="end" className="w-72" onCloseAutoFocus={event => event.preventDefault()}>
+    <MenuContent align="end" className="w-72" returnsToButton={false}>
       <TaskMenuItems {...props} />
     </MenuContent>
   </Menu>
@@ -259,9 +259,12 @@ export const TaskMenuButton = (props: Omit<TaskMenuProps, "trigger" | "defaultOp
         className="task-more"
         // A finger comes near and presses at once: its button must stay until the click.
         onPointerEnter={({ pointerType }) => pointerType === "mouse" && setState("near")}
-        onPointerDown={({ pointerType, button }) =>
-          pointerType === "mouse" && button === 0 && setState("pressed")
-        }
+        onPointerDown={event => {
+          if (event.pointerType !== "mouse" || event.button !== 0) return
+          // This button is gone before the press is over, and what lies behind would take the menu's focus.
+          event.preventDefault()
+          setState("pressed")
+        }}
         onClick={() => setState("pressed")}
       >
         <Ellipsis aria-hidden />

@@ -58,7 +58,7 @@ interface PaletteEntry {
   /** These too, in all languages; else those of the label. */
   readonly wordKeys?: readonly MessageKey[]
   readonly hidesKeys?: true
-  /** Acts on the selected lines or the one that is written in. */
+  /** Acts on the selected lines or the one that is written in, or gives the caret back to it. */
   readonly needsCaret?: true
 }
 
@@ -557,6 +557,7 @@ export const commandTable = {
       place: 80,
       words: ["task", "todo", "gtd", "任务", "任務", "待办"],
       hidesKeys: true,
+      needsCaret: true,
     },
   }),
   pageTheme: onPage("singleKeys.theme", "KeyA", {

@@ -31,12 +31,7 @@ export const EmbedObjectPicker = () => {
   }
   return (
     <Dialog open={target !== null} onOpenChange={open => !open && close()}>
-      <DialogContent
-        plain
-        place="top"
-        title={translate("mediaDialogs.embedObject")}
-        onCloseAutoFocus={event => event.preventDefault()}
-      >
+      <DialogContent plain place="top" title={translate("mediaDialogs.embedObject")}>
         <p aria-hidden className="menu-caption px-4.5 pt-3 pb-0">
           {translate("mediaDialogs.embedObject")}
         </p>

@@ -56,7 +56,6 @@ export const MediaLinkDialog = () => {
           event.preventDefault()
           ;(event.currentTarget as HTMLElement).focus()
         }}
-        onCloseAutoFocus={event => event.preventDefault()}
       >
         {shown.kind === "video" ? (
           <VideoTabs target={shown} />
@@ -137,6 +136,8 @@ const LinkForm = ({ target, label }: LinkFormProps) => {
           autoComplete="off"
           placeholder="https://"
           value={text}
+          // Whoever types on while the title is looked up doesn't mean the address.
+          readOnly={isBusy}
           onChange={event => {
             setText(event.target.value)
             setRefused(false)
