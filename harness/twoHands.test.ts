@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { treeKey } from "#model/blocks/block.ts"
-import { textToContent } from "#model/content/contentText.ts"
+import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
@@ -70,6 +70,76 @@ test("whoever types on in an empty line in which the phone has written keeps bot
   await shows(laptop, note, "morning", text)
   expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
 }, 30_000)
+
+/** Behind what the line of the caret says on this device. */
+const typeOn = (client: TestClient, note: string, text: string) => {
+  const { id } = stateOf(client).editing!
+  const { content } = stateOf(client).trees.get(note)!.blocks.get(id)!
+  type(client, contentPlainText(content) + text)
+}
+
+test("whoever begins a line at the laptop, goes on on the phone and comes back has one line", async () => {
+  const [laptop, phone] = await openDevices()
+  const note = await createNote(laptop, "Plan", line(""))
+  await openOn([laptop, phone], note)
+  const [id] = topBlocks(laptop, note) as [string]
+  putCaret(laptop, note, id)
+  const begunAt = Date.now()
+  typeOn(laptop, note, "We go")
+  await shows(phone, note, "We go")
+  putCaret(phone, note, id)
+  // The caret still stands in the line on both, as nobody has left it.
+  let text = "We go"
+  let shownAt = 0
+  for (const [client, other, words] of [
+    [phone, laptop, " to the"],
+    [phone, laptop, " lake"],
+    [laptop, phone, " with Ada"],
+    [phone, laptop, " early"],
+  ] as const) {
+    typeOn(client, note, words)
+    text += words
+    await shows(other, note, text)
+    shownAt ||= Date.now()
+  }
+  // Nothing changes under the fingers of somebody who is only thinking about the next word.
+  expect(shownAt - begunAt).toBeGreaterThan(5000)
+  await settle(phone)
+  expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
+}, 60_000)
+
+test("a caret that rests keeps its line, and words that the server has set aside", async () => {
+  const [laptop, phone] = await openDevices()
+  const note = await createNote(laptop, "Plan", line("boat"), line("tent"), line(""))
+  await openOn([laptop, phone], note)
+  const [boat, tent, blank] = topBlocks(laptop, note) as [string, string, string]
+
+  putCaret(laptop, note, blank)
+  write(phone, note, blank, "call Tom")
+  await settle(phone)
+  type(laptop, "it rains")
+  await shows(laptop, note, "boat", "tent", "call Tom", "it rains")
+
+  putCaret(laptop, note, tent)
+  phone.data.dispatch({ type: "delete", ids: [tent] }, undefined, { objectId: note })
+  await settle(phone)
+  typeOn(laptop, note, " for two")
+  const rest = ["tent for two", "call Tom", "it rains"]
+  await shows(phone, note, "boat", ...rest)
+
+  putCaret(laptop, note, boat)
+  laptop.goOffline()
+  write(phone, note, boat, "boat of Tim")
+  await settle(phone)
+  typeOn(laptop, note, " and sails")
+  await laptop.data.flushSaves()
+  await laptop.goOnline()
+  await waitUntil(() => isToldOfConflict(laptop), "the notice")
+  await pause(7000)
+  expect(linesOf(laptop, note)).toEqual(["boat and sails", ...rest])
+  laptop.data.setEditing(null)
+  await shows(laptop, note, "boat of Tim", ...rest)
+}, 60_000)
 
 test("what was written in days offline comes whole, also when answers are lost on the way", async () => {
   const [left, phone] = await openDevices()

@@ -11,7 +11,7 @@ import {
   treeKey,
 } from "#model/blocks/block.ts"
 import { captureCaret, isComposing } from "#model/store/outlineHooks.ts"
-import { type EditingState, findBlock } from "#model/store/outlineState.ts"
+import { type EditingState, findBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { inBodyLoadChain } from "../bodies/bodyLoading.ts"
@@ -217,7 +217,10 @@ const showRows = (objectId: string, { rows, ownLines }: StoredBody): boolean => 
   const followed = captureCaret(getState())?.editing
   const placeNow = (id: string) => moved.get(id) ?? id
   const busy = busyCaret()
-  const caret = busy && placeNow(busy.id)
+  const busyLine = busy && placeNow(busy.id)
+  const isBusyLine = ({ id }: BlockRow) => id === busyLine
+  const [shownLine, storedLine] = [local.find(isBusyLine), remote.find(isBusyLine)]
+  const caret = busy && takesNews(objectId, busy, shownLine, storedLine) ? null : busyLine
   const { blocks: unsaved, folds } = localEditMarks(objectId)
   const { protectedIds, follow } = protectLocal({ unsaved, folds, caret })
   const merged = mergeRemoteRows(local, remote, protectedIds, follow)
@@ -242,11 +245,8 @@ const showRows = (objectId: string, { rows, ownLines }: StoredBody): boolean => 
     }
     if (caret === null) endEditingIfGone(stored)
   }
-  const isCaretRow = ({ id }: BlockRow) => id === caret
   const isCaretKept =
-    caret !== null &&
-    !unsaved.has(caret) &&
-    !sameBlockRow(next.find(isCaretRow), remote.find(isCaretRow))
+    caret !== null && !unsaved.has(caret) && !sameBlockRow(next.find(isBusyLine), storedLine)
   return !held && !isCaretKept
 }
 
@@ -344,20 +344,64 @@ const isPageLeft = () => typeof document !== "undefined" && !document.hasFocus()
 export const busyCaret = (): EditingState | null =>
   Date.now() - touchedAt < restMs && !isPageLeft() ? outlineStore.getState().editing : null
 
-/** Tells when the caret has left a block, and when it or the page has been left. */
+/** Nobody writes on another device and is back within it. Phones compose a word for almost as long. */
+const pauseMs = 6000
+
+let isTyping = false
+let pauseTimer: ReturnType<typeof setTimeout> | undefined
+
+/** Whether others can have read what the line says here, as far as this page can tell. */
+const wasTaken = (objectId: string, { id, content }: BlockRow): boolean => {
+  const seen = seenBodies.get(objectId)
+  if (!seen) return true
+  const block = seen.trees.map(({ blocks }) => blocks.get(id)).find(Boolean)
+  const isTaken = !seen.unsaved.has(id) && seen.stamps[id]?.endsWith("0")
+  return Boolean(isTaken && block && blockToRow(block, objectId).content === content)
+}
+
+/**
+ * Whoever goes on in this line on their phone knows what it says, and writes on behind that when they come
+ * back: it has to be here by then. What stays out as long as the caret is busy could take its line away or
+ * lead it into another cell, begins the empty line that somebody is about to begin here, or was written
+ * without a word of what is shown, which the server has set aside.
+ */
+const takesNews = (
+  objectId: string,
+  { cell }: EditingState,
+  shown: BlockRow | undefined,
+  stored: BlockRow | undefined,
+): boolean => {
+  const isFree = !isTyping && !isComposing() && !cell
+  return isFree && stored && shown && shown.content !== "[]" ? wasTaken(objectId, shown) : false
+}
+
+const lastStepAt = (steps: OutlineState["undoStack"]): number => steps.at(-1)?.time ?? 0
+
+/** Tells when the caret has left a block or rests in it, and when the page has been left. */
 export const onCaretFree = (tell: () => void): void => {
   const rest = () => {
     // By the clock, a timer may run a little ahead.
     touchedAt = Number.NEGATIVE_INFINITY
     tell()
   }
+  const pause = () => {
+    isTyping = false
+    tell()
+  }
   // Whoever comes back sees what was written in the line elsewhere, as in another tab, and goes on behind it.
   globalThis.addEventListener?.("blur", rest)
   outlineStore.subscribe(({ editing, undoStack }, previous) => {
-    if (editing === previous.editing && undoStack === previous.undoStack) return
+    // What comes from elsewhere drops steps, and adds none.
+    const isTyped = lastStepAt(undoStack) > lastStepAt(previous.undoStack)
+    if (editing === previous.editing && !isTyped) return
     touchedAt = Date.now()
     clearTimeout(restTimer)
     if (editing) restTimer = setTimeout(rest, restMs)
+    if (isTyped) {
+      isTyping = true
+      clearTimeout(pauseTimer)
+      pauseTimer = setTimeout(pause, pauseMs)
+    }
     if (editing?.id !== previous.editing?.id) tell()
   })
 }

@@ -82,11 +82,13 @@ test("undo in a note that another device has changed takes back nothing in other
   expect(linesOf(a, letter)).toEqual(["Dear"])
 })
 
-test("a line changes under nobody's caret, and what both wrote there is told as a conflict", async () => {
+test("a line changes under nobody who writes in it, and what both wrote there is told as a conflict", async () => {
   const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"), line("two"))
   await openOn([a, b], note)
   const [one, two] = topBlocks(a, note)
+  // In the middle of a word, for as long as the caret stands there.
+  a.data.setCaretReader(() => ({ id: one!, offset: 3, isComposing: true }))
   putCaret(a, note, one!)
   write(b, note, one!, "one, by B")
   write(b, note, two!, "two, by B")
