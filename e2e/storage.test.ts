@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import {
   openApp,
@@ -81,6 +82,33 @@ test("what is typed for a day that a full disk can't take is there once it can",
   await browser.send("Storage.overrideQuotaForOrigin", { origin })
   await start.click()
   await page.locator(outline).getByText("Typed at once and later").waitFor()
+  await device.close()
+})
+
+/** Not even what is in the place of something else can be written. */
+const fillDisk = async (page: Page): Promise<void> => {
+  for (const worker of page.workers()) {
+    await worker.evaluate(`FileSystemSyncAccessHandle.prototype.write = () => {
+      throw new DOMException("no space", "QuotaExceededError")
+    }`)
+  }
+}
+
+test("a new note that a full disk can't take keeps its title and text, until a page has room", async () => {
+  const device = await app.openDevice("Title")
+  const page = await openPage(device)
+  await waitUntilSaved(page)
+  await fillDisk(page)
+  await page.getByRole("button", { name: "New note" }).click()
+  await page.keyboard.type("My plan")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Typed at once", { delay: 15 })
+  await page.getByText("couldn’t be created").waitFor()
+  await page.keyboard.type(" and later")
+  await page.goto("about:blank")
+  await page.close()
+  const next = await openPage(device, "/path?p=My%20plan")
+  await next.locator(outline).getByText("Typed at once and later").waitFor()
   await device.close()
 })
 

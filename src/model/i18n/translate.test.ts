@@ -61,6 +61,7 @@ test("an issue is put into words when it is shown, the one inside it too", () =>
 test("every failure becomes an issue or a text", () => {
   expect(toIssue(new AppError("errors.emptyTitle"))).toEqual({ code: "errors.emptyTitle" })
   expect(toIssue(Object.assign(new Error("disk full"), { code: "ENOSPC" }))).toBe("disk full")
+  expect(toIssue(new Error("disk I/O error"))).toEqual({ code: "errors.deviceFull" })
   expect(toIssue({ code: "errors.needOnline" })).toEqual({ code: "errors.needOnline" })
   expect(toIssue(404)).toBe("404")
 })

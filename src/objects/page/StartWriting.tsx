@@ -1,7 +1,9 @@
 import { PenLine } from "lucide-react"
 import { useLayoutEffect, useRef } from "react"
-import { writeTypedText } from "#editor/surface/typeAhead.ts"
+import { resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { writeTypedText, writeUnread } from "#editor/surface/typeAhead.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { TextArea } from "#shared/controls/Field.tsx"
@@ -23,6 +25,17 @@ const setDraft = (place: string, text: string | null): void =>
 /** With no text it only tells that the note could not be made. */
 export const addToDraft = (place: string, text = ""): void =>
   setDraft(place, (draftsStore.getState().drafts.get(place) ?? "") + text)
+
+/** The page is being closed: the next one makes the notes, once there is room for them. */
+const writeWhileLeaving = (): void => {
+  for (const [place, text] of draftsStore.getState().drafts) {
+    if (!text) continue
+    setDraft(place, null)
+    const noteId = resolveOrCreateId(place, classIds.page)
+    writeUnread(noteId, text).catch(() => addToDraft(place, text))
+  }
+}
+globalThis.addEventListener?.("pagehide", writeWhileLeaving)
 
 /** For `expectCaret`: writes what was typed into the note, or keeps it when there is none. */
 export const writeOrKeep =
@@ -46,13 +59,18 @@ export const writeDraft = async (place: string, objectId: string): Promise<void>
 const Draft = ({ place, text }: { readonly place: string; readonly text: string }) => {
   const field = useRef<HTMLTextAreaElement>(null)
   useLayoutEffect(() => field.current?.focus(), [])
+  const edit = (value: string) => {
+    const known = draftsStore.getState().drafts.get(place) ?? ""
+    // What was typed before this field had the focus can have come to the draft since it was drawn.
+    setDraft(place, known === text ? value : known + value.slice(text.length))
+  }
   return (
     <TextArea
       ref={field}
       aria-label={translate("journal.startWriting")}
       className="mt-2.5"
       value={text}
-      onChange={event => setDraft(place, event.target.value)}
+      onChange={event => edit(event.target.value)}
     />
   )
 }

@@ -1,18 +1,15 @@
 import { flushSync } from "react-dom"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
-import { getRouter, navigateToObject } from "#core/navigation/routes/router.ts"
+import { getRouter, navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
+import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
 import { findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
-import { createsInstantly } from "#editor/menus/newTitleClasses.ts"
-import {
-  expectCaret,
-  isCaretExpected,
-  takeCaretAlong,
-  writeTypedText,
-} from "#editor/surface/typeAhead.ts"
+import { expectCaret, isCaretExpected, takeCaretAlong } from "#editor/surface/typeAhead.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing, showInMain } from "#model/store/outlineStore.ts"
+import { joinTitlePath, titlePathSteps } from "#model/titles/titlePaths.ts"
+import { addToDraft, writeOrKeep } from "./StartWriting.tsx"
 
 /** The caret goes into the note that was just begun, before the browser paints it. */
 const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<void> => {
@@ -50,13 +47,15 @@ export const openAndWrite = async (
 
 /**
  * Opens the note of that title, day or period. A new one is written in at once: to be called in the
- * event itself, since what is typed from then on is its text.
+ * event itself, since what is typed from then on is its text. When it can't be made, the page of its
+ * title keeps both.
  */
 export const openOrCreateTitled = async (title: string, classId: string): Promise<void> => {
   const { objects, saveState } = outlineStore.getState()
   // On a new device it is written only after the first download, and what is typed needs a place before.
-  const isInstant = createsInstantly(title, classId) || saveState === "loading"
+  const isInstant = saveState === "loading"
   let leaveCaret: (() => void) | null = null
+  const place = joinTitlePath(titlePathSteps(title).map(({ label }) => label))
   // The popup that the title was typed in has just been closed, and holds on to the focus until drawn.
   flushSync(() => {})
   try {
@@ -65,7 +64,7 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
       : findOrCreateTitled(title, classId).then(({ id }) => id)
     leaveCaret = expectCaret(
       document.activeElement ?? document.body,
-      async text => writeTypedText(await creation, text),
+      writeOrKeep(place, () => creation),
       title,
     )
     const id = await creation
@@ -74,7 +73,10 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
       navigateToObject(id)
     } else await openAndWrite(id, leaveCaret)
   } catch (error) {
-    leaveCaret?.()
     toastFailure(error)
+    addToDraft(place)
+    // The draft takes the focus over from the expected caret, with what was typed by then.
+    if (leaveCaret) takeCaretAlong(leaveCaret)
+    navigateToHref(`/path${searchQuery({ p: place })}`)
   }
 }

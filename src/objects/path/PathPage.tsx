@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react"
 import { useRouteSearch } from "#core/navigation/routes/router.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
-import { loadedObject } from "#data/objects/findObjects.ts"
+import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { isDayString, parsePeriodKey } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -29,9 +29,12 @@ const PathPlace = ({ p }: { readonly p: string }) => {
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const node = useTitlePathIndex().nodes.get(titlePathKey(p))
   const [isCreating, setIsCreating] = useState(false)
+  const [isBegun, setIsBegun] = useState(false)
   /** How to leave the caret that is expected in the note being made here. */
   const begun = useRef<(() => void) | null>(null)
-  const objectId = isLoading ? undefined : node?.objectId
+  // Titles without a parent and without children are in no tree. What is begun here opens by itself.
+  const existing = isBegun ? undefined : findNoteTitled(p)?.id
+  const objectId = isLoading ? undefined : (node?.objectId ?? existing)
 
   useEffect(() => {
     if (!objectId) return
@@ -46,6 +49,7 @@ const PathPlace = ({ p }: { readonly p: string }) => {
 
   const start = async (button: Element) => {
     setIsCreating(true)
+    setIsBegun(true)
     awaitLineAt(button)
     const creation = findOrCreateAt(title)
     const typed = writeOrKeep(title, async () => (await creation).id)
