@@ -130,7 +130,11 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     await startPage(next)
     users.push(sitDown(`${name}${++pages}`, next, random, lives, faults))
   }
-  const openPage = async () => takeSeat(await client.reopen({ onUpload, isOffline: !isOnline }))
+  const openPage = async () => {
+    // To open a database that is there takes no room, but here every write would fail.
+    while (isDiskFull) await pause(50)
+    await takeSeat(await client.reopen({ onUpload, isOffline: !isOnline }))
+  }
 
   const crash = async () => {
     const user = random.pick(users)
