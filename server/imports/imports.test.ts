@@ -515,7 +515,7 @@ test("an outliner's graph keeps its tasks and references to blocks", async () =>
   const ann = await createAccount(server, "graph")
   const id = "65a1f0aa-1111-4222-8333-444455556666"
   const graph = await folderOf("logseq", {
-    "pages/Area___Home.md": `alias:: House\n\n- TODO paint\n  id:: ${id}\n  collapsed:: true\n\t- blue\n\t  logseq.order-list-type:: number\n- DONE sweep\n- ![](../assets/cat.png){:height 9, :width 9}`,
+    "pages/Area___Home.md": `alias:: House\n\n- TODO paint\n  id:: ${id}\n  collapsed:: true\n\t- blue\n\t  logseq.order-list-type:: number\n- DONE sweep\n- id:: ${id.replace("65", "66")}\n  rest\n- ![](../assets/cat.png){:height 9, :width 9}`,
     "assets/cat.png": png,
     "journals/2024_01_05.md": `- see ((${id})) in [[House]] on [[Friday, 05.01.2024]]`,
     "logseq/config.edn":
@@ -524,7 +524,13 @@ test("an outliner's graph keeps its tasks and references to blocks", async () =>
   await importAll(ann, "logseq", graph)
   const notes = notesOf(ann)
   const home = notes.find(({ title }) => title === "Area/Home")!
-  expect(bodyOf(home.id)).toEqual(["todo paint", "  numbered blue", "done sweep", "image "])
+  expect(bodyOf(home.id)).toEqual([
+    "todo paint",
+    "  numbered blue",
+    "done sweep",
+    "text rest",
+    "image ",
+  ])
   const paint = server
     .store!.db.prepare("SELECT id FROM blocks WHERE object_id = ? AND kind = 'todo'")
     .pluck()

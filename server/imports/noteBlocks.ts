@@ -119,7 +119,9 @@ const takeId = (content: InlineContent, links: NoteLinks) => {
   const node = content[at]
   const id = node?.type === "text" ? links.block(blockId.exec(node.text)![1]!) : null
   if (id === null) return takeMark(content, links)
-  return { id, content: content.filter((_, index) => index !== at && index !== at - 1) }
+  // With the line goes its break, which follows the first one.
+  const lineBreak = at === 0 ? 1 : at - 1
+  return { id, content: content.filter((_, index) => index !== at && index !== lineBreak) }
 }
 
 export const noteBlocks = (
