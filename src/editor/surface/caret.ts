@@ -104,18 +104,32 @@ export const shownCaret = (view: EditorView, { anchor, head }: Selection): Edges
 
 /**
  * A position in a text that was changed elsewhere, still between the same letters. What has come in
- * right there stands before it: who wrote at the end of a line goes on at its end.
+ * right there stands before it: who wrote at the end of a line goes on at its end. Behind the end of
+ * selected text it stays outside.
  */
-export const followText = (position: number, before: Node, after: Node): number => {
+const followText = (position: number, before: Node, after: Node, isEnd = false): number => {
   // A paragraph that became code differs as a whole, but most of its text is still there.
   const [old, now] = [before.firstChild!.content, after.firstChild!.content]
   const start = old.findDiffStart(now, textStart)
   const end = old.findDiffEnd(now, textStart + old.size, textStart + now.size)
   if (start === null || !end || position < start) return position
+  if (isEnd && position === start) return position
   // Of letters that repeat, both searches may claim the same ones.
   const shared = Math.max(0, start - Math.min(end.a, end.b))
   if (position >= end.a + shared) return position + end.b - end.a
   return Math.min(position, end.b + shared)
+}
+
+/** The same letters stay selected: typed over, they would take along what nobody here has seen come in. */
+export const followSelection = (
+  { anchor, head, from, to, empty }: Selection,
+  before: Node,
+  after: Node,
+): Selection => {
+  const start = followText(from, before, after)
+  const end = empty ? start : followText(to, before, after, true)
+  const [first, last] = anchor > head ? [end, start] : [start, end]
+  return TextSelection.create(after, first, last)
 }
 
 /**

@@ -39,7 +39,7 @@ import { closeSuggestions } from "../menus/suggestState.ts"
 import { dismissTriggers } from "../menus/triggers.ts"
 import { closeFormatToolbar, showFormatToolbar } from "../toolbar/formatToolbarStore.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
-import { followText, keepToLine, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
+import { followSelection, keepToLine, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
 import { afterComposition } from "./composition.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { holdsCode } from "./editorText.ts"
@@ -279,7 +279,9 @@ const showNews = (state: OutlineState): void => {
   const hasFocus = view.hasFocus()
   showDocument(view, doc)
   activate(id, view)
-  if (hasFocus) placeCaret(view, followText(selection.from, before, doc) - 1)
+  if (hasFocus) {
+    view.dispatch(view.state.tr.setSelection(followSelection(selection, before, view.state.doc)))
+  }
 }
 
 // Events
