@@ -108,6 +108,33 @@ test("whoever begins a line at the laptop, goes on on the phone and comes back h
   expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
 }, 60_000)
 
+test("whoever is answered at once in a line sees the answer, also when nothing came from the server before", async () => {
+  const [laptop, phone] = await openDevices()
+  const note = await createNote(laptop, "Plan", line("We go"))
+  await openOn([laptop, phone], note)
+  const [id] = topBlocks(laptop, note) as [string]
+  write(laptop, note, id, "We go home")
+  await shows(phone, note, "We go home")
+  putCaret(phone, note, id)
+  phone.goOffline()
+  typeOn(phone, note, " at six")
+  await phone.data.flushSaves()
+  await pause(1000)
+  // It looks at the database again only once both are there.
+  phone.data.outlineStore.setState({ mergeBusy: true })
+  await phone.goOnline()
+  await shows(laptop, note, "We go home at six")
+  write(laptop, note, id, "We go out at six")
+  await settle(laptop)
+  await pause(1000)
+  phone.data.outlineStore.setState({ mergeBusy: false })
+  await shows(phone, note, "We go out at six")
+  typeOn(phone, note, " sharp")
+  await shows(laptop, note, "We go out at six sharp")
+  await settle(phone)
+  expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
+}, 60_000)
+
 test("a caret that rests keeps its line, and words that the server has set aside", async () => {
   const [laptop, phone] = await openDevices()
   const note = await createNote(laptop, "Plan", line("boat"), line("tent"), line(""))

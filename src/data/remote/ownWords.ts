@@ -65,3 +65,24 @@ export const followWords = (
     return parent === undefined ? row : { ...row, parent_id: parent }
   })
 }
+
+/**
+ * Whether a text goes on from one that was written here, of which `base` is an earlier state: then it has
+ * the new words beside one of the letters between which they stand here.
+ */
+export const holdsWords = (text: string, written: string, base: string): boolean => {
+  // The edges of a line are as good as letters.
+  const [now, own, old] = [text, written, base].map(line => `\n${line}\n`) as [
+    string,
+    string,
+    string,
+  ]
+  let start = 0
+  while (start < old.length - 1 && own[start] === old[start]) start++
+  let end = own.length
+  for (let at = old.length; end > start && at > start && own[end - 1] === old[at - 1]; at--) end--
+  const hasWords = start < end
+  return (
+    hasWords && (now.includes(own.slice(start - 1, end)) || now.includes(own.slice(start, end + 1)))
+  )
+}

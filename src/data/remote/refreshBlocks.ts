@@ -10,6 +10,8 @@ import {
   parseTreeKey,
   treeKey,
 } from "#model/blocks/block.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
 import { captureCaret, isComposing } from "#model/store/outlineHooks.ts"
 import { type EditingState, findBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
@@ -35,7 +37,7 @@ import {
   protectLocal,
   sameRows,
 } from "./mergeRemoteRows.ts"
-import { followWords, type OwnLine, readOwnLines, wordsToFollow } from "./ownWords.ts"
+import { followWords, holdsWords, type OwnLine, readOwnLines, wordsToFollow } from "./ownWords.ts"
 import { isShown } from "./refreshObjects.ts"
 
 const { getState } = outlineStore
@@ -158,7 +160,7 @@ const refreshBody = async (id: string): Promise<void> => {
   }
   incompleteObjects.delete(id)
   const isSameMoment = body.rows.length === Object.keys(state.stamps).length
-  if (!showRows(id, body)) heldObjects.add(id)
+  if (!showRows(id, body, state.stamps)) heldObjects.add(id)
   else if (isSameMoment) rememberBody(id, state)
 }
 
@@ -194,7 +196,7 @@ const begunParts = (objectId: string, rows: readonly BlockRow[]) => {
 }
 
 /** False when the caret keeps a part of it from being shown. */
-const showRows = (objectId: string, { rows, ownLines }: StoredBody): boolean => {
+const showRows = (objectId: string, { rows, ownLines }: StoredBody, stamps: RowStamps): boolean => {
   if (getState().trees.get(objectId)?.isUnwritten) {
     const body = treesFromRows(rows).get(objectId)
     if (body) adoptSeededTree(objectId, body)
@@ -220,7 +222,7 @@ const showRows = (objectId: string, { rows, ownLines }: StoredBody): boolean => 
   const busyLine = busy && placeNow(busy.id)
   const isBusyLine = ({ id }: BlockRow) => id === busyLine
   const [shownLine, storedLine] = [local.find(isBusyLine), remote.find(isBusyLine)]
-  const caret = busy && takesNews(objectId, busy, shownLine, storedLine) ? null : busyLine
+  const caret = busy && takesNews(objectId, busy, shownLine, storedLine, stamps) ? null : busyLine
   const { blocks: unsaved, folds } = localEditMarks(objectId)
   const { protectedIds, follow } = protectLocal({ unsaved, folds, caret })
   const merged = mergeRemoteRows(local, remote, protectedIds, follow)
@@ -273,16 +275,27 @@ interface SeenBody extends BodyState {
   readonly trees: readonly BlockTree[]
   /** Blocks that it didn't count for, since the database was yet to get them. */
   readonly unsaved: ReadonlySet<string>
+  /** What those and the ones without the server's answer said before, by id. */
+  readonly unanswered: ReadonlyMap<string, InlineContent>
 }
 
 /** What the store last agreed with the database on, by object id. */
 const seenBodies = new Map<string, SeenBody>()
 
+/** What a block said when the server last had all that was written in it here. */
+const answeredContent = ({ unanswered, trees }: SeenBody, id: string): InlineContent =>
+  unanswered.get(id) ?? trees.find(({ blocks }) => blocks.has(id))?.blocks.get(id)?.content ?? []
+
 /** To be called in the moment in which they agree. */
 const rememberBody = (objectId: string, state: BodyState): void => {
   const trees = loadedParts(objectId).map(({ tree }) => tree)
+  const { blocks: unsaved } = localEditMarks(objectId)
+  const seen = seenBodies.get(objectId)
+  const open = new Set(unsaved)
+  for (const id in state.stamps) if (state.stamps[id]!.endsWith("1")) open.add(id)
+  const unanswered = new Map(Array.from(open, id => [id, seen ? answeredContent(seen, id) : []]))
   seenSignatures.set(objectId, state.signature)
-  seenBodies.set(objectId, { ...state, trees, unsaved: localEditMarks(objectId).blocks })
+  seenBodies.set(objectId, { ...state, trees, unsaved, unanswered })
 }
 
 /**
@@ -351,12 +364,22 @@ let isTyping = false
 let pauseTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Whether others can have read what the line says here, as far as this page can tell. */
-const wasTaken = (objectId: string, { id, content }: BlockRow): boolean => {
+const wasTaken = (
+  objectId: string,
+  { id, content }: BlockRow,
+  stored: BlockRow,
+  stamps: RowStamps,
+): boolean => {
   const seen = seenBodies.get(objectId)
   if (!seen) return true
-  const block = seen.trees.map(({ blocks }) => blocks.get(id)).find(Boolean)
-  const isTaken = !seen.unsaved.has(id) && seen.stamps[id]?.endsWith("0")
-  return Boolean(isTaken && block && blockToRow(block, objectId).content === content)
+  const known = answeredContent(seen, id)
+  if (!seen.unanswered.has(id) && JSON.stringify(known) === content) return true
+  // Whoever goes on at once is heard together with the server. Their text holds what was written here.
+  const isAnswered = !localEditMarks(objectId).blocks.has(id) && stamps[id]?.endsWith("0")
+  const textOf = (row: string) => contentPlainText(JSON.parse(row))
+  return Boolean(
+    isAnswered && holdsWords(textOf(stored.content), textOf(content), contentPlainText(known)),
+  )
 }
 
 /**
@@ -370,9 +393,11 @@ const takesNews = (
   { cell }: EditingState,
   shown: BlockRow | undefined,
   stored: BlockRow | undefined,
+  stamps: RowStamps,
 ): boolean => {
   const isFree = !isTyping && !isComposing() && !cell
-  return isFree && stored && shown && shown.content !== "[]" ? wasTaken(objectId, shown) : false
+  if (!isFree || !stored || !shown || shown.content === "[]") return false
+  return wasTaken(objectId, shown, stored, stamps)
 }
 
 const lastStepAt = (steps: OutlineState["undoStack"]): number => steps.at(-1)?.time ?? 0
