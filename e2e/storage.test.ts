@@ -94,23 +94,45 @@ const fillDisk = async (page: Page): Promise<void> => {
   }
 }
 
-test("a new note that a full disk can't take keeps its title and text, until a page has room", async () => {
-  const device = await app.openDevice("Title")
-  const page = await openPage(device)
-  await waitUntilSaved(page)
-  await fillDisk(page)
-  await page.getByRole("button", { name: "New note" }).click()
-  await page.keyboard.type("My plan")
-  await page.keyboard.press("Enter")
-  await page.keyboard.type("Typed at once", { delay: 15 })
-  await page.getByText("couldn’t be created").waitFor()
-  await page.keyboard.type(" and later")
-  await page.goto("about:blank")
-  await page.close()
-  const next = await openPage(device, "/path?p=My%20plan")
-  await next.locator(outline).getByText("Typed at once and later").waitFor()
-  await device.close()
-})
+const showAs = (page: Page, state: "hidden" | "visible") =>
+  page.evaluate(value => {
+    Object.defineProperty(document, "visibilityState", { configurable: true, value })
+    document.dispatchEvent(new Event("visibilitychange"))
+  }, state)
+
+test.each([
+  ["is closed", (page: Page) => page.goto("about:blank")],
+  // No further word comes from a page that a phone ends.
+  ["is hidden and ended", (page: Page) => showAs(page, "hidden")],
+])(
+  "a new note that a full disk can't take keeps its title and text when its page %s",
+  async (name, leave) => {
+    const device = await app.openDevice(`Title ${name}`)
+    const page = await openPage(device)
+    await waitUntilSaved(page)
+    await fillDisk(page)
+    await page.getByRole("button", { name: "New note" }).click()
+    await page.keyboard.type("Travel/My plan")
+    await page.keyboard.press("Enter")
+    await page.keyboard.type("Typed at once", { delay: 15 })
+    await page.getByText("couldn’t be created").waitFor()
+    await page.keyboard.type(" and later")
+    await page.getByRole("button", { name: "Start writing" }).click()
+    await page.keyboard.type(", tried again", { delay: 15 })
+    const draft = page.getByRole("textbox", { name: "Start writing" })
+    await expect.poll(() => draft.inputValue()).toBe("Typed at once and later, tried again")
+    await showAs(page, "hidden")
+    await draft.waitFor({ state: "detached" })
+    await showAs(page, "visible")
+    await draft.waitFor()
+    await page.keyboard.type(", back")
+    await leave(page)
+    await page.close()
+    const next = await openPage(device, "/path?p=Travel%2FMy%20plan")
+    await next.locator(outline).getByText("Typed at once and later, tried again, back").waitFor()
+    await device.close()
+  },
+)
 
 test("who types on without a pause loses only the last moment in a crash", async () => {
   const browser = await openOwnBrowser(app.server, { locale: "en-US" })

@@ -26,7 +26,10 @@ const setDraft = (place: string, text: string | null): void =>
 export const addToDraft = (place: string, text = ""): void =>
   setDraft(place, (draftsStore.getState().drafts.get(place) ?? "") + text)
 
-/** The page is being closed: the next one makes the notes, once there is room for them. */
+/**
+ * The page is being closed, or hidden, and phones end hidden ones without a word: the next one makes the
+ * notes, once there is room for them. Whoever comes back to this one finds the drafts again.
+ */
 const writeWhileLeaving = (): void => {
   for (const [place, text] of draftsStore.getState().drafts) {
     if (!text) continue
@@ -36,6 +39,9 @@ const writeWhileLeaving = (): void => {
   }
 }
 globalThis.addEventListener?.("pagehide", writeWhileLeaving)
+globalThis.document?.addEventListener("visibilitychange", () => {
+  if (document.visibilityState === "hidden") writeWhileLeaving()
+})
 
 /** For `expectCaret`: writes what was typed into the note, or keeps it when there is none. */
 export const writeOrKeep =
@@ -58,7 +64,10 @@ export const writeDraft = async (place: string, objectId: string): Promise<void>
 /** Takes what is typed on, until the note can be made. */
 const Draft = ({ place, text }: { readonly place: string; readonly text: string }) => {
   const field = useRef<HTMLTextAreaElement>(null)
-  useLayoutEffect(() => field.current?.focus(), [])
+  useLayoutEffect(() => {
+    field.current?.focus()
+    field.current?.setSelectionRange(text.length, text.length)
+  }, [])
   const edit = (value: string) => {
     const known = draftsStore.getState().drafts.get(place) ?? ""
     // What was typed before this field had the focus can have come to the draft since it was drawn.

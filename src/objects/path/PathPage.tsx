@@ -1,8 +1,9 @@
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useState } from "react"
 import { useRouteSearch } from "#core/navigation/routes/router.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
+import { pendingCreations } from "#data/saving/creations.ts"
 import { expectCaret } from "#editor/surface/typeAhead.ts"
 import { isDayString, parsePeriodKey } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -29,18 +30,15 @@ const PathPlace = ({ p }: { readonly p: string }) => {
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const node = useTitlePathIndex().nodes.get(titlePathKey(p))
   const [isCreating, setIsCreating] = useState(false)
-  const [isBegun, setIsBegun] = useState(false)
-  /** How to leave the caret that is expected in the note being made here. */
-  const begun = useRef<(() => void) | null>(null)
-  // Titles without a parent and without children are in no tree. What is begun here opens by itself.
-  const existing = isBegun ? undefined : findNoteTitled(p)?.id
-  const objectId = isLoading ? undefined : (node?.objectId ?? existing)
+  // Titles without a parent and without children are in no tree.
+  const existing = node?.objectId ?? findNoteTitled(p)?.id
+  const objectId = isLoading || isCreating ? undefined : existing
 
   useEffect(() => {
     if (!objectId) return
-    const leaveCaret = begun.current
-    begun.current = null
-    void openAndWrite(objectId, leaveCaret, { replace: true })
+    const open = () => openAndWrite(objectId, null, { replace: true })
+    // A full disk may not take it, and then this is the page that has what was typed.
+    Promise.resolve(pendingCreations.get(objectId)).then(open, () => {})
   }, [objectId])
 
   if (isLoading || objectId) return null
@@ -49,30 +47,30 @@ const PathPlace = ({ p }: { readonly p: string }) => {
 
   const start = async (button: Element) => {
     setIsCreating(true)
-    setIsBegun(true)
     awaitLineAt(button)
     const creation = findOrCreateAt(title)
-    const typed = writeOrKeep(title, async () => (await creation).id)
-    const leaveCaret = expectCaret(button, typed)
-    begun.current = leaveCaret
-    const isOpen = () => begun.current === leaveCaret
+    const leaveCaret = expectCaret(
+      button,
+      writeOrKeep(title, async () => (await creation).id),
+    )
+    const stay = () => {
+      leaveCaret()
+      setIsCreating(false)
+    }
     try {
       const object = await creation
       const isTitled = titlePathKey(object.title) === titlePathKey(title)
-      // Titles without a parent and without children are in no tree that would lead there.
-      if (isOpen() && isTitled && button.isConnected) {
+      if (isTitled && button.isConnected) {
         void openAndWrite(object.id, leaveCaret, { replace: true })
       }
       // A note that has the path as an alias stays where it is, and so does this page.
-      else if (isOpen()) leaveCaret()
+      else stay()
       await writeDraft(title, object.id)
     } catch (error) {
       console.error(error)
       addToDraft(title)
-      leaveCaret()
+      stay()
     }
-    begun.current = null
-    setIsCreating(false)
   }
 
   return (
