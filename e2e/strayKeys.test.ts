@@ -177,6 +177,12 @@ const asides: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator("[data-quick-add]").waitFor()
     await enter("Wash the car")
   },
+  "a task by the button for new notes": async () => {
+    await page.getByRole("button", { name: /^New note/ }).click()
+    await page.getByRole("dialog").getByRole("button", { name: "New task" }).click()
+    await page.locator("[data-quick-add]").waitFor()
+    await enter("Feed the cat")
+  },
   "a day for a task": async () => {
     await page.locator("[data-task-block]").getByRole("button", { name: "Task menu" }).click()
     await page.getByRole("menuitem", { name: "Date" }).click()

@@ -10,6 +10,7 @@ import { KeyCap } from "#shared/controls/KeyHints.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { keepCaretOnPress } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import { NewNoteForm } from "../frameParts.tsx"
 import { SidebarHint } from "./SidebarSection.tsx"
@@ -24,6 +25,7 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const isOpen = useStateStore(newNotePopoverState, ({ open }) => open)
   useEffect(hostNewNote, [])
   const hasLed = useRef(false)
+  const asksForTask = useRef(false)
   const label = translate("appSidebar.newNote")
   const keys = shortcutHint("pageNew")
   const trigger = (
@@ -54,6 +56,9 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
         side={iconOnly ? "right" : "bottom"}
         className="w-80"
         onCloseAutoFocus={event => {
+          // The popover gives the caret back right after this, and the dialog for the task finds it.
+          if (asksForTask.current) setTimeout(openQuickAdd)
+          asksForTask.current = false
           // On the button, the next Enter would ask for another note instead of going into this one.
           if (hasLed.current) event.preventDefault()
           hasLed.current = false
@@ -64,7 +69,12 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
             hasLed.current = true
             closeSidebarSheet()
           }}
-          openQuickAdd={openQuickAdd}
+          openQuickAdd={() => {
+            // A phone shows its keyboard only for what opens with the press.
+            if (hasCoarsePointerOnly()) return openQuickAdd()
+            hasLed.current = false
+            asksForTask.current = true
+          }}
         />
       </PopoverContent>
     </Popover>
