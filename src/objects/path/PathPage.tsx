@@ -36,9 +36,15 @@ const PathPlace = ({ p }: { readonly p: string }) => {
 
   useEffect(() => {
     if (!objectId) return
-    const open = () => openAndWrite(objectId, null, { replace: true })
+    let isHere = true
+    const open = () => {
+      if (isHere) void openAndWrite(objectId, null, { replace: true })
+    }
     // A full disk may not take it, and then this is the page that has what was typed.
     Promise.resolve(pendingCreations.get(objectId)).then(open, () => {})
+    return () => {
+      isHere = false
+    }
   }, [objectId])
 
   if (isLoading || objectId) return null
