@@ -118,7 +118,6 @@ test.each([
     await page.getByText("couldn’t be created").waitFor()
     await page.keyboard.type(" and later")
     await page.getByRole("button", { name: "Start writing" }).click()
-    await page.getByText("couldn’t be created").waitFor()
     await page.keyboard.type(", tried again", { delay: 15 })
     const draft = page.getByRole("textbox", { name: "Start writing" })
     await expect.poll(() => draft.inputValue()).toBe("Typed at once and later, tried again")

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react"
+import { flushSync } from "react-dom"
 import { useRouteSearch } from "#core/navigation/routes/router.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
@@ -60,8 +61,9 @@ const PathPlace = ({ p }: { readonly p: string }) => {
       writeOrKeep(title, async () => (await creation).id),
     )
     const stay = () => {
+      // A draft takes over the focus, and no key goes between.
+      flushSync(() => setIsCreating(false))
       leaveCaret()
-      setIsCreating(false)
     }
     try {
       const object = await creation
