@@ -73,6 +73,30 @@ const storedTexts = [
   "SELECT content || ifnull(props, '') FROM blocks WHERE id NOT IN (SELECT row_id FROM ps_oplog)",
 ]
 
+interface UploadedChange {
+  readonly table: string
+  readonly data?: Readonly<Record<string, unknown>> & {
+    readonly __before?: Readonly<Record<string, string>>
+  }
+}
+
+const propertyIds = (definition: unknown): string[] =>
+  JSON.parse(String(definition ?? "{}")).properties?.map(({ id }: { id: string }) => id) ?? []
+
+/** What the notes said under the properties that these changes delete. */
+const wordsOfDeletedProperties = (ops: readonly UploadedChange[]): string[] => {
+  const deleted = ops.flatMap(({ table, data }) => {
+    if (table !== "object_classes" || !data?.definition) return []
+    const kept = propertyIds(data.definition)
+    return propertyIds(data.__before?.definition).filter(id => !kept.includes(id))
+  })
+  return ops.flatMap(({ table, data }) => {
+    if (table !== "objects" || !data?.properties) return []
+    const before = JSON.parse(data.__before?.properties ?? "{}")
+    return wordsIn(JSON.stringify(deleted.map(id => before[id])))
+  })
+}
+
 /** Whoever has waited so long goes on to something else. */
 const patienceMs = 2000
 const calmMs = 60_000
@@ -107,6 +131,10 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     const { ops, operationId } = JSON.parse(request)
     const { results, taken = [] } = JSON.parse(answer)
     const lines = taken.map((row: { id: string }) => row.id)
+    // Another tab can have filled one in after the user has looked.
+    const applied = (_: unknown, index: number) => results[index]?.status === "applied"
+    const deleted = wordsOfDeletedProperties(ops.filter(applied))
+    if (deleted.length) lives.letGo(deleted, `${name} has deleted the property`)
     for (const [index, { op, table, id, data }] of ops.entries()) {
       const notYet = { status: lines.includes(id) ? "taken by others" : "not yet" }
       const { status, reason = "" } = results[index] ?? notYet
