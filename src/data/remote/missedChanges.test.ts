@@ -1,6 +1,7 @@
 /** Whatever comes between, an open page ends up with what the database has. */
 import { expect, test } from "vitest"
 import { treeKey } from "#model/blocks/block.ts"
+import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -154,4 +155,17 @@ test("a note has the lines of the one that was merged into it as soon as the car
   await settle(b)
   b.data.setEditing(null)
   await shows(b, plan, "two", "Draft", "-one")
+})
+
+test("a merge that the server refuses before the page has looked at its rows is gone from the screen", async () => {
+  const [, b] = await openDevices()
+  const note = await createNote(b, "Plan", line("one"))
+  const other = await createNote(b, "Other", line("two"))
+  await openOn([b], note)
+  await settle(b)
+  const merged = treeFromSpecs([line("one"), line("two")], Date.now())
+  b.data.outlineStore.setState({ trees: new Map([[note, merged]]) }, "database")
+  await b.data.openNote(other)
+  write(b, other, topBlocks(b, other)[0]!, "later")
+  await shows(b, note, "one")
 })

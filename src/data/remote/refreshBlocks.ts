@@ -129,7 +129,9 @@ export const refreshBlocks = async (): Promise<boolean> => {
     if (!ids.length) return
     const params = () => [idList(ids)]
     const { rows } = await dataStore.queryRows<BodySignature>({ sql: signatureQuery, params })
-    changed = rows.filter(({ id, signature }) => seenSignatures.get(id) !== signature)
+    changed = rows.filter(({ id, signature }) => {
+      return seenSignatures.get(id) !== signature || !areSeenTreesShown(id)
+    })
   }
   // Those that are still loaded are looked at again.
   incompleteObjects.clear()
@@ -281,6 +283,13 @@ interface SeenBody extends BodyState {
 
 /** What the store last agreed with the database on, by object id. */
 const seenBodies = new Map<string, SeenBody>()
+
+/** A merge that the server refuses at once leaves the rows as they were, but the store has what it made. */
+const areSeenTreesShown = (objectId: string): boolean => {
+  const parts = loadedParts(objectId)
+  const trees = seenBodies.get(objectId)?.trees ?? []
+  return trees.length === parts.length && parts.every(({ tree }, index) => tree === trees[index])
+}
 
 /** What a block said when the server last had all that was written in it here. */
 const answeredContent = ({ unanswered, trees }: SeenBody, id: string): InlineContent =>
