@@ -83,6 +83,9 @@ interface WordChange {
 
 const isAnywhere = (counts: Counts): boolean => [...counts.values()].some(count => count > 0)
 
+const copiesIn = (counts: Counts): number =>
+  [...counts.values()].reduce((sum, count) => sum + count, 0)
+
 /**
  * A note that was merged away elsewhere may still be loaded beside the other one, with the same blocks.
  * What goes from one of the two is meant to go.
@@ -162,6 +165,9 @@ export const sitDown = (
         const mayGo = taking === "anyText" || (taking === "ownText" && handled.has(word))
         if (isGone && mayGo) lives.letGo([word], `${event}, and takes it away`)
         else lives.tell([word], event)
+        if (!isGone && mayGo && copiesIn(shown.get(word)!) < copiesIn(before)) {
+          lives.takeCopy(word, name)
+        }
         if (isGone && !mayGo && isInSight)
           faults.push(`${event} took ${word} away\n${lives.account(word)}`)
         handled.add(word)

@@ -13,6 +13,8 @@ export interface WordLives {
   report(event: string): void
   /** Somebody who had the word before their eyes deleted or overwrote it. */
   letGo(words: Iterable<string>, event: string): void
+  /** A word that stood in two places was taken from one of them; somebody else may take the other. */
+  takeCopy(word: string, author: string): void
   /** The page was gone before it had said that the word is saved. */
   loseUnsaved(words: Iterable<string>, event: string): void
   /** All words that must be found, wherever they are by now. */
@@ -27,6 +29,8 @@ export const wordsIn = (text: string): string[] => text.match(pattern) ?? []
 interface Life {
   readonly events: string[]
   isExpected: boolean
+  /** Who took it from a place while it stood in another. */
+  readonly takers: Set<string>
 }
 
 /** The first and the last events say most; a word that many devices move about has hundreds. */
@@ -63,13 +67,18 @@ export const createWordLives = (): WordLives => {
   return {
     create: author => {
       const word = `‹${author}.${++count}›`
-      lives.set(word, { events: [], isExpected: true })
+      lives.set(word, { events: [], isExpected: true, takers: new Set() })
       return word
     },
     forget: word => lives.delete(word),
     tell,
     report: event => reports.push(timed(event)),
     letGo: stopExpecting,
+    takeCopy: (word, author) => {
+      const takers = lives.get(word)?.takers.add(author)
+      if (takers && takers.size > 1)
+        stopExpecting([word], `was taken by ${[...takers].join(" and ")}`)
+    },
     loseUnsaved: stopExpecting,
     expected: () => [...lives].flatMap(([word, { isExpected }]) => (isExpected ? [word] : [])),
     account: word => {
