@@ -247,7 +247,7 @@ const convert: UserAction = async user => {
   const guard = { notice: "converting", busy: "merge.busy", writing: "merge.saveFirst" } as const
   const ids = [objectId, crypto.randomUUID()] as const
   let word = ""
-  await unlessRefused(user, async () => {
+  const work = unlessRefused(user, async () => {
     await data.loadBody(objectId)
     await data.ensureSavedBeforeMerge()
     const { snapshot: before } = await data.dataStore.convertSnapshot({ ids: [objectId] })
@@ -284,8 +284,11 @@ const convert: UserAction = async user => {
       onError: () => {},
     })
   })
-  const made = data.outlineStore.getState().objects.get(ids[1])
-  if (word && !made?.title.includes(word)) lives.letGo([word], "nothing came of that note")
+  // Also when the disk had no room for it.
+  await work.finally(() => {
+    const made = data.outlineStore.getState().objects.get(ids[1])
+    if (word && !made?.title.includes(word)) lives.letGo([word], "nothing came of that note")
+  })
 }
 
 // Versions
