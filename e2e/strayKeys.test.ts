@@ -34,6 +34,7 @@ beforeAll(async () => {
   const notes = [
     { title: "Acme", classId: company.id, lines: ["Soil and seeds", "more"] },
     { title: "Elsewhere" },
+    { title: "Somewhere" },
   ]
   const seeded = await openWithNotes(app, "Clerk", notes, {}, [company])
   ids = seeded.ids
@@ -229,6 +230,21 @@ test("whoever has looked aside from a line goes on in it", async () => {
     const line = page.locator(`${outline} [data-block-text]`).last()
     expect(await line.innerText(), name).toBe("so sad")
   }
+})
+
+test("whoever thinks better of a merge goes on in the line", async () => {
+  await go(`/o/${ids.Elsewhere}`)
+  await page.locator(outline).getByText("A line").waitFor()
+  await writeLine(page, "so ")
+  await page.getByRole("button", { name: "More", exact: true }).click()
+  await page.getByRole("menuitem", { name: "Merge with another note" }).click()
+  await page.getByPlaceholder("Search notes").fill("Somewhere")
+  await page.getByRole("option", { name: "Somewhere" }).click()
+  await page.getByRole("button", { name: "Merge into Somewhere" }).waitFor()
+  await page.keyboard.press("Escape")
+  await page.locator(`${outline} .ProseMirror-focused`).waitFor()
+  await page.keyboard.type("sad")
+  await page.locator(outline).getByText("so sad").waitFor()
 })
 
 test("a press beside the text leaves the writing", async () => {

@@ -11,6 +11,8 @@ interface Before {
   /** The text gives up the editor as soon as the popup has the focus. */
   readonly caret: CaretSnapshot | null
   readonly address: string
+  /** Of the dialog that gave way to this one. */
+  readonly under: Before | null
 }
 
 const controls = "a[href], button:enabled, input:enabled, textarea:enabled"
@@ -27,7 +29,19 @@ const lookAround = (): Before => {
     place: place?.parentElement && place !== body ? place : null,
     caret: captureCaret(outlineStore.getState()),
     address: location.hash,
+    under: isInside(element, ["dialog"]) ? last : null,
   }
+}
+
+/** Null when nothing is left of what was there. */
+const wayBack = (before: Before | null): (() => void) | null => {
+  if (!before) return null
+  const { element, place, caret, address, under } = before
+  const isThere = element !== document.body && element?.isConnected
+  if (isThere && element instanceof HTMLElement) return () => element.focus({ preventScroll: true })
+  if (caret && address === location.hash) return () => resumeWriting(caret)
+  const next = place?.isConnected ? place.querySelector<HTMLElement>(controls) : null
+  return next ? () => next.focus({ preventScroll: true }) : wayBack(under)
 }
 
 /** Drawn with the popup's first drawing, before anything in it takes the focus. */
@@ -59,16 +73,10 @@ export const useFocusReturn = (own?: (event: Event) => void, toButton = true) =>
       if (event.defaultPrevented) return
       const { activeElement, body } = document
       const taken = activeElement !== null && activeElement !== body
-      const { element, place, caret, address } = before.current ?? {}
-      const known = element instanceof HTMLElement && element !== body && element.isConnected
-      const wasWriting = caret && address === location.hash
-      const next = place?.isConnected ? place.querySelector<HTMLElement>(controls) : null
-      if (toButton && !taken && !known && !wasWriting && !next) return
+      const goBack = wayBack(before.current)
+      if (toButton && !taken && !goBack) return
       event.preventDefault()
-      if (taken) return
-      if (known) element.focus({ preventScroll: true })
-      else if (wasWriting) resumeWriting(caret)
-      else next?.focus({ preventScroll: true })
+      if (!taken) goBack?.()
     },
   }
 }
