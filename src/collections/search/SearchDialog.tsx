@@ -1,23 +1,15 @@
 /** The search palette: finds notes and blocks, makes notes, and runs commands. */
-import { Dot, Plus } from "lucide-react"
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
-import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
-import { findNote, liveObjects } from "#data/objects/findObjects.ts"
-import { createMenuClasses, newObjectCandidate } from "#editor/menus/newTitleClasses.ts"
+import { liveObjects } from "#data/objects/findObjects.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { classLabel } from "#model/objects/classLabels.ts"
-import { customClassIds } from "#model/objects/classRegistry.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import { type RankedObject, rankObjectsByTitle } from "#model/titles/objectNames.ts"
-import { openOrCreateTitled } from "#objects/page/openAndWrite.ts"
-import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
-import { partLabel } from "#outline/state/partDrawers.ts"
+import { rankObjectsByTitle } from "#model/titles/objectNames.ts"
 import {
   CommandEmpty,
   CommandGroup,
@@ -30,44 +22,18 @@ import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { KeyHint, KeyHints } from "#shared/controls/KeyHints.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
-import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { HitText } from "../hits/HitText.tsx"
-import { type PaletteHit, usePaletteBlockHits } from "./blockHits.ts"
+import { usePaletteBlockHits } from "./blockHits.ts"
+import { creationCommands, creationId, moreClassesId, otherClasses } from "./creationCommands.ts"
+import {
+  itemValues,
+  PaletteBlockItem,
+  PaletteCommandItem,
+  PaletteObjectItem,
+} from "./PaletteItems.tsx"
 import { filterCommands, type PaletteCommand } from "./paletteCommands.ts"
 import { closeSearchDialog, searchDialogStore } from "./searchDialogStore.ts"
 
 const rankedCounts = { query: 8, recent: 16 }
-
-/** What a title that nothing has yet could become. */
-const creationItems = (
-  query: string,
-  isExpanded: boolean,
-  onExpand: () => void,
-): PaletteCommand[] => {
-  const candidate = newObjectCandidate(query, title => findNote(title) !== undefined)
-  if (!candidate) return []
-  const { title, direct, more } = candidate
-  const item = (classId: string): PaletteCommand => ({
-    id: `new:${classId}`,
-    label: translate("objects.createNamed", { type: classLabel(classId), title }),
-    keywords: [],
-    icon: Plus,
-    run: () => void openOrCreateTitled(title, classId),
-  })
-  const others: PaletteCommand[] = isExpanded
-    ? createMenuClasses(title, customClassIds()).map(item)
-    : [
-        {
-          id: "new-more",
-          label: translate("suggestPopup.createOther"),
-          keywords: [],
-          icon: Plus,
-          run: onExpand,
-          stay: true,
-        },
-      ]
-  return [...direct.map(item), ...(more ? others : [])]
-}
 
 interface SearchDialogProps {
   /** The commands of the application as they are at that moment. */
@@ -78,9 +44,22 @@ interface PaletteProps extends SearchDialogProps {
   readonly runLater: (run: () => void) => void
 }
 
+const PaletteHints = () => (
+  <KeyHints>
+    <KeyHint keys="↑↓">{translate("searchDialog.select")}</KeyHint>
+    <KeyHint keys="↵">{translate("searchDialog.open")}</KeyHint>
+    <KeyHint keys={combinationLabel("Shift+Enter")}>
+      {translate("searchDialog.openInRightPanel")}
+    </KeyHint>
+    <KeyHint keys={combinationLabel("Mod+Enter")}>{translate("searchDialog.allResults")}</KeyHint>
+    <KeyHint keys="Esc">{translate("searchDialog.close")}</KeyHint>
+  </KeyHints>
+)
+
 const Palette = ({ appCommands, runLater }: PaletteProps) => {
   useLanguage()
-  const objects = useOutlineStore(state => state.objects)
+  // The results are read from them.
+  useOutlineStore(state => state.objects)
   const [text, setText] = useState("")
   const [expandedFor, setExpandedFor] = useState<string | null>(null)
   const [chosen, setChosen] = useState({ key: "", value: "" })
@@ -103,7 +82,7 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
   )
   const isExpanded = expandedFor === query
   const commands = [
-    ...creationItems(query, isExpanded, () => setExpandedFor(query)),
+    ...creationCommands(query, isExpanded, () => setExpandedFor(query)),
     ...filterCommands(appCommands(), query),
   ]
   useEffect(() => {
@@ -115,13 +94,14 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
   const resultKey = [query, ...ranked.map(({ object }) => object.id), ...hits.map(h => h.blockId)]
   const key = resultKey.join("|")
   const first =
-    (ranked[0] && `o:${ranked[0].object.id}`) ??
-    (hits[0] && `b:${hits[0].blockId}`) ??
-    (commands[0] && `c:${commands[0].id}`) ??
+    (ranked[0] && itemValues.object(ranked[0].object.id)) ??
+    (hits[0] && itemValues.block(hits[0].blockId)) ??
+    (commands[0] && itemValues.command(commands[0].id)) ??
     ""
   const kept = chosen.key === key ? chosen.value : first
-  const firstOther = isExpanded && createMenuClasses(query, customClassIds())[0]
-  const value = kept === "c:new-more" && firstOther ? `c:new:${firstOther}` : kept
+  const firstOther = isExpanded && otherClasses(query)[0]
+  const isReplaced = firstOther && kept === itemValues.command(moreClassesId)
+  const value = isReplaced ? itemValues.command(creationId(firstOther)) : kept
 
   const open = (objectId: string, blockId?: string) => {
     emitEvent("search.performed", { scope: "quick" })
@@ -150,60 +130,6 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     seeAll()
   }
 
-  const objectItem = ({ object, alias }: RankedObject) => {
-    const { id, title, objectClassId } = object
-    return (
-      <CommandItem
-        key={id}
-        value={`o:${id}`}
-        data-search-object={title}
-        title={query ? undefined : title}
-        onSelect={() => open(id)}
-        note={
-          query &&
-          (alias ? (
-            <>
-              {translate("formatToolbar.alias")} <HitText text={alias} query={query} />
-            </>
-          ) : (
-            classLabel(objectClassId)
-          ))
-        }
-      >
-        <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
-        <span className="min-w-0 truncate">
-          <HitText path text={title} query={query} />
-        </span>
-        <OfflineUncachedMark objectId={id} />
-      </CommandItem>
-    )
-  }
-  const blockItem = ({ blockId, objectId, part, text: found }: PaletteHit) => {
-    const note = objects.get(objectId)
-    return (
-      <CommandItem
-        key={blockId}
-        value={`b:${blockId}`}
-        data-search-block=""
-        onSelect={() => open(objectId, blockId)}
-        note={
-          note && (
-            // On a phone the words that were found need the room.
-            <span className="flex max-w-28 items-center gap-1.5 sm:max-w-48">
-              <ObjectIcon object={note} />
-              <span className="truncate">{note.title}</span>
-              {part !== "notes" && <span data-search-part="">· {partLabel(part)}</span>}
-            </span>
-          )
-        }
-      >
-        <Dot aria-hidden className="flex-none" />
-        <span className="min-w-0 truncate">
-          <HitText text={found} query={query} />
-        </span>
-      </CommandItem>
-    )
-  }
   const columns = query
     ? undefined
     : "**:[[cmdk-group-items]]:grid **:[[cmdk-group-items]]:grid-cols-1 **:[[cmdk-group-items]]:sm:grid-cols-2"
@@ -237,7 +163,14 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
             heading={translate(query ? "objectTable.objects" : "appSidebar.recentlyUpdated")}
             className={columns}
           >
-            {ranked.map(objectItem)}
+            {ranked.map(found => (
+              <PaletteObjectItem
+                key={found.object.id}
+                found={found}
+                query={query}
+                onSelect={() => open(found.object.id)}
+              />
+            ))}
             {!query && (
               <CommandItem
                 value="recent:all"
@@ -255,7 +188,14 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
         )}
         {hits.length > 0 && (
           <CommandGroup heading={translate("searchDialog.blocks")}>
-            {hits.map(blockItem)}
+            {hits.map(hit => (
+              <PaletteBlockItem
+                key={hit.blockId}
+                hit={hit}
+                query={query}
+                onSelect={() => open(hit.objectId, hit.blockId)}
+              />
+            ))}
           </CommandGroup>
         )}
         {query && (ranked.length > 0 || hits.length > 0) && (
@@ -270,42 +210,18 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
         )}
         {commands.length > 0 && (
           <CommandGroup heading={translate("searchDialog.commands")} className={columns}>
-            {commands.map(command => {
-              const Icon = command.icon
-              const classId = command.id.startsWith("new:") ? command.id.slice(4) : null
-              const isCreation = classId !== null || command.id === "new-more"
-              return (
-                <CommandItem
-                  key={command.id}
-                  value={`c:${command.id}`}
-                  data-search-create={isCreation ? command.id : undefined}
-                  title={query ? undefined : command.label}
-                  onSelect={() => runCommand(command)}
-                  note={command.keys}
-                >
-                  {classId ? (
-                    <ClassIcon classId={classId} className={classIconColor(classId)} />
-                  ) : (
-                    <Icon aria-hidden />
-                  )}
-                  <span className="min-w-0 truncate">{command.label}</span>
-                </CommandItem>
-              )
-            })}
+            {commands.map(command => (
+              <PaletteCommandItem
+                key={command.id}
+                command={command}
+                query={query}
+                onSelect={() => runCommand(command)}
+              />
+            ))}
           </CommandGroup>
         )}
       </CommandResults>
-      <KeyHints>
-        <KeyHint keys="↑↓">{translate("searchDialog.select")}</KeyHint>
-        <KeyHint keys="↵">{translate("searchDialog.open")}</KeyHint>
-        <KeyHint keys={combinationLabel("Shift+Enter")}>
-          {translate("searchDialog.openInRightPanel")}
-        </KeyHint>
-        <KeyHint keys={combinationLabel("Mod+Enter")}>
-          {translate("searchDialog.allResults")}
-        </KeyHint>
-        <KeyHint keys="Esc">{translate("searchDialog.close")}</KeyHint>
-      </KeyHints>
+      <PaletteHints />
     </CommandList>
   )
 }

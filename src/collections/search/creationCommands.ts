@@ -1,0 +1,50 @@
+/** What a title that nothing has yet could become. */
+import { Plus } from "lucide-react"
+import { findNote } from "#data/objects/findObjects.ts"
+import { createMenuClasses, newObjectCandidate } from "#editor/menus/newTitleClasses.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
+import { customClassIds } from "#model/objects/classRegistry.ts"
+import { openOrCreateTitled } from "#objects/page/openAndWrite.ts"
+import type { PaletteCommand } from "./paletteCommands.ts"
+
+const idStart = "new:"
+
+export const creationId = (classId: string): string => idStart + classId
+
+/** Null for every other command. */
+export const createdClass = (commandId: string): string | null =>
+  commandId.startsWith(idStart) ? commandId.slice(idStart.length) : null
+
+/** The command that shows the classes which are offered less often. */
+export const moreClassesId = "new-more"
+
+export const otherClasses = (title: string): readonly string[] =>
+  createMenuClasses(title, customClassIds())
+
+export const creationCommands = (
+  query: string,
+  isExpanded: boolean,
+  onExpand: () => void,
+): PaletteCommand[] => {
+  const candidate = newObjectCandidate(query, title => findNote(title) !== undefined)
+  if (!candidate) return []
+  const { title, direct, more } = candidate
+  const create = (classId: string): PaletteCommand => ({
+    id: creationId(classId),
+    label: translate("objects.createNamed", { type: classLabel(classId), title }),
+    keywords: [],
+    icon: Plus,
+    run: () => void openOrCreateTitled(title, classId),
+  })
+  const expand: PaletteCommand = {
+    id: moreClassesId,
+    label: translate("suggestPopup.createOther"),
+    keywords: [],
+    icon: Plus,
+    run: onExpand,
+    stay: true,
+  }
+  const others = isExpanded ? otherClasses(title).map(create) : [expand]
+  return [...direct.map(create), ...(more ? others : [])]
+}
