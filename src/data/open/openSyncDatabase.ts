@@ -165,7 +165,20 @@ export const prepareSyncDatabase = async (): Promise<void> => {
   })
 }
 
-const open = async (userId: string, firstId: string) => {
+/** What the database says of itself when it is opened. */
+interface StoredState {
+  readonly meta: ReadonlyMap<string, string>
+  /** Also when only its tables have been prepared. */
+  readonly isNew: boolean
+  readonly owner: string | undefined
+  /** Its rows are of another version. */
+  readonly isOutdated: boolean
+  readonly hasTables: boolean
+  /** They were made by another version. */
+  readonly hasOldTables: boolean
+}
+
+const readStoredState = async (): Promise<StoredState> => {
   enterOpenStage("connect")
   await (syncDatabase.database as { init?: () => Promise<void> }).init?.()
   enterOpenStage("init")
@@ -174,50 +187,69 @@ const open = async (userId: string, firstId: string) => {
   await runStatements(metaStatements)
   enterOpenStage("meta")
   const meta = await readMeta()
-  const tables = meta.get(schemaHashKey)
-  // One that was only prepared is as good as new.
-  meta.delete(schemaHashKey)
   finishOpenStages()
-
+  const tables = meta.get(schemaHashKey)
+  meta.delete(schemaHashKey)
   const version = meta.get("schema_version")
-  const upgrade = version !== undefined && version !== String(schemaVersion)
-  const owner = meta.get("user_id")
-  const otherOwner = owner !== userId
-  const isNew = meta.size === 0
-  const countPending = async () =>
-    isNew ? 0 : (await pendingChangeCount()) + (await askForLostRows(syncDatabase))
-  if (otherOwner) await holdAccountSwitch(owner ?? "", userId, countPending)
-  else if (upgrade && (await pendingChangeCount()) > 0) await uploadBeforeUpgrade()
-
-  if (otherOwner) removeNotices(() => true)
-  if (otherOwner && owner) await removeLocalFiles()
-  const hasTables = tables === schemaHash
-  // They were prepared by another version.
-  if (isNew && tables !== undefined && !hasTables) await runStatements(dropTableStatements)
-  if (!isNew && (upgrade || otherOwner)) {
-    // The clear runs statements on our tables, so they must be there, and of today's shape: an index
-    // cannot be made on a table that lacks its columns.
-    const drops = upgrade ? dropTableStatements : []
-    await runStatements([...drops, ...schemaStatements])
-    await clearSyncedData("local_collapse_queue")
-    // The clear has ended the connection, also one that the user asked for during the upload.
-    connected = false
+  return {
+    meta,
+    isNew: meta.size === 0,
+    owner: meta.get("user_id"),
+    isOutdated: version !== undefined && version !== String(schemaVersion),
+    hasTables: tables === schemaHash,
+    hasOldTables: tables !== undefined && tables !== schemaHash,
   }
+}
+
+/** Nothing that only this device knows goes unasked. */
+const settlePending = async ({ isNew, owner, isOutdated }: StoredState, userId: string) => {
+  if (owner !== userId) {
+    const countPending = async () =>
+      isNew ? 0 : (await pendingChangeCount()) + (await askForLostRows(syncDatabase))
+    await holdAccountSwitch(owner ?? "", userId, countPending)
+    removeNotices(() => true)
+    if (owner) await removeLocalFiles()
+  } else if (isOutdated && (await pendingChangeCount()) > 0) {
+    await uploadBeforeUpgrade()
+  }
+}
+
+const clearOldRows = async (isOutdated: boolean) => {
+  // The clear runs statements on our tables, so they must be there, and of today's shape: an index
+  // cannot be made on a table that lacks its columns.
+  await runStatements([...(isOutdated ? dropTableStatements : []), ...schemaStatements])
+  await clearSyncedData("local_collapse_queue")
+  // The clear has ended the connection, also one that the user asked for during the upload.
+  connected = false
+}
+
+/** Lays in what tables are missing and writes down whose they are. */
+const claimTables = ({ hasTables }: StoredState, userId: string) =>
+  syncDatabase.writeTransaction(async tx => {
+    if (!hasTables) await writeSchema(tx)
+    await tx.execute(
+      "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",
+      [String(schemaVersion), userId],
+    )
+  })
+
+const open = async (userId: string, firstId: string) => {
+  const stored = await readStoredState()
+  const { meta, isNew, isOutdated, hasTables } = stored
+  const isOthers = stored.owner !== userId
+  await settlePending(stored, userId)
+
+  if (isNew && stored.hasOldTables) await runStatements(dropTableStatements)
+  if (!isNew && (isOutdated || isOthers)) await clearOldRows(isOutdated)
   if (!isNew) await trimCarriedBodies()
-  if (otherOwner || upgrade || !hasTables) {
-    const written = syncDatabase.writeTransaction(async tx => {
-      if (!hasTables) await writeSchema(tx)
-      await tx.execute(
-        "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",
-        [String(schemaVersion), userId],
-      )
-    })
+  if (isOthers || isOutdated || !hasTables) {
+    const claimed = claimTables(stored, userId)
     // The first rows can only be stored behind the schema, but it takes time to reach the server.
     if (isNew) {
       followFirstNotes(firstId)
       connectOnce({ isAwaited: true })
     }
-    await written
+    await claimed
   }
 
   rememberDbOwner(userId)
