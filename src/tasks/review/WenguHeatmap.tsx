@@ -100,7 +100,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
   return (
     <section
       aria-label={translate("wengu.heatmap")}
-      className="grid grid-cols-[1fr_6.625rem] grid-rows-[auto_1fr] gap-x-2.5 px-2 pb-0.5 text-[11px] leading-3.5 text-muted-foreground touch:grid-cols-[5.5rem_1fr]"
+      className="grid grid-cols-[1fr_6.625rem] grid-rows-[auto_1fr] gap-x-2.5 px-2 py-px text-[11px] leading-3.5 text-muted-foreground touch:grid-cols-[5.5rem_1fr]"
     >
       <h2 className="flex items-center gap-1.5 text-xs/3">
         {translate("wengu.heatmap")}
