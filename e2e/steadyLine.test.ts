@@ -183,6 +183,41 @@ test("the line that is written in never moves, whatever comes or goes above it",
   await device.close()
 })
 
+test("a key moves the line within its text, but not by what it changes above or beside that", async () => {
+  const device = await app.openDevice("Keys", { viewport: { width: 1280, height: 720 } })
+  const page = await openReady(device)
+  await page.locator(`${outline} [data-block-text]`).first().click()
+  await page.keyboard.insertText("The river carries sand and mud to the sea. ".repeat(8))
+  await page.keyboard.press("Enter")
+  const card = page.locator("[data-wengu]")
+  const cardHeight = async () => (await card.boundingBox())!.height
+  const low = await cardHeight()
+  const links = async (titles: readonly string[]) => {
+    const top = await lineTop(page)
+    for (const title of titles) {
+      await page.keyboard.type(`[[${title}]] `, { delay: 30 })
+      await card.getByText(title).waitFor()
+    }
+    await page.waitForTimeout(300)
+    expect(Math.abs((await lineTop(page)) - top), titles[0]).toBeLessThan(1)
+  }
+  await links(["The delta of the river", "Gardening in the shade"])
+  const below = await lineTop(page)
+  await page.keyboard.press("Alt+Shift+ArrowUp")
+  await links(["Letters to a friend", "Roof insulation offers"])
+  expect(await lineTop(page)).toBeLessThan(below - 50)
+  expect(await cardHeight()).toBeGreaterThan(low + 20)
+
+  await page.keyboard.press("Alt+Shift+ArrowDown")
+  const row = page.locator(`${outline} [data-block-text]`).last()
+  const { y } = (await row.boundingBox())!
+  await page.keyboard.press("Control+m")
+  await page.locator("[data-right-panel]").waitFor()
+  await page.waitForTimeout(300)
+  expect(Math.abs((await row.boundingBox())!.y - y), "beside the panel").toBeLessThan(1)
+  await device.close()
+})
+
 test("whoever enters the line that is written in finds it at the top of the page", async () => {
   const lines = Array.from({ length: 10 }, (_, at) => `line ${at}`)
   const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }

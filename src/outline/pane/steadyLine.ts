@@ -4,29 +4,48 @@
  */
 import { attributeSelector, pageScrollers, readAttribute } from "#shared/lib/domAttributes.ts"
 
-interface Line {
+interface WrittenLine {
   /** What holds the editor: a row's text or a cell. */
   readonly host: Element
+  readonly outline: Element
   readonly blockId: string | null
   readonly scroller: HTMLElement
+}
+
+/** How things stood when they were last as they are to be. */
+interface Places {
   /** From the top of the page's content, so that scrolling changes nothing. */
   place: number
+  outlinePlace: number
   /** How far the page was scrolled last: the browser scrolls one that gets shorter by itself. */
   scrolled: number
+  /** Of the page's content. */
+  width: number
+  height: number
 }
+
+type Line = WrittenLine & Places
 
 let line: Line | null = null
 
 /** Where the next line to be written in is expected, from the top of the window. */
 let awaitedTop: number | null = null
 
+const columnOf = (scroller: HTMLElement): HTMLElement => scroller.firstElementChild as HTMLElement
+
 const placeOf = (host: Element, scroller: Element): number =>
   host.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop
 
+const measure = ({ host, outline, scroller }: WrittenLine): Places => ({
+  place: placeOf(host, scroller),
+  outlinePlace: placeOf(outline, scroller),
+  scrolled: scroller.scrollTop,
+  width: columnOf(scroller).clientWidth,
+  height: columnOf(scroller).clientHeight,
+})
+
 const isInSight = ({ scroller, place, scrolled }: Line): boolean =>
   place >= scrolled && place < scrolled + scroller.clientHeight
-
-const columnOf = (scroller: HTMLElement): HTMLElement => scroller.firstElementChild as HTMLElement
 
 const roomAbove = (scroller: HTMLElement): number =>
   Number.parseFloat(columnOf(scroller)?.style.marginTop) || 0
@@ -67,7 +86,7 @@ const holdInSight = (current: Line): void => {
   current.scroller.style.overflowAnchor = isInSight(current) ? "none" : ""
 }
 
-const growth = new ResizeObserver(() => {
+const holdLine = (): void => {
   if (!line?.host.isConnected) return
   const { host, scroller, scrolled } = line
   const { scrollTop, scrollHeight, clientHeight } = scroller
@@ -76,13 +95,32 @@ const growth = new ResizeObserver(() => {
   const way = placeOf(host, scroller) - line.place + taken
   if (isInSight(line) && Math.abs(way) >= 1) scrollOn(scroller, way)
   noteLinePlace()
-})
+}
+
+const growth = new ResizeObserver(holdLine)
+
+/**
+ * Whoever moves the line within its outline by a key means to, but not what the same key changes above
+ * the outline, nor that lines wrap anew beside a panel.
+ */
+const holdAfterKey = (): void => {
+  if (!line?.host.isConnected) return
+  const { place, outlinePlace, width } = measure(line)
+  if (width === line.width) {
+    // A page ends with its text, however short that gets, unless it was given room below.
+    const isAsBefore = Math.abs(outlinePlace - line.outlinePlace) < 1
+    if (isAsBefore && !line.scroller.style.paddingBottom) {
+      noteLinePlace()
+      return
+    }
+    line.place = line.outlinePlace + place - outlinePlace
+  }
+  holdLine()
+}
 
 /** From here on the line stays where it is now: whoever moved it meant to. */
 export const noteLinePlace = (): void => {
-  if (!line?.host.isConnected) return
-  line.place = placeOf(line.host, line.scroller)
-  line.scrolled = line.scroller.scrollTop
+  if (line?.host.isConnected) Object.assign(line, measure(line))
 }
 
 const follow = (): void => {
@@ -91,18 +129,21 @@ const follow = (): void => {
   const blockId = readAttribute(editor, "blockEditor")
   // Another page may be drawn into the same elements.
   if (line ? host === line.host && blockId === line.blockId : !host) return
+  const outline = host?.closest(attributeSelector("outline"))
   const scroller = host?.closest<HTMLElement>(pageScrollers) ?? null
+  // The key that leads to another line may change more than that.
+  if (line?.outline === outline) holdAfterKey()
   if (line && line.scroller !== scroller) {
     growth.disconnect()
     line.scroller.style.overflowAnchor = ""
   }
-  if (!host || !scroller) {
+  if (!host || !outline || !scroller) {
     line = null
     return
   }
   if (line?.scroller !== scroller) growth.observe(scroller.firstElementChild!)
-  line = { host, blockId, scroller, place: 0, scrolled: 0 }
-  noteLinePlace()
+  const next = { host, outline, blockId, scroller }
+  line = { ...next, ...measure(next) }
   const way = awaitedTop === null ? 0 : host.getBoundingClientRect().top - awaitedTop
   awaitedTop = null
   // A button is a little higher than a line.
@@ -133,11 +174,13 @@ export const keepLineSteady = (): (() => void) => {
   const options = { signal: listening.signal, passive: true, capture: true }
   document.addEventListener("selectionchange", follow, options)
   document.addEventListener("focusin", follow, options)
-  // By then a line that was moved by a key stands in its new place.
-  document.addEventListener("keydown", () => requestAnimationFrame(noteLinePlace), options)
+  // By then a line that was moved by the key stands in its new place.
+  document.addEventListener("keydown", () => requestAnimationFrame(holdAfterKey), options)
   const onScroll = () => {
     if (!line) return
-    line.scrolled = line.scroller.scrollTop
+    const { scroller, height } = line
+    // Else the page may have got shorter, and `growth` is about to hear of it.
+    if (columnOf(scroller).clientHeight === height) line.scrolled = scroller.scrollTop
     holdInSight(line)
   }
   document.addEventListener("scroll", onScroll, options)
