@@ -1,8 +1,11 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { defaultDatabaseViews } from "#model/views/viewDefinitions.ts"
 import {
   openApp,
   openPage,
+  openReady,
   outline,
   signIn,
   type TestApp,
@@ -10,6 +13,7 @@ import {
   writeLine,
 } from "./browser.ts"
 import { openOwnBrowser } from "./ownBrowser.ts"
+import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -133,6 +137,62 @@ test.each([
     await device.close()
   },
 )
+
+const shelf = {
+  title: "Shelf",
+  classId: classIds.database,
+  properties: {
+    database: { classIds: [classIds.book], filters: [], views: defaultDatabaseViews },
+  },
+}
+
+test("what is typed before the caret stands is in its note when the page is closed at once", async () => {
+  const { device, ids } = await openWithNotes(app, "Leaving", [{ title: "Garden" }, shelf])
+  const start = (page: Page, name = "Start writing") => page.getByRole("button", { name }).click()
+  /** By the note that is written in: where the page is opened, and how one begins. */
+  const ways: Record<string, readonly [route: string, begin: (page: Page) => Promise<void>]> = {
+    "Trips / Japan": [
+      "/journal",
+      async page => {
+        await page.getByRole("button", { name: "New note" }).click()
+        await page.keyboard.type("Trips / Japan")
+        await page.keyboard.press("Enter")
+      },
+    ],
+    "2031-05-06": ["/journal/2031-05-06", start],
+    "Trips/Norway": ["/path?p=Trips%2FNorway", start],
+    Garden: [`/o/${ids.Garden}`, page => start(page, "Start writing agency")],
+    Ulysses: [
+      `/o/${ids.Shelf}`,
+      async page => {
+        await page.getByRole("button", { name: "New", exact: true }).first().click()
+        await page.keyboard.type("Ulysses")
+        await page.keyboard.press("Enter")
+        await page.getByRole("dialog").waitFor({ state: "detached" })
+      },
+    ],
+  }
+  for (const [title, [route, begin]] of Object.entries(ways)) {
+    const page = await openReady(device, route, "main button")
+    await waitUntilSaved(page)
+    await begin(page)
+    await page.keyboard.insertText(`For ${title}`)
+    await page.close()
+  }
+  const page = await openPage(device)
+  const written = () =>
+    app.server
+      .store!.db.prepare(
+        `SELECT title, content FROM blocks JOIN objects ON objects.id = object_id
+         WHERE content LIKE '%For %' AND blocks.deleted_at IS NULL ORDER BY blocks.created_at`,
+      )
+      .all() as { title: string; content: string }[]
+  await expect
+    .poll(() => written().map(({ title, content }) => [title, JSON.parse(content)[0].text]))
+    .toEqual(Object.keys(ways).map(title => [title, `For ${title}`]))
+  await page.close()
+  await device.close()
+})
 
 test("who types on without a pause loses only the last moment in a crash", async () => {
   const browser = await openOwnBrowser(app.server, { locale: "en-US" })

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
-import { expectCaret, writeTypedText } from "#editor/surface/typeAhead.ts"
+import { existingNote, expectCaret } from "#editor/surface/typeAhead.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { DatabaseDefinition, DatabaseView } from "#model/views/viewDefinitions.ts"
@@ -82,6 +82,6 @@ export const openCreated = (element: Element | null, objectId: string): void => 
     openObjectFrom(element)(objectId)
     return
   }
-  const leaveCaret = expectCaret(document.body, text => writeTypedText(objectId, text), null)
+  const leaveCaret = expectCaret(document.body, existingNote(objectId), null)
   void openAndWrite(objectId, leaveCaret)
 }

@@ -5,8 +5,13 @@ import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { outlineStore, setPane, setSelection, setTree } from "#model/store/outlineStore.ts"
-import { writeTypedText } from "./typeAhead.ts"
+import { existingNote, writeTypedText } from "./typeAhead.ts"
 
+const page = vi.hoisted(() => {
+  const target = new EventTarget()
+  globalThis.addEventListener = target.addEventListener.bind(target)
+  return target
+})
 vi.mock("#data/bodies/bodyLoading.ts", () => ({ loadPart: async () => {} }))
 
 test("one goes on writing below a first line that takes no caret", async () => {
@@ -16,7 +21,7 @@ test("one goes on writing below a first line that takes no caret", async () => {
   const lines = () => childrenOf(outlineStore.getState().trees.get("note")!, null)
   const [divider] = lines()
   setSelection({ anchor: divider!, head: divider! }, "main")
-  await writeTypedText("note", "new")
+  await writeTypedText("new", existingNote("note"))
   const { editing, selection } = outlineStore.getState()
   expect([editing, selection]).toEqual([{ pane: "main", id: lines()[1], caret: "end" }, null])
 })
@@ -26,7 +31,7 @@ test.each(["loading", "saved"] as const)(
   async saveState => {
     outlineStore.setState({ saveState })
     const apply = vi.spyOn(dataStore, "apply").mockClear().mockResolvedValue({ written: 2 })
-    await writeTypedText("day", "new\nnewer", "agency")
+    await writeTypedText("new\nnewer", existingNote("day", "agency"))
     const rows = apply.mock.calls[0]![0].upserts
     const texts = [...rows]
       .sort((a, b) => (a.sort_key < b.sort_key ? -1 : 1))
@@ -41,3 +46,18 @@ test.each(["loading", "saved"] as const)(
     }
   },
 )
+
+test("what waits for its note is written when the page is closed, and not again once the note is there", async () => {
+  const apply = vi.spyOn(dataStore, "apply").mockClear().mockResolvedValue({ written: 1 })
+  let make = (_id: string) => {}
+  const id = new Promise<string>(resolve => {
+    make = resolve
+  })
+  const written = writeTypedText("soon", { id: () => id, idNow: () => "plan" })
+  expect(apply).not.toHaveBeenCalled()
+  page.dispatchEvent(new Event("pagehide"))
+  expect(apply.mock.calls).toMatchObject([[{ objectId: "plan", upserts: [{ part: "notes" }] }]])
+  make("plan")
+  await written
+  expect(apply).toHaveBeenCalledTimes(1)
+})

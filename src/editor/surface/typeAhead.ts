@@ -28,13 +28,29 @@ let leave: (() => void) | null = null
 /** The text to come stands on the page that is being opened. */
 let isForNextPage = false
 
+/** A note that is written in before its lines are there, or before there is a note. */
+export interface AwaitedNote {
+  /** For a page that is being closed, and sees no promise kept. */
+  readonly idNow: () => string
+  /** While the note is being made. */
+  readonly id?: () => Promise<string>
+  readonly part?: ObjectPart
+  /** Has the text when the note can't be made. */
+  readonly keep?: (text: string) => void
+}
+
+export const existingNote = (objectId: string, part: ObjectPart = "notes"): AwaitedNote => ({
+  idNow: () => objectId,
+  part,
+})
+
 /**
  * To be called in the event itself. Answers how to leave, for when no caret will come. What was typed
- * by then, or when the user goes elsewhere, is for `keepText`, which has no time left once the page is left.
+ * by then, or when the user goes elsewhere, is written into the note.
  */
 export const expectCaret = (
   beside: Element,
-  keepText: (text: string, isPageLeft: boolean) => Promise<void>,
+  note: AwaitedNote,
   label: string | null = beside.textContent,
 ): (() => void) => {
   leave?.()
@@ -60,14 +76,11 @@ export const expectCaret = (
   made.addEventListener("compositionend", () => {
     isComposing = false
   })
-  const leaveFor = (isPageLeft: boolean) => {
-    removeEventListener("pagehide", leavePage)
+  const leaveMade = () => {
     if (field !== made) return
     drop()
-    if (made.value) keepText(made.value, isPageLeft).catch(error => console.error(error))
+    if (made.value) void writeTypedText(made.value, note)
   }
-  const leavePage = () => leaveFor(true)
-  const leaveMade = () => leaveFor(false)
   leave = leaveMade
   isForNextPage = false
   // Another text that is pressed takes the caret, but not what was typed for this one.
@@ -80,7 +93,6 @@ export const expectCaret = (
   )
   // Whoever comes back to the window goes on in it.
   made.addEventListener("blur", () => document.hasFocus() && leaveMade())
-  addEventListener("pagehide", leavePage)
   document.body.append(made)
   field = made
   made.focus({ preventScroll: true })
@@ -163,11 +175,7 @@ const linesOf = (text: string) => text.split("\n").map(line => ({ content: textT
  * Adds it to a note that has yet to be read, at once: that may take days on a new device, and the page may
  * be closed long before.
  */
-export const writeUnread = async (
-  objectId: string,
-  text: string,
-  part: ObjectPart = "notes",
-): Promise<void> => {
+const writeUnread = async (objectId: string, text: string, part: ObjectPart): Promise<void> => {
   const now = Date.now()
   const tree = treeFromSpecs(linesOf(text), now)
   // The note may have lines elsewhere, which these follow and are not mixed with.
@@ -179,26 +187,15 @@ export const writeUnread = async (
 }
 
 /**
- * Puts what was typed for a note before it was there into its first lines. A caret that stands there
- * goes behind it, as it does when that line took none and was selected.
+ * Puts it into the first lines of a note that was read. A caret that stands there goes behind it, as it
+ * does when that line took none and was selected. False where there are no lines.
  */
-export const writeTypedText = async (
-  objectId: string,
-  text: string,
-  part: ObjectPart = "notes",
-): Promise<void> => {
+const writeInLines = (objectId: string, text: string, part: ObjectPart): boolean => {
   const lines = linesOf(text)
   const key = treeKey(objectId, part)
-  const { saveState, trees: loaded } = outlineStore.getState()
-  if (saveState === "loading" && !loaded.has(key)) {
-    await writeUnread(objectId, text, part)
-    return
-  }
-  await loadPart(objectId, part)
   const tree = outlineStore.getState().trees.get(key)
   const line = tree && firstLineOf(tree)
-  // While notes are being merged none is read.
-  if (!tree || line === undefined) return writeUnread(objectId, text, part)
+  if (!tree || line === undefined) return false
   const isEmpty = isPlainEmpty(tree.blocks.get(line)!)
   const first = isEmpty ? line : childrenOf(tree, null)[0]!
   const blocks = isEmpty ? lines.slice(1) : lines
@@ -214,4 +211,63 @@ export const writeTypedText = async (
   const last = beside[beside.indexOf(first) + blocks.length]
   const pane = editing?.id === first ? editing.pane : selection?.head === first && selection.pane
   if (pane && last) setEditing({ pane, id: last, caret: "end" })
+  return true
 }
+
+const read = async (objectId: string, part: ObjectPart): Promise<void> => {
+  const { saveState, trees } = outlineStore.getState()
+  if (saveState === "loading" && !trees.has(treeKey(objectId, part))) return
+  // What can't be read takes the text all the same.
+  await loadPart(objectId, part).catch(error => console.error(error))
+}
+
+interface TypedText {
+  readonly text: string
+  readonly note: AwaitedNote
+}
+
+/** What has yet to be written, and would be gone with the page. */
+const unwritten = new Set<TypedText>()
+
+/** Once, whether its note is there or the page is closed before. */
+const write = async (typed: TypedText, noteId: () => string): Promise<void> => {
+  if (!unwritten.delete(typed)) return
+  const { text, note } = typed
+  const { part = "notes", keep } = note
+  try {
+    const objectId = noteId()
+    if (!writeInLines(objectId, text, part)) await writeUnread(objectId, text, part)
+  } catch (error) {
+    if (keep) return keep(text)
+    console.error(error)
+    // The next page may have room for it.
+    unwritten.add(typed)
+  }
+}
+
+/** Writes what was typed for a note before it was there, as soon as it is or the page is closed. */
+export const writeTypedText = async (text: string, note: AwaitedNote): Promise<void> => {
+  const typed = { text, note }
+  unwritten.add(typed)
+  try {
+    const objectId = note.id ? await note.id() : note.idNow()
+    await read(objectId, note.part ?? "notes")
+    await write(typed, () => objectId)
+  } catch {
+    if (unwritten.delete(typed)) note.keep?.(text)
+  }
+}
+
+/** For a page that may end at any moment. */
+export const writeAtOnce = (text: string, note: AwaitedNote): void => {
+  const typed = { text, note }
+  unwritten.add(typed)
+  void write(typed, note.idNow)
+}
+
+const writeWhileLeaving = (): void => {
+  leave?.()
+  for (const typed of [...unwritten]) void write(typed, typed.note.idNow)
+}
+// Before the page writes what is left to be saved.
+globalThis.addEventListener?.("pagehide", writeWhileLeaving, { capture: true })

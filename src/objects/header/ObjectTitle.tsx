@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { usePref } from "#data/prefs/preference.ts"
-import { expectCaret, writeTypedText } from "#editor/surface/typeAhead.ts"
+import { existingNote, expectCaret } from "#editor/surface/typeAhead.ts"
 import { weekdayLabel } from "#model/dates/dayLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -48,7 +48,7 @@ const writeFirstLine = (pane: string, objectId: string, title: HTMLElement): voi
   const first = firstLineIn(pane, objectId)
   if (first) edit(first)
   if (first !== undefined) return
-  const giveUpCaret = expectCaret(title, text => writeTypedText(objectId, text))
+  const giveUpCaret = expectCaret(title, existingNote(objectId))
   const expecting = document.activeElement
   const stop = outlineStore.subscribe(() => {
     const line = firstLineIn(pane, objectId)

@@ -1,7 +1,9 @@
 import { PenLine } from "lucide-react"
 import { useLayoutEffect, useRef } from "react"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
-import { writeTypedText, writeUnread } from "#editor/surface/typeAhead.ts"
+import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
+import { type AwaitedNote, writeAtOnce, writeTypedText } from "#editor/surface/typeAhead.ts"
+import { isDayString } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
@@ -26,6 +28,16 @@ const setDraft = (place: string, text: string | null): void =>
 export const addToDraft = (place: string, text = ""): void =>
   setDraft(place, (draftsStore.getState().drafts.get(place) ?? "") + text)
 
+const noteIdAt = (place: string): string =>
+  isDayString(place) ? dailyNoteIdNow(place) : resolveOrCreateId(place, classIds.page)
+
+/** For `expectCaret`: a note that is being made. When it can't be, the place has what was typed. */
+export const noteAt = (
+  place: string,
+  id: () => Promise<string>,
+  idNow = () => noteIdAt(place),
+): AwaitedNote => ({ id, idNow, keep: text => addToDraft(place, text) })
+
 /**
  * The page is being closed, or hidden, and phones end hidden ones without a word: the next one makes the
  * notes, once there is room for them. Whoever comes back to this one finds the drafts again.
@@ -34,31 +46,23 @@ const writeWhileLeaving = (): void => {
   for (const [place, text] of draftsStore.getState().drafts) {
     if (!text) continue
     setDraft(place, null)
-    const noteId = resolveOrCreateId(place, classIds.page)
-    writeUnread(noteId, text).catch(() => addToDraft(place, text))
+    writeAtOnce(text, { idNow: () => noteIdAt(place), keep: () => addToDraft(place, text) })
   }
 }
-globalThis.addEventListener?.("pagehide", writeWhileLeaving)
-globalThis.document?.addEventListener("visibilitychange", () => {
+// Before the page writes what is left to be saved.
+globalThis.addEventListener?.("pagehide", writeWhileLeaving, { capture: true })
+const writeWhenHidden = () => {
   if (document.visibilityState === "hidden") writeWhileLeaving()
-})
-
-/** For `expectCaret`: writes what was typed into the note, or keeps it when there is none. */
-export const writeOrKeep =
-  (place: string, noteId: () => Promise<string>) =>
-  async (text: string): Promise<void> => {
-    try {
-      await writeTypedText(await noteId(), text)
-    } catch {
-      addToDraft(place, text)
-    }
-  }
+}
+globalThis.document?.addEventListener("visibilitychange", writeWhenHidden, { capture: true })
 
 /** Once the note is there after all. */
 export const writeDraft = async (place: string, objectId: string): Promise<void> => {
   const text = draftsStore.getState().drafts.get(place)
   setDraft(place, null)
-  if (text) await writeOrKeep(place, async () => objectId)(text)
+  if (!text) return
+  const keep = () => addToDraft(place, text)
+  await writeTypedText(text, { idNow: () => objectId, keep })
 }
 
 /** Takes what is typed on, until the note can be made. */

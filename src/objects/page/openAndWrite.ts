@@ -9,7 +9,7 @@ import { toastFailure } from "#model/errors/issueText.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing, showInMain } from "#model/store/outlineStore.ts"
 import { joinTitlePath, titlePathSteps } from "#model/titles/titlePaths.ts"
-import { addToDraft, writeOrKeep } from "./StartWriting.tsx"
+import { addToDraft, noteAt } from "./StartWriting.tsx"
 
 /** The caret goes into the note that was just begun, before the browser paints it. */
 const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<void> => {
@@ -64,7 +64,11 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
       : findOrCreateTitled(title, classId).then(({ id }) => id)
     leaveCaret = expectCaret(
       document.activeElement ?? document.body,
-      writeOrKeep(place, () => creation),
+      noteAt(
+        place,
+        () => creation,
+        () => resolveOrCreateId(title, classId),
+      ),
       title,
     )
     const id = await creation

@@ -17,7 +17,7 @@ import { awaitLineAt } from "#outline/pane/steadyLine.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { TitlePathLinks, useTitlePathIndex } from "#shared/objectDisplay/TitlePaths.tsx"
 import { openAndWrite } from "../page/openAndWrite.ts"
-import { addToDraft, StartWriting, writeDraft, writeOrKeep } from "../page/StartWriting.tsx"
+import { addToDraft, noteAt, StartWriting, writeDraft } from "../page/StartWriting.tsx"
 import { PathChildren } from "./PathTree.tsx"
 
 /** Days and periods have notes of their own kind, by which the journal knows them. */
@@ -58,7 +58,7 @@ const PathPlace = ({ p }: { readonly p: string }) => {
     const creation = findOrCreateAt(title)
     const leaveCaret = expectCaret(
       button,
-      writeOrKeep(title, async () => (await creation).id),
+      noteAt(title, async () => (await creation).id),
     )
     const stay = () => {
       // A draft takes over the focus, and no key goes between.

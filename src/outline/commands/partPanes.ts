@@ -2,7 +2,7 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { loadPart } from "#data/bodies/bodyLoading.ts"
-import { expectCaret, writeTypedText } from "#editor/surface/typeAhead.ts"
+import { existingNote, expectCaret } from "#editor/surface/typeAhead.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { treeHasContent } from "#model/blocks/treeReading.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
@@ -68,8 +68,7 @@ export const openPartAndEdit = async (
   part: ObjectPart,
   beside: Element = document.activeElement ?? document.body,
 ): Promise<void> => {
-  const keepText = (text: string) => writeTypedText(objectId, text, part)
-  const giveUpCaret = expectCaret(beside, keepText, partLabel(part))
+  const giveUpCaret = expectCaret(beside, existingNote(objectId, part), partLabel(part))
   const expecting = document.activeElement
   /** Whoever has turned to another text meanwhile goes on there. */
   const isWritingElsewhere = () =>

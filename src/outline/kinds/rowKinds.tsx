@@ -1,7 +1,7 @@
 /** How the blocks of each kind stand in an outline. */
 import { type ComponentType, type MouseEvent, useLayoutEffect, useRef } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { expectCaret, writeTypedText } from "#editor/surface/typeAhead.ts"
+import { existingNote, expectCaret } from "#editor/surface/typeAhead.ts"
 import { type Block, type ObjectPart, parseTreeKey } from "#model/blocks/block.ts"
 import { type BlockKind, isKnownKind } from "#model/blocks/blockKinds.ts"
 import { isInScope } from "#model/blocks/treeReading.ts"
@@ -38,8 +38,7 @@ const LoadingPart = ({ id, height }: RowContext) => {
     if (!editing || !tree || !isInScope(tree, id, editing.id)) return
     if (!place.current || document.activeElement !== document.body) return
     const { part } = parseTreeKey(key)
-    const keepText = (text: string) => writeTypedText(objectId, text, part)
-    expectCaret(place.current, keepText, translate("blockMenu.text"))
+    expectCaret(place.current, existingNote(objectId, part), translate("blockMenu.text"))
   }, [id, key, objectId])
   return <div ref={place} style={{ height }} />
 }

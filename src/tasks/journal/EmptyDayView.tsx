@@ -10,7 +10,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { TitleWeekday } from "#objects/header/ObjectTitle.tsx"
 import { DayCards } from "#objects/page/PageSlots.tsx"
-import { addToDraft, StartWriting, writeOrKeep } from "#objects/page/StartWriting.tsx"
+import { addToDraft, noteAt, StartWriting } from "#objects/page/StartWriting.tsx"
 import { DayPeriodInline } from "#objects/properties/PeriodButtons.tsx"
 import { awaitLineAt } from "#outline/pane/steadyLine.ts"
 
@@ -47,7 +47,7 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
     const creation = ensureDailyNote(date)
     const giveUpCaret = expectCaret(
       button,
-      writeOrKeep(date, () => creation),
+      noteAt(date, () => creation),
     )
     try {
       const noteId = await creation

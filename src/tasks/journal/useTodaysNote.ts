@@ -1,13 +1,13 @@
 import { type RefObject, useEffect, useState } from "react"
-import { dailyNoteIdNow, ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
+import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
-import { expectCaret, isCaretExpected, typedAhead, writeUnread } from "#editor/surface/typeAhead.ts"
+import { expectCaret, isCaretExpected, typedAhead } from "#editor/surface/typeAhead.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { writeOrKeep } from "#objects/page/StartWriting.tsx"
+import { noteAt } from "#objects/page/StartWriting.tsx"
 import { pause } from "#shared/lib/pause.ts"
 
 /** Nothing on the page has the focus, so that typed keys would be commands. */
@@ -50,13 +50,11 @@ export const useTodaysNote = (
   const day = missingDay === failedDay ? null : missingDay
   useEffect(() => {
     if (!day) return
-    const writeInNote = writeOrKeep(day, async () => {
+    const note = noteAt(day, async () => {
       const noteId = await creation
       if (!noteId) throw new Error("the day's note was removed on another device")
       return noteId
     })
-    const keepText = (text: string, isPageLeft: boolean) =>
-      isPageLeft ? writeUnread(dailyNoteIdNow(day), text) : writeInNote(text)
     let isOthers = false
     let leaveCaret: (() => void) | null = null
     let begin = () => {}
@@ -65,7 +63,7 @@ export const useTodaysNote = (
     })
     const expect = () => {
       if (isOthers || !page.current) return
-      leaveCaret = expectCaret(page.current, keepText, translate("journal.startWriting"))
+      leaveCaret = expectCaret(page.current, note, translate("journal.startWriting"))
       begin()
     }
     const expectWhenUncovered = async () => {
