@@ -364,3 +364,29 @@ test("Enter and Backspace of a phone's keyboard split and join blocks", async ()
   await page.keyboard.press("Backspace")
   await expect.poll(texts).toEqual(["onetwo"])
 })
+
+test("signs that a phone's keyboard writes do what their keys do", async () => {
+  const { devtools, show, read } = playground
+  const write = async (text: string) => {
+    for (const character of text) {
+      const key = { key: "Unidentified", windowsVirtualKeyCode: 229 }
+      await devtools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key })
+      await devtools.send("Input.insertText", { text: character })
+      await devtools.send("Input.dispatchKeyEvent", { type: "keyUp", ...key })
+    }
+  }
+  const cases = [
+    ["- milk", ["bullet: milk"]],
+    ["[] milk", ["todo: milk"]],
+    ["## milk", ["h2: milk"]],
+    ["---milk", ["divider: ", "text: milk"]],
+    ["milk - 2 a-b", ["text: milk - 2 a-b"]],
+  ] as const
+  for (const [text, expected] of cases) {
+    await show([line("a", "")], "a")
+    await write(text)
+    const lines = async () =>
+      (await read()).map(spec => `${spec.kind ?? "text"}: ${drawSpecs([spec])}`)
+    await expect.poll(lines, { message: text }).toEqual(expected)
+  }
+})

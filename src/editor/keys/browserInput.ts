@@ -10,7 +10,7 @@ import { placeCaret, readDomSelection } from "../surface/caret.ts"
 import { holdsCode, textEnd } from "../surface/editorText.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { pressKey } from "../surface/typeAhead.ts"
-import { flushPendingInput, forgetKey } from "../surface/viewInternals.ts"
+import { flushPendingInput, forgetKey, wasKeyUnnamed } from "../surface/viewInternals.ts"
 import { handleMultilineInput, paste } from "./paste.ts"
 import { historySteps } from "./undoRedoKey.ts"
 
@@ -29,6 +29,10 @@ const keys: Readonly<Record<string, string>> = {
 /** Some keyboards write the end of a line as a character. */
 const typeOf = ({ inputType, data }: InputEvent): string =>
   inputType === "insertText" && /^\r?\n$/.test(data ?? "") ? "insertParagraph" : inputType
+
+/** The keyboards of phones tell what they write, but not by which key, and some characters are keys here. */
+const keyOf = (view: EditorView, type: string, data: string | null): string | undefined =>
+  type === "insertText" && data?.length === 1 && wasKeyUnnamed(view) ? data : keys[type]
 
 /**
  * Where all of a coloured code is selected, the browser replaces the element around it too, and the
@@ -51,7 +55,7 @@ const handleBeforeInput = (id: string, view: EditorView, event: InputEvent): boo
     return typeOverCode(view, event.data)
   }
   const step = steps[type]
-  const key = keys[type]
+  const key = keyOf(view, type, event.data)
   if (!step && !key) return false
   flushPendingInput(view)
   if (step) {

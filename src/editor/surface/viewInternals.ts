@@ -7,7 +7,12 @@ interface Internals {
     readonly flush: () => void
     readonly stopped: (change: () => void) => void
   }
-  readonly input: { lastFocus: number; lastKeyDispatched: boolean; compositionEndedAt: number }
+  readonly input: {
+    lastFocus: number
+    lastKeyDispatched: boolean
+    compositionEndedAt: number
+    readonly lastKeyCode: number | null
+  }
   focused: boolean
 }
 
@@ -37,6 +42,10 @@ export const forgetFocusTime = (view: EditorView): void => {
 export const forgetKey = (view: EditorView): void => {
   internalsOf(view).input.lastKeyDispatched = true
 }
+
+/** Of the last key one knows only that it was pressed. */
+export const wasKeyUnnamed = (view: EditorView): boolean =>
+  internalsOf(view).input.lastKeyCode === 229
 
 /**
  * Before the view learns of a key, it has to know what was done before. On Android it puts that off, and
