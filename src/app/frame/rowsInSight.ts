@@ -5,7 +5,7 @@ import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { noteLinePlace } from "#outline/pane/steadyLine.ts"
 import { attributeSelector, pageScrollers } from "#shared/lib/domAttributes.ts"
-import { isPhoneWeb } from "#shared/lib/platform.ts"
+import { coveredByKeyboard, isPhoneWeb } from "#shared/lib/platform.ts"
 
 /** The rows that last stayed where they were. */
 const held = new WeakMap<Element, Element>()
@@ -38,7 +38,13 @@ const moveBack = (scroller: Element, { row, top }: Place): void => {
   held.set(scroller, row)
   // By then the page is drawn anew, but not yet painted.
   requestAnimationFrame(() => {
-    if (row.isConnected) scroller.scrollTop += row.getBoundingClientRect().top - top
+    if (row.isConnected) {
+      const { top: now, height } = row.getBoundingClientRect()
+      const page = scroller.getBoundingClientRect()
+      // A phone on its side is less high than the row may have stood.
+      const lowest = Math.max(page.bottom - coveredByKeyboard() - height, page.top)
+      scroller.scrollTop += now - Math.min(top, lowest)
+    }
     noteLinePlace()
   })
 }

@@ -2,6 +2,7 @@ import { Tooltip } from "radix-ui"
 import { type ReactNode, useEffect, useState } from "react"
 import { flushSync } from "react-dom"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { KeyCap } from "./KeyHints.tsx"
 
 /** Stands once above everything that has tooltips and sets how long a pointer must rest. */
@@ -54,7 +55,8 @@ export const HintTooltip = ({ label, keys, detail, side, children }: HintTooltip
         onFocus={event => {
           // A press or a closing dialog also focuses; only someone at the keyboard wants the hint.
           const button = event.currentTarget
-          if (!button.matches(":focus-visible") || hasOpened(button)) event.preventDefault()
+          const isAtKeyboard = button.matches(":focus-visible") && !hasCoarsePointerOnly()
+          if (!isAtKeyboard || hasOpened(button)) event.preventDefault()
         }}
       >
         {children}
