@@ -44,7 +44,7 @@ import {
   toggleDarkMode,
   toggleHighContrast,
 } from "#core/navigation/theme/themeStore.ts"
-import { trashObject, trashWithNotice } from "#data/history/trash.ts"
+import { trashUndoably, trashWithNotice } from "#data/history/trash.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
@@ -189,7 +189,7 @@ const findInSomeNote = (side: Side): void => {
 const throwAway = async ({ id, objectClassId }: ObjectRecord): Promise<void> => {
   // The journal goes on showing the day, without a word about the note that was there.
   if (objectClassId === classIds.dailyNote) return trashWithNotice(id)
-  await trashObject(id)
+  await trashUndoably(id)
   if (objectClassId === classIds.database) showToast(translate("database.trashed"))
 }
 

@@ -82,6 +82,20 @@ test("trashing is a step of the history, which the toast undoes below later step
   await settles([], [1, 0])
 })
 
+test("an undo after a note was thrown away brings back the note, and not what was there before its last edit", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const note = await create(client, "Plan")
+  data.pushLocalTransactionEntry(note, () => {
+    throw new Error("an edit is undone")
+  })
+  await data.trashUndoably(note)
+  data.undo()
+  await waitUntil(async () => (await inTrash(client)).length === 0)
+  data.redo()
+  await waitUntil(async () => (await inTrash(client)).join() === note)
+})
+
 test("a failed chunk stays out of the trash, with its favourites", async () => {
   const client = await openDevice()
   const { data } = client

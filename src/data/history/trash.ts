@@ -1,6 +1,5 @@
 /** Objects go to the trash, come back from it, or are deleted for good. */
 import { todayString } from "#model/dates/timeZone.ts"
-import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -8,7 +7,6 @@ import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineS
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { showToast } from "#shared/lib/toasts.ts"
 import { reinsertFavorites, setFavoritesList, toggleFavoriteObject } from "../objects/favorites.ts"
 import { findNoteTitled, findTag, loadedObject } from "../objects/findObjects.ts"
 import {
@@ -23,7 +21,11 @@ import { deletedHere } from "../saving/creations.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/syncDatabase.ts"
-import { showUndoToast } from "./transactionEntries.ts"
+import {
+  pushToastTransactionEntry,
+  showUndoToast,
+  type ToastTransaction,
+} from "./transactionEntries.ts"
 
 /** Without repeats, and only those of which the test is true. */
 const loadedObjects = (ids: Iterable<string>, test: (object: ObjectRecord) => boolean) =>
@@ -52,14 +54,28 @@ export const trashObject = async (objectId: string): Promise<void> => {
   await unpinned
 }
 
+const undoSteps = (objectId: string): ToastTransaction => ({
+  objectId,
+  undo: () => restoreObject(objectId),
+  redo: async () => {
+    await trashObject(objectId)
+    return true
+  },
+})
+
+/** Otherwise an undo right after it would take back the last edit of some note. */
+export const trashUndoably = async (objectId: string): Promise<void> => {
+  await trashObject(objectId)
+  pushToastTransactionEntry(undoSteps(objectId))
+}
+
 /** For a press on what the object shows in, from where it is gone at once: it can be taken back there. */
 export const trashWithNotice = async (
   objectId: string,
   message = translate("batchTrash.done", { count: 1 }),
 ): Promise<void> => {
   await trashObject(objectId)
-  const run = () => void restoreObject(objectId).catch(toastFailure)
-  showToast(message, { duration: 8000, action: { label: translate("registry.undo"), run } })
+  showUndoToast({ message, ...undoSteps(objectId) })
 }
 
 /** Its title may have been given away meanwhile, and is then numbered. */
