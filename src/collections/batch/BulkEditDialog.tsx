@@ -1,7 +1,9 @@
 /** Sets, extends or clears one property of all selected objects. */
+
 import { Check } from "lucide-react"
 import { useState } from "react"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
+import { lastDay } from "#model/dates/dateValue.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
@@ -249,6 +251,7 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
             <input
               autoFocus
               type={typed.type}
+              max={typed.type === "date" ? lastDay : undefined}
               inputMode={typed.inputMode}
               aria-label={name}
               aria-invalid={typeof op === "string" || undefined}

@@ -4,6 +4,9 @@
  */
 import { addDays, daysBetween, isDayString } from "./dayMath.ts"
 
+/** For fields: without an end, browsers take six digits for a year. */
+export const lastDay = "9999-12-31"
+
 export interface DateValue {
   readonly day: string
   readonly time?: string

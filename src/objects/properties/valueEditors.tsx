@@ -7,6 +7,7 @@ import { ObjectLink, RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { copyText } from "#core/navigation/links/linkSharing.ts"
 import { journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { lastDay } from "#model/dates/dateValue.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -96,6 +97,7 @@ export const DateValue = (props: PropertyValueProps) => {
       <input
         ref={field}
         type="date"
+        max={lastDay}
         aria-label={propertyLabel(props.property)}
         onChange={({ target: { value, validity } }) => {
           setTyped(value)

@@ -1,6 +1,8 @@
 /** Chooses how a task repeats: not at all, by one of the common rules, or by one's own. */
+
 import { Check, ChevronLeft, ChevronRight } from "lucide-react"
 import { type ReactNode, useState } from "react"
+import { lastDay } from "#model/dates/dateValue.ts"
 import { isDayString, weekdayIndex } from "#model/dates/dayMath.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
@@ -93,6 +95,7 @@ const RuleEnd = ({ rule, day, save }: RuleProps) => {
           type="date"
           aria-label={translate("tasks.endUntil")}
           min={day}
+          max={lastDay}
           value={rule.until}
           isSettled={text => isDayString(text) && text >= day}
           onSave={until => save({ ...withoutEnd(rule), until })}
