@@ -122,6 +122,9 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
     else if (isEnterIn(replaceField)) {
       if ((metaKey || ctrlKey) && !altKey) replaceAll(host)
       else if (!shiftKey && !altKey) replaceCurrent(host)
+    } else if (key === "Tab" && !shiftKey && target === findField.current && replaceOpen) {
+      // What to replace and by what are written in one go; the buttons between are behind Shift and Tab.
+      replaceField.current?.focus()
     } else return
     event.preventDefault()
     event.stopPropagation()
