@@ -52,6 +52,8 @@ const NameButton = ({
   return (
     <button
       type="button"
+      // Tab leads from value to value, for whoever fills them in. The type's settings have this menu too.
+      tabIndex={-1}
       data-property-name={property.id}
       aria-label={translate("objectTypes.propertyMenu", { name })}
       aria-haspopup="menu"
