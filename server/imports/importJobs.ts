@@ -3,7 +3,7 @@
  * and their packages, on the disk while they arrive in parts and until they are imported.
  */
 import { createHash, randomUUID } from "node:crypto"
-import { createWriteStream, readdirSync, rmSync } from "node:fs"
+import { constants, readdirSync, rmSync } from "node:fs"
 import { open, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import type { Readable } from "node:stream"
@@ -166,15 +166,12 @@ export const packagesOf = perStore(store => {
           yield chunk
         }
       }
-      await (await open(pathOf(jobId), "a", 0o600)).close()
+      // One handle, since an import that is cancelled takes the file away while parts arrive.
+      const file = await open(pathOf(jobId), constants.O_WRONLY | constants.O_CREAT, 0o600)
       // What stood there is gone from the first byte on.
       forgetPart.run(jobId, partNumber)
       const start = (partNumber - 1) * partBytes
-      await pipeline(
-        bytes,
-        measure,
-        createWriteStream(pathOf(jobId), { flags: "r+", start, flush: true }),
-      )
+      await pipeline(bytes, measure, file.createWriteStream({ start, flush: true }))
       if (length !== expected) return null
       const etag = `"${hash.digest("hex")}"`
       note.run(jobId, partNumber, etag)
