@@ -33,6 +33,7 @@ beforeAll(async () => {
   app = await openApp()
   const notes = [
     { title: "Acme", classId: company.id, lines: ["Soil and seeds", "more"] },
+    { title: "Aside" },
     { title: "Elsewhere" },
     { title: "Somewhere" },
   ]
@@ -44,10 +45,12 @@ beforeAll(async () => {
 afterAll(() => app.close())
 afterEach(() => expect(errors).toEqual([]))
 
-const go = async (place: string) => {
-  await page.evaluate(hash => {
+const goTo = (place: string) =>
+  page.evaluate(hash => {
     location.hash = hash
   }, place)
+const go = async (place: string) => {
+  await goTo(place)
   await page.locator("main [data-block-row], main [data-row]").first().waitFor()
 }
 const goToNote = async () => {
@@ -230,6 +233,83 @@ test("whoever has looked aside from a line goes on in it", async () => {
     const line = page.locator(`${outline} [data-block-text]`).last()
     expect(await line.innerText(), name).toBe("so sad")
   }
+})
+
+const pressLink = (name: string) => page.getByRole("link", { name, exact: true }).click()
+
+/** What one makes or opens in order to write in it, each time another one. */
+const beginnings: Readonly<Record<string, (pause: number) => Promise<unknown>>> = {
+  "the journal, on a day that has lines": async () => {
+    await pressLink("Journal")
+    await page.locator("[data-day-periods]").waitFor()
+    await writeLine(page, "It rains")
+    await pressLink("Tasks")
+    await page.locator("[data-day-periods]").waitFor({ state: "detached" })
+    await pressLink("Journal")
+  },
+  "the journal, once more": () => pressLink("Journal"),
+  "a period": pause => {
+    const periods = page.locator("[data-day-periods] button")
+    return periods.filter({ hasText: pause ? /^M/ : /^Q/ }).click()
+  },
+  "a template for lines": async () => {
+    await goTo("/templates")
+    await page.getByRole("button", { name: "New block template" }).click()
+  },
+  "a template for notes": async () => {
+    await goTo("/templates")
+    const templates = page.locator(`[data-templates="${company.id}"]`)
+    await templates.getByRole("button", { name: "New template" }).click()
+  },
+  "a note of a type": async pause => {
+    await goToTable()
+    await page.getByRole("button", { name: "New Company" }).click()
+    await enter(`Spoons ${pause}`)
+  },
+  "a task that is opened at once": async pause => {
+    await page.keyboard.press("Escape")
+    await page.keyboard.press("Escape")
+    await page.keyboard.press("t")
+    await page.getByRole("dialog").waitFor()
+    await page.keyboard.type(`Boil eggs ${pause}`)
+    await page.keyboard.press("Control+Enter")
+  },
+}
+
+test.each([0, 1000])("what is begun takes the letters that come %i ms later", async pause => {
+  for (const [name, begin] of Object.entries(beginnings)) {
+    await begin(pause)
+    await page.waitForTimeout(pause)
+    const { look } = await surroundings()
+    await page.keyboard.type("sad lakes", { delay: 30 })
+    const written = page.locator(`${outline} .ProseMirror-focused`)
+    await expect
+      .poll(() => written.innerText(), { message: name, timeout: 10_000 })
+      .toBe("sad lakes")
+    expect((await surroundings()).look, name).toBe(look)
+  }
+})
+
+test("whoever merges the note that is being written in goes on in the line", async () => {
+  await go(`/o/${ids.Aside}`)
+  await page.locator(outline).getByText("A line").waitFor()
+  await writeLine(page, "so ")
+  const { look } = await surroundings()
+  await page.getByRole("button", { name: "More", exact: true }).click()
+  await page.getByRole("menuitem", { name: "Merge with another note" }).click()
+  await page.getByPlaceholder("Search notes").fill("Somewhere")
+  await page.getByRole("option", { name: "Somewhere" }).click()
+  await page.getByRole("button", { name: "Merge into Somewhere" }).click()
+  await page.getByText("From Aside").waitFor()
+  // Until the dialog is quite gone, they do nothing.
+  await page.keyboard.type("aaa", { delay: 30 })
+  await page.locator(`${outline} .ProseMirror-focused`).waitFor()
+  await page.keyboard.type(" sad")
+  await page
+    .locator(outline)
+    .getByText(/^so a* sad$/)
+    .waitFor()
+  expect((await surroundings()).look).toBe(look)
 })
 
 test("whoever thinks better of a merge goes on in the line", async () => {

@@ -52,15 +52,16 @@ const controls = "a, button, label, [role=checkbox]"
 const isDeadCell = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest(cells) !== null && !target.closest(controls)
 
+const popups = '[aria-haspopup="menu"], [role="menu"], [role="dialog"]'
+
 /** They leave the caret where it is, or take a line that is being written as it is. */
-const isForMenu = ({ target, button }: PointerEvent): boolean =>
-  button === 2 ||
-  (target instanceof Element && target.closest('[aria-haspopup="menu"], [role="menu"]') !== null)
+const isForPopup = ({ target, button }: PointerEvent): boolean =>
+  button === 2 || (target instanceof Element && target.closest(popups) !== null)
 
 const onPress = (event: PointerEvent): void => {
   command = ""
-  // Whoever chooses from a menu in the middle of writing types on afterwards.
-  if (hand !== "free" && isForMenu(event)) return
+  // Whoever chooses from a menu or a dialog in the middle of writing types on afterwards.
+  if (hand !== "free" && isForPopup(event)) return
   const { target } = event
   beginAs(isInText(target) ? "choosing" : isDeadCell(target) ? "typing" : "free")
 }
@@ -156,7 +157,9 @@ const keepHand = (): void => {
 
 /** To be called before any other handler of keys that waits for letters. */
 export const holdBackStrayKeys = (): (() => void) => {
-  if (writingHand.read()) beginAs("typing")
+  // The application starts in the journal for who wants to write, and letters may come before its lines.
+  const isInJournal = screenNow() === "/" || screenNow() === "/journal"
+  if (writingHand.read() || isInJournal) beginAs("typing")
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   window.addEventListener("pointerdown", onPress, options)

@@ -54,7 +54,11 @@ export const NewTitleField = ({
     onKeyDown={event => {
       if (isComposingKey(event.nativeEvent)) return
       const title = event.currentTarget.value.trim()
-      if (event.key === "Enter" && title) onCreate(title, event.currentTarget)
+      if (event.key === "Enter" && title) {
+        // The note that opens takes the focus, and would have a new line of it.
+        event.preventDefault()
+        onCreate(title, event.currentTarget)
+      }
       if (event.key === "Escape") {
         event.stopPropagation()
         onLeave()

@@ -1,4 +1,5 @@
 /** The page of a database: its notes through its own views. */
+
 import { Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
@@ -13,12 +14,13 @@ import {
   databaseOf,
   parseDatabaseDefinition,
 } from "#model/views/viewDefinitions.ts"
+import { openCreated } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { databaseScope } from "../views/scopeFields.ts"
 import { pickView } from "../views/viewLists.ts"
 import { createInDatabase } from "./createDatabase.ts"
-import { NewInDatabaseDialog, openCreated } from "./NewInDatabaseDialog.tsx"
+import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
 import { NotesDatabase } from "./NotesDatabase.tsx"
 import { offerIfThere, offerToOpen } from "./viewCommands.ts"
 

@@ -1,14 +1,10 @@
 import { useRef, useState } from "react"
 import { flushSync } from "react-dom"
-import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
-import { existingNote, expectCaret } from "#editor/surface/typeAhead.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { DatabaseDefinition, DatabaseView } from "#model/views/viewDefinitions.ts"
-import { openAndWrite } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
-import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { createInDatabase } from "./createDatabase.ts"
 
@@ -74,14 +70,4 @@ export const NewInDatabaseDialog = ({
       </DialogContent>
     </Dialog>
   )
-}
-
-/** Opens a note that was just made in the database at that element; what is typed next is its text. */
-export const openCreated = (element: Element | null, objectId: string): void => {
-  if (isInRightPanel(element)) {
-    openObjectFrom(element)(objectId)
-    return
-  }
-  const leaveCaret = expectCaret(document.body, existingNote(objectId), null)
-  void openAndWrite(objectId, leaveCaret)
 }

@@ -7,14 +7,13 @@ import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToHref, navigateToObject, useRouteSearch } from "#core/navigation/routes/router.ts"
 import { type NotesSearch, searchQuery } from "#core/navigation/routes/routes.ts"
-import { findOrCreateTitled } from "#data/objects/byTitle.ts"
-import { toastFailure } from "#model/errors/issueText.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { openOrCreateTitled } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
@@ -69,15 +68,9 @@ const newNoteMark = markControl("new_note", "page")
 /** Makes a note of the list's class, or of one to choose. */
 const NewObject = ({ classId }: { readonly classId: string | null }) => {
   const [chosen, setChosen] = useState<string | null>(null)
-  const create = async (title: string) => {
-    if (!chosen) return
-    try {
-      const { id } = await findOrCreateTitled(title, chosen)
-      setChosen(null)
-      navigateToObject(id)
-    } catch (error) {
-      toastFailure(error)
-    }
+  const create = (title: string, classId: string) => {
+    setChosen(null)
+    void openOrCreateTitled(title, classId)
   }
   if (chosen) {
     return (
@@ -86,7 +79,7 @@ const NewObject = ({ classId }: { readonly classId: string | null }) => {
         placeholder={translate("objectsPage.newValueTitlePressEnterToCreate", {
           v0: classLabel(chosen),
         })}
-        onCreate={title => void create(title)}
+        onCreate={title => create(title, chosen)}
         onLeave={() => setChosen(null)}
       />
     )

@@ -103,7 +103,10 @@ export const isCaretExpected = (): boolean => field !== null
 
 /** Resolves when something is typed for the expected caret. */
 export const typedAhead = (): Promise<unknown> =>
-  new Promise(resolve => field?.addEventListener("input", resolve, { once: true }))
+  new Promise(resolve => {
+    if (field?.value) resolve(null)
+    else field?.addEventListener("input", resolve, { once: true })
+  })
 
 /** For a block without text: the next keys are not for the expected one. */
 export const leaveExpectedCaret = (): void => leave?.()
@@ -111,6 +114,11 @@ export const leaveExpectedCaret = (): void => leave?.()
 /** `leaveCaret`, from `expectCaret`, tells which caret it is; another may be expected by now. */
 export const takeCaretAlong = (leaveCaret: () => void): void => {
   isForNextPage = leave === leaveCaret
+}
+
+/** The page that it goes along to is there. */
+export const caretHasArrived = (): void => {
+  isForNextPage = false
 }
 
 /**

@@ -21,6 +21,7 @@ import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { openOrCreateTitled } from "../page/openAndWrite.ts"
+import { expectToWriteOn } from "../page/writeOn.ts"
 import { setNewNoteOpen } from "./newNoteState.ts"
 
 interface NewNoteQuickRowProps {
@@ -191,7 +192,12 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
             <NewNoteQuickRow
               icon={<ColoredIcon classId={classIds.dailyNote} />}
               label={translate("appSidebar.todayJournal")}
-              onClick={() => finish(() => navigateToHref("/journal"))}
+              onClick={() =>
+                finish(() => {
+                  expectToWriteOn()
+                  navigateToHref("/journal")
+                })
+              }
             />
           </div>
         </>

@@ -1,14 +1,23 @@
 import { flushSync } from "react-dom"
+import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { getRouter, navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
+import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/panel.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
 import { findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
-import { expectCaret, isCaretExpected, takeCaretAlong } from "#editor/surface/typeAhead.ts"
+import {
+  existingNote,
+  expectCaret,
+  isCaretExpected,
+  takeCaretAlong,
+} from "#editor/surface/typeAhead.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing, showInMain } from "#model/store/outlineStore.ts"
 import { joinTitlePath, titlePathSteps } from "#model/titles/titlePaths.ts"
+import { whenPaneShows } from "#outline/commands/partPanes.ts"
+import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { addToDraft, noteAt } from "./StartWriting.tsx"
 
 /** The caret goes into the note that was just begun, before the browser paints it. */
@@ -43,6 +52,58 @@ export const openAndWrite = async (
     console.error(error)
     leaveCaret?.()
   }
+}
+
+/** A second at most: the panel may be closed, or show another note by then. */
+const longestDrawing = 60
+
+/** In the half of the window that the element stands in. */
+const openAndWriteFrom = async (
+  element: Element | null,
+  objectId: string,
+  leaveCaret: () => void,
+): Promise<void> => {
+  if (!isInRightPanel(element)) return openAndWrite(objectId, leaveCaret)
+  openObjectFrom(element)(objectId)
+  const pane = panelPaneKey(activePanelTab(panelStore.getState())?.id ?? "")
+  await loadBody(objectId)
+  const write = () => {
+    const tree = outlineStore.getState().trees.get(objectId)
+    const first = tree && firstLineOf(tree)
+    if (first === undefined || !isCaretExpected()) leaveCaret()
+    else setEditing({ id: first, caret: "end", pane })
+  }
+  whenPaneShows(pane, objectId, write, leaveCaret, longestDrawing)
+}
+
+/**
+ * Opens a note that is being made, at that element: to be called in the event itself, since what is typed
+ * from then on is its text. Fails when it can't be made.
+ */
+export const openWhileMade = async (
+  title: string,
+  creation: Promise<string>,
+  element: Element | null = null,
+): Promise<void> => {
+  // The popup that asked for it has just been closed, and holds on to the focus until drawn.
+  flushSync(() => {})
+  const note = noteAt(title, () => creation)
+  const leaveCaret = expectCaret(document.activeElement ?? document.body, note, title)
+  try {
+    await openAndWriteFrom(element, await creation, leaveCaret)
+  } catch (error) {
+    leaveCaret()
+    throw error
+  }
+}
+
+/** Opens a note that was just made at that element; what is typed next is its text. */
+export const openCreated = (element: Element | null, objectId: string): void => {
+  const leaveCaret = expectCaret(document.body, existingNote(objectId), null)
+  openAndWriteFrom(element, objectId, leaveCaret).catch(error => {
+    console.error(error)
+    leaveCaret()
+  })
 }
 
 /**

@@ -8,9 +8,10 @@ import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { type PeriodUnit, parsePeriodKey, periodKeysOf, periodUnits } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { notesRead } from "#model/store/outlineStore.ts"
+import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { openWhileMade } from "../page/openAndWrite.ts"
 import { PropertyRow } from "./PropertyGrid.tsx"
 
 interface PeriodItem {
@@ -43,14 +44,19 @@ const usePeriodItems = (day: string): PeriodItem[] => {
 export const openPeriodNote = async (name: string, element: Element | null): Promise<void> => {
   const period = parsePeriodKey(name, { year: true })
   if (!period) return
-  const open = openObjectFrom(element)
   const { location } = getRouter().store.getState()
+  // Which of several notes it is, and what a new one begins with, is only known then.
+  if (outlineStore.getState().saveState === "loading") await notesRead()
+  const isLeft = () => getRouter().store.getState().location !== location
+  if (isLeft()) return
+  const isNew = !periodsWithNote(outlineStore.getState().objects).has(name)
+  const open = openObjectFrom(element)
   try {
-    // Which of several notes it is, and what a new one begins with, is only known then.
-    await notesRead()
-    const noteId = await ensurePeriodNote(period)
+    const creation = ensurePeriodNote(period)
+    if (isNew) return await openWhileMade(name, creation, element)
+    const noteId = await creation
     // The user may have gone elsewhere meanwhile.
-    if (getRouter().store.getState().location === location) open(noteId)
+    if (!isLeft()) open(noteId)
   } catch (error) {
     showSaveFailure(error)
   }

@@ -2,6 +2,7 @@
 import { ChevronDown, Plus, Trash2 } from "lucide-react"
 import { RadioGroup } from "radix-ui"
 import { type ReactNode, useState } from "react"
+import { flushSync } from "react-dom"
 import { closeSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
 import { trashObject } from "#data/history/trash.ts"
@@ -15,15 +16,18 @@ import {
 } from "#data/objects/templateChoice.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { openWhileMade } from "../page/openAndWrite.ts"
 import { TemplateBadge } from "./TemplateBanner.tsx"
-import { createTemplateFrom, openNewTemplate } from "./templateObjects.ts"
+import { createTemplateFrom } from "./templateObjects.ts"
 
 const BodyPreview = ({ specs }: { readonly specs: readonly BlockSpec[] }) => (
   <ul className="grid grid-cols-1 gap-0.5 ps-4">
@@ -76,10 +80,23 @@ const openTemplate = (objectId: string): void => {
   navigateToObject(objectId)
 }
 
+/** To be called in the event itself. Says why when there is none. */
+export const openNewTemplate = async (making: Promise<ObjectRecord>): Promise<void> => {
+  const creation = making.then(({ id }) => id)
+  try {
+    await openWhileMade(translate("templates.myTemplate"), creation)
+  } catch (error) {
+    toastFailure(error)
+  }
+}
+
 const NewTemplateButton = ({ templateKey }: { readonly templateKey: string }) => {
   const official = officialTemplateFor(templateKey)
-  const create = (choice: TemplateChoice) =>
-    void openNewTemplate(createTemplateFrom(templateKey, choice), openTemplate)
+  const create = (choice: TemplateChoice) => {
+    // An open dialog would hold on to the focus.
+    flushSync(closeSettingsDialog)
+    void openNewTemplate(createTemplateFrom(templateKey, choice))
+  }
   const look = (
     <>
       <Plus aria-hidden className="size-3.5" />

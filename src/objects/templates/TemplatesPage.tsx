@@ -15,8 +15,8 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
-import { Templates } from "./Templates.tsx"
-import { allTemplateKeys, createBlockTemplate, openNewTemplate } from "./templateObjects.ts"
+import { openNewTemplate, Templates } from "./Templates.tsx"
+import { allTemplateKeys, createBlockTemplate } from "./templateObjects.ts"
 
 const BlockTemplateRow = ({ id, title, lastUpdated }: ObjectRecord) => {
   const lines = useNotePreview(id, lastUpdated) ?? []
@@ -54,10 +54,7 @@ const BlockTemplateRow = ({ id, title, lastUpdated }: ObjectRecord) => {
 const BlockTemplates = () => {
   const templates = blockTemplates()
   const create = () =>
-    void openNewTemplate(
-      createBlockTemplate(translate("templateKinds.newBlock"), []),
-      navigateToObject,
-    )
+    void openNewTemplate(createBlockTemplate(translate("templateKinds.newBlock"), []))
   return (
     <section data-block-templates="" className="mt-8">
       <div className="mb-2.5 flex items-end gap-3">

@@ -8,7 +8,6 @@ import { replaceTreesQuietly } from "#data/saving/saveScheduler.ts"
 import { assignTemplateIds } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { blankSpecs, headingSpec } from "#model/blocks/blockSpecs.ts"
-import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds, settingsClasses } from "#model/objects/builtinClasses.ts"
 import { customClassIds, hasNotes } from "#model/objects/classRegistry.ts"
@@ -45,18 +44,6 @@ export const createBlockTemplate = (
   title: string,
   specs: readonly BlockSpec[],
 ): Promise<ObjectRecord> => createTemplateObject("block", specs.length ? specs : blankSpecs, title)
-
-/** Says why when there is none. */
-export const openNewTemplate = async (
-  making: Promise<ObjectRecord>,
-  open: (objectId: string) => void,
-): Promise<void> => {
-  try {
-    open((await making).id)
-  } catch (error) {
-    toastFailure(error)
-  }
-}
 
 export const setTemplateFor = (objectId: string, templateFor: string): Promise<boolean> =>
   updateObjectFields(objectId, { properties: { templateFor } })

@@ -19,7 +19,7 @@ const isOnItsWay = (objectId: string): boolean => {
 }
 
 /** Goes on writing at the end, in an empty block if there is one. */
-const writeAtEnd = (pane: string): void => {
+export const writeAtEnd = (pane: string): void => {
   const shown = resolvePane(outlineStore.getState(), pane)
   if (!shown || isOnItsWay(shown.objectId)) return
   const { tree, scope } = shown

@@ -1,6 +1,6 @@
 import { type MouseEvent, type RefObject, useRef, useState } from "react"
 import { captureCaret } from "#model/store/outlineHooks.ts"
-import type { CaretSnapshot } from "#model/store/outlineState.ts"
+import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 
@@ -33,13 +33,23 @@ const lookAround = (): Before => {
   }
 }
 
+/** Its note was merged into the one that is shown now, with the line that was written in. */
+const isTakenAlong = ({ editing }: CaretSnapshot, address: string): boolean => {
+  if (!editing) return false
+  const pane = resolvePane(outlineStore.getState(), editing.pane)
+  if (!pane?.tree.blocks.has(editing.id) || address.includes(pane.objectId)) return false
+  return location.hash.includes(pane.objectId)
+}
+
 /** Null when nothing is left of what was there. */
 const wayBack = (before: Before | null): (() => void) | null => {
   if (!before) return null
   const { element, place, caret, address, under } = before
   const isThere = element !== document.body && element?.isConnected
   if (isThere && element instanceof HTMLElement) return () => element.focus({ preventScroll: true })
-  if (caret && address === location.hash) return () => resumeWriting(caret)
+  if (caret && (address === location.hash || isTakenAlong(caret, address))) {
+    return () => resumeWriting(caret)
+  }
   const next = place?.isConnected ? place.querySelector<HTMLElement>(controls) : null
   return next ? () => next.focus({ preventScroll: true }) : wayBack(under)
 }

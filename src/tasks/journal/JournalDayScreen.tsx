@@ -1,8 +1,8 @@
 /** A day of the journal: its note or, where there is none, a way to begin one. */
-import { useEffect, useLayoutEffect, useState } from "react"
+import { useEffect, useLayoutEffect, useRef, useState } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
-import { navigateToHref, useRouteParams } from "#core/navigation/routes/router.ts"
+import { navigateToHref, useRoute, useRouteParams } from "#core/navigation/routes/router.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/bodies/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
@@ -21,11 +21,12 @@ import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { writeDraft } from "#objects/page/StartWriting.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
+import { expectToWriteOn, writeOn } from "#objects/page/writeOn.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
-import { useTodaysNote } from "./useTodaysNote.ts"
+import { isIdle, useTodaysNote } from "./useTodaysNote.ts"
 
 const logFailure = (error: unknown): void => console.error(error)
 
@@ -76,6 +77,9 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   )
   const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
   const [justCreated, setJustCreated] = useState<string | null>(null)
+  // A click on the way to the page leads here also from here.
+  const place = useRoute(({ shown }) => shown)
+  const isStart = useRef(isLoading)
 
   const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
   const isMissing = !isLoading && !noteId && date === today
@@ -109,6 +113,13 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
     const caret = date === today ? ({ unscrolled: "end" } as const) : "end"
     setEditing({ id: first, caret, pane: "main" })
   }, [isShown, hasBody, noteId, justCreated])
+
+  useEffect(() => {
+    if (!isShown || !hasBody || date !== today) return
+    if (isStart.current && isIdle()) expectToWriteOn()
+    isStart.current = false
+    void writeOn()
+  }, [isShown, hasBody, place])
 
   useEffect(() => {
     if (isShown && hasBody && noteId) void writeDraft(date, noteId)

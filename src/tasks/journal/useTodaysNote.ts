@@ -11,7 +11,7 @@ import { noteAt } from "#objects/page/StartWriting.tsx"
 import { pause } from "#shared/lib/pause.ts"
 
 /** Nothing on the page has the focus, so that typed keys would be commands. */
-const isIdle = (): boolean =>
+export const isIdle = (): boolean =>
   document.activeElement === document.body && !outlineStore.getState().selection
 
 /** The first download of a device may cover the page, and then has the focus until it is over. */

@@ -3,7 +3,6 @@ import { CalendarDays, Clock, Flag, type LucideIcon, Repeat, X } from "lucide-re
 import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react"
 import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
 import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
-import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { createTaskObject, taskTitleConflict } from "#data/objects/byTitle.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { useToday } from "#model/dates/useToday.ts"
@@ -15,6 +14,7 @@ import { onceState } from "#model/store/stateStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { rankObjectsByTitle } from "#model/titles/objectNames.ts"
 import { titleRefusal } from "#objects/fields/refusalReason.ts"
+import { openWhileMade } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
@@ -150,8 +150,9 @@ const QuickAddForm = () => {
     closeQuickAdd()
     try {
       const properties = taskPropertiesFromParse(parse, context, start.defaults)
-      const { task } = await createTaskObject(parse.title, properties)
-      if (task && opensTask) navigateToObject(task.id)
+      const creation = createTaskObject(parse.title, properties)
+      const noteId = creation.then(({ task }) => task!.id)
+      await (opensTask ? openWhileMade(parse.title, noteId) : noteId)
     } catch (error) {
       showSaveFailure(error)
       const giveBack = () => quickAddStore.setState({ ...start, open: true, text, context })

@@ -18,6 +18,7 @@ import { zenStore } from "#core/navigation/tabs/zen.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { expectToWriteOn } from "#objects/page/writeOn.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -50,6 +51,7 @@ interface Destination {
   readonly icon: LucideIcon
   /** Unless it is so at exactly its path. */
   readonly isActive?: (path: string, href: string) => boolean
+  readonly onOpen?: () => void
 }
 
 /** The main places, in display order. */
@@ -59,6 +61,7 @@ const destinations: readonly Destination[] = [
     label: "appSidebar.journal",
     icon: CalendarDays,
     isActive: path => path === "/journal" || path.startsWith("/journal/"),
+    onOpen: expectToWriteOn,
   },
   { path: "/tasks", label: "appSidebar.tasks", icon: CircleCheck },
   {
@@ -145,7 +148,7 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const href = useLocationHref()
   return (
     <nav aria-label={translate("appSidebar.places")} className="flex flex-col">
-      {destinations.map(({ path: to, label, icon: Icon, isActive }) => (
+      {destinations.map(({ path: to, label, icon: Icon, isActive, onOpen }) => (
         <div key={to} className="group/place relative">
           <SidebarRow
             to={to}
@@ -153,6 +156,7 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
             icon={<Icon aria-hidden className={sidebarIconClass} />}
             active={isActive ? isActive(path, href) : path === to}
             iconOnly={iconOnly}
+            onOpen={onOpen}
             note={
               (to === "/tasks" && path !== to && (
                 <span className="contents group-focus-within/place:pointer-fine:hidden group-hover/place:pointer-fine:hidden">

@@ -1,6 +1,6 @@
 import { ChevronRight } from "lucide-react"
 import { type ReactNode, useId } from "react"
-import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
+import { isNewTabGesture, RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { setPref, usePref } from "#data/prefs/preference.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
@@ -104,16 +104,29 @@ interface SidebarRowProps {
   readonly iconOnly: boolean
   /** A number or the like at the end. */
   readonly note?: ReactNode
+  /** Called before an ordinary click leads there. */
+  readonly onOpen?: (() => void) | undefined
 }
 
-export const SidebarRow = ({ to, label, icon, active, iconOnly, note }: SidebarRowProps) => {
+export const SidebarRow = ({
+  to,
+  label,
+  icon,
+  active,
+  iconOnly,
+  note,
+  onOpen,
+}: SidebarRowProps) => {
   const link = (
     <RouteLink
       to={to}
       aria-current={active ? "page" : undefined}
       aria-label={iconOnly ? label : undefined}
       className={classNames(sidebarRowClass, iconOnly && "justify-center")}
-      onClick={closeSidebarSheet}
+      onClick={event => {
+        closeSidebarSheet()
+        if (!isNewTabGesture(event) && !event.shiftKey) onOpen?.()
+      }}
     >
       {icon}
       {!iconOnly && (
