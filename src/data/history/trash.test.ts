@@ -89,9 +89,15 @@ test("an undo after a note was thrown away brings back the note, and not what wa
   data.pushLocalTransactionEntry(note, () => {
     throw new Error("an edit is undone")
   })
-  await data.trashUndoably(note)
+  await data.setFavoritesList([note])
+  const trashed = data.trashUndoably(note)
+  // Whoever threw it away by mistake doesn't wait until that is written.
   data.undo()
-  await waitUntil(async () => (await inTrash(client)).length === 0)
+  await trashed
+  const { getState } = data.outlineStore
+  await waitUntil(async () => getState().redoStack.length === 1)
+  expect(await inTrash(client)).toEqual([])
+  expect(getState().favorites).toEqual([note])
   data.redo()
   await waitUntil(async () => (await inTrash(client)).join() === note)
 })

@@ -54,19 +54,23 @@ export const trashObject = async (objectId: string): Promise<void> => {
   await unpinned
 }
 
-const undoSteps = (objectId: string): ToastTransaction => ({
-  objectId,
-  undo: () => restoreObject(objectId),
-  redo: async () => {
-    await trashObject(objectId)
-    return true
-  },
-})
+/** To be called before: it may be a favourite until then. */
+const undoSteps = (objectId: string): ToastTransaction => {
+  const { favorites } = outlineStore.getState()
+  return {
+    objectId,
+    undo: () => restoreFromTrash([objectId], { favorites }),
+    redo: async () => {
+      await trashObject(objectId)
+      return true
+    },
+  }
+}
 
-/** Otherwise an undo right after it would take back the last edit of some note. */
+/** An undo before all is written would else take back the last edit of some note, and for good. */
 export const trashUndoably = async (objectId: string): Promise<void> => {
-  await trashObject(objectId)
   pushToastTransactionEntry(undoSteps(objectId))
+  await trashObject(objectId)
 }
 
 /** For a press on what the object shows in, from where it is gone at once: it can be taken back there. */
@@ -74,8 +78,8 @@ export const trashWithNotice = async (
   objectId: string,
   message = translate("batchTrash.done", { count: 1 }),
 ): Promise<void> => {
-  await trashObject(objectId)
   showUndoToast({ message, ...undoSteps(objectId) })
+  await trashObject(objectId)
 }
 
 /** Its title may have been given away meanwhile, and is then numbered. */
