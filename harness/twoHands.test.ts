@@ -203,6 +203,32 @@ test("what was written in days offline comes whole, also when answers are lost o
   expect(linesOf(phone, note)).toEqual(all)
 })
 
+test("whoever deletes a line, finds its words again in one of their own and goes on there keeps them", async () => {
+  const [laptop, phone] = await openDevices()
+  const note = await createNote(laptop, "Diary", line("morning"), line(""))
+  await openOn([laptop, phone], note)
+  const [, blank] = topBlocks(laptop, note) as [string, string]
+  laptop.goOffline()
+  write(laptop, note, blank, "it rains")
+  await laptop.data.flushSaves()
+  write(phone, note, blank, "call Tom")
+  await settle(phone)
+  // The page looks at the database again only once the words have got their own line there.
+  const { setState } = laptop.data.outlineStore
+  setState({ mergeBusy: true })
+  await laptop.goOnline()
+  await settle(laptop)
+  setState({ mergeBusy: false })
+  laptop.data.dispatch({ type: "delete", ids: [blank] }, undefined, { objectId: note })
+  const ownLine = () => topBlocks(laptop, note)[1]
+  await waitUntil(() => ownLine() !== undefined, "the own line")
+  write(laptop, note, ownLine()!, "it rains all day")
+  await settle(laptop)
+  for (const device of [laptop, phone]) {
+    await shows(device, note, "morning", "call Tom", "it rains all day")
+  }
+})
+
 const blankOf = (client: TestClient, key: string): string =>
   [...stateOf(client).trees.get(key)!.blocks.values()].find(({ content }) => !content.length)!.id
 

@@ -150,9 +150,14 @@ export const followOwnLines = async (
     id: ownId(row.id),
     parent_id: row.parent_id && ownId(row.parent_id),
   })
+  // Who has deleted the old line may have found the words again in their own, and gone on there.
+  const written = new Set(upserts.map(({ id }) => id))
   return {
     upserts: upserts.map(follow),
     seen: seen.map(follow),
-    objects: objects.map(({ objectId, deletes }) => ({ objectId, deletes: deletes.map(ownId) })),
+    objects: objects.map(({ objectId, deletes }) => ({
+      objectId,
+      deletes: deletes.map(ownId).filter(id => !written.has(id)),
+    })),
   }
 }
