@@ -292,14 +292,15 @@ export const missingFiles = async (
 }
 
 /** Where people find what they wrote, set aside or refused as it may be. */
-const present = [
+const living = [
   `SELECT content || ifnull(props, '') FROM blocks WHERE deleted_at IS NULL`,
   `SELECT title || properties FROM objects WHERE purged_at IS NULL`,
   // Only a class that nothing uses can be deleted, and the first note that does brings it back whole.
   `SELECT definition FROM object_classes`,
-  `SELECT changes FROM conflicts`,
-  `SELECT payload FROM rejected_changes`,
 ]
+
+/** What the server alone goes on to keep, once the device has its answer. */
+const setAside = [`SELECT changes FROM conflicts`, `SELECT payload FROM rejected_changes`]
 
 /**
  * What somebody put an earlier or another version in the place of. A server that was restored hears of
@@ -320,7 +321,7 @@ const textIn = (db: Store["db"], queries: readonly string[]): string =>
 
 export const lostWords = (store: Store, lives: WordLives): string[] => {
   lives.letGo(unimported(store, lives.expected()), "was never imported")
-  const all = textIn(store.db, [...present, replaced])
+  const all = textIn(store.db, [...living, ...setAside, replaced])
   return lives.expected().filter(word => !all.includes(word))
 }
 
@@ -333,11 +334,13 @@ export const onlyOnServer = (
   devices: readonly Device[],
   lives: WordLives,
 ): string[] => {
-  const [there, past] = [textIn(db, present), textIn(db, [replaced])]
+  const [there, aside, past] = [living, setAside, [replaced]].map(queries => textIn(db, queries))
   const here = devices.map(device => device.storedText()).join("\n")
-  return lives
-    .expected()
-    .filter(word => (there.includes(word) ? !here.includes(word) : past.includes(word)))
+  const received = devices.map(device => device.receivedText()).join("\n")
+  return lives.expected().filter(word => {
+    if (there!.includes(word)) return !here.includes(word)
+    return aside!.includes(word) ? !received.includes(word) : past!.includes(word)
+  })
 }
 
 interface PastVersion {

@@ -23,6 +23,8 @@ export interface Device {
   live(untilMs: number): Promise<void>
   /** All that its database has to give back to a server that has lost it. */
   storedText(): string
+  /** The same without what the server has taken, which goes once its answer is read. */
+  receivedText(): string
   /** The ids of the files that it has. */
   storedFiles(): readonly string[]
   /** Connects, and ends what is being done; answers what doesn't end. */
@@ -66,9 +68,8 @@ const userActions = [
  * Its tables can show older rows than it has received, and those are no longer anybody's. Refusals are the
  * server's own to note.
  */
-const storedTexts = [
+const receivedTexts = [
   "SELECT data FROM ps_oplog WHERE row_type <> 'rejected_changes'",
-  "SELECT data FROM local_uploaded",
   "SELECT data FROM ps_crud",
   "SELECT content || ifnull(props, '') FROM blocks WHERE id NOT IN (SELECT row_id FROM ps_oplog)",
 ]
@@ -223,6 +224,12 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const openTab = async () => {
     if (users.length < 2) await openPage()
   }
+  const readText = (queries: readonly string[]): string => {
+    const db = new Database(client.databaseFile, { readonly: true })
+    const texts = queries.flatMap(sql => db.prepare<[], string>(sql).pluck().all())
+    db.close()
+    return texts.join("\n")
+  }
   const accidents: Weighted<() => Promise<unknown>> = [
     [goOffline, 3],
     [loseConnection, 3],
@@ -282,12 +289,8 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
         await pause(random.below(100))
       }
     },
-    storedText: () => {
-      const db = new Database(client.databaseFile, { readonly: true })
-      const texts = storedTexts.flatMap(sql => db.prepare<[], string>(sql).pluck().all())
-      db.close()
-      return texts.join("\n")
-    },
+    storedText: () => readText([...receivedTexts, "SELECT data FROM local_uploaded"]),
+    receivedText: () => readText(receivedTexts),
     storedFiles: () => {
       const folder = join(dirname(client.databaseFile), "plenk-os-assets")
       return existsSync(folder) ? readdirSync(folder) : []
