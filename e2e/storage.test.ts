@@ -146,6 +146,17 @@ const shelf = {
   },
 }
 
+/** What the server has of them, each with the title of its note. */
+const linesWith = (text: string): [title: string, line: string][] => {
+  const rows = app.server
+    .store!.db.prepare(
+      `SELECT title, content FROM blocks JOIN objects ON objects.id = object_id
+       WHERE content LIKE ? AND blocks.deleted_at IS NULL ORDER BY blocks.created_at`,
+    )
+    .all(`%${text}%`) as { title: string; content: string }[]
+  return rows.map(({ title, content }) => [title, JSON.parse(content)[0].text])
+}
+
 test("what is typed before the caret stands is in its note when the page is closed at once", async () => {
   const { device, ids } = await openWithNotes(app, "Leaving", [{ title: "Garden" }, shelf])
   const start = (page: Page, name = "Start writing") => page.getByRole("button", { name }).click()
@@ -180,17 +191,32 @@ test("what is typed before the caret stands is in its note when the page is clos
     await page.close()
   }
   const page = await openPage(device)
-  const written = () =>
-    app.server
-      .store!.db.prepare(
-        `SELECT title, content FROM blocks JOIN objects ON objects.id = object_id
-         WHERE content LIKE '%For %' AND blocks.deleted_at IS NULL ORDER BY blocks.created_at`,
-      )
-      .all() as { title: string; content: string }[]
   await expect
-    .poll(() => written().map(({ title, content }) => [title, JSON.parse(content)[0].text]))
+    .poll(() => linesWith("For "))
     .toEqual(Object.keys(ways).map(title => [title, `For ${title}`]))
   await page.close()
+  await device.close()
+})
+
+test("who begins a note while the one before is still opening writes each text in its own", async () => {
+  const { device, ids } = await openWithNotes(app, "Hasty", [{ title: "Garden" }])
+  const page = await openReady(device, `/o/${ids.Garden}`)
+  await waitUntilSaved(page)
+  const browser = await device.newCDPSession(page)
+  await browser.send("Emulation.setCPUThrottlingRate", { rate: 4 })
+  const titles = ["Apples", "Pears", "Plums", "Figs", "Dates", "Limes"]
+  for (const [index, title] of titles.entries()) {
+    await page.keyboard.press("Control+k")
+    await page.getByRole("dialog").waitFor()
+    await page.keyboard.type(title)
+    await page.getByRole("option", { name: `New Concept “${title}”` }).click()
+    await page.keyboard.type(`Words on ${title}`)
+    // Every second one is there before the next is begun.
+    if (index % 2) await page.locator(outline).getByText(`Words on ${title}`).waitFor()
+  }
+  await expect
+    .poll(() => linesWith("Words on "))
+    .toEqual(titles.map(title => [title, `Words on ${title}`]))
   await device.close()
 })
 

@@ -111,9 +111,14 @@ export const typedAhead = (): Promise<unknown> =>
 /** For a block without text: the next keys are not for the expected one. */
 export const leaveExpectedCaret = (): void => leave?.()
 
-/** `leaveCaret`, from `expectCaret`, tells which caret it is; another may be expected by now. */
+/**
+ * `leaveCaret`, from `expectCaret`, tells which caret it is. Whoever has begun another text since wants
+ * to write there, and neither the caret nor the page of this one.
+ */
+export const isLastBegun = (leaveCaret: () => void): boolean => leave === leaveCaret
+
 export const takeCaretAlong = (leaveCaret: () => void): void => {
-  isForNextPage = leave === leaveCaret
+  if (isLastBegun(leaveCaret)) isForNextPage = true
 }
 
 /** The page that it goes along to is there. */

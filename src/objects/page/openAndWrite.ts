@@ -7,9 +7,11 @@ import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/
 import { loadBody } from "#data/bodies/bodyLoading.ts"
 import { findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
 import {
+  type AwaitedNote,
   existingNote,
   expectCaret,
   isCaretExpected,
+  isLastBegun,
   takeCaretAlong,
 } from "#editor/surface/typeAhead.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
@@ -25,8 +27,8 @@ const beginWriting = async (objectId: string, leaveCaret: () => void): Promise<v
   const isWanted = () => getRouter().state.location.pathname === objectPath(objectId)
   await loadBody(objectId)
   // Who has pressed another line meanwhile writes there.
-  const isElsewhere = outlineStore.getState().editing !== null && !isCaretExpected()
-  if (!isWanted() || isElsewhere) {
+  const isInLine = outlineStore.getState().editing !== null && !isCaretExpected()
+  if (!isWanted() || isInLine || !isLastBegun(leaveCaret)) {
     leaveCaret()
     return
   }
@@ -70,10 +72,18 @@ const openAndWriteFrom = async (
   const write = () => {
     const tree = outlineStore.getState().trees.get(objectId)
     const first = tree && firstLineOf(tree)
-    if (first === undefined || !isCaretExpected()) leaveCaret()
+    const isExpected = isCaretExpected() && isLastBegun(leaveCaret)
+    if (first === undefined || !isExpected) leaveCaret()
     else setEditing({ id: first, caret: "end", pane })
   }
   whenPaneShows(pane, objectId, write, leaveCaret, longestDrawing)
+}
+
+/** The page of a note that was begun before may still come, and must not take the focus from this one. */
+const expectCaretOfNew = (title: string, note: AwaitedNote): (() => void) => {
+  const leaveCaret = expectCaret(document.activeElement ?? document.body, note, title)
+  takeCaretAlong(leaveCaret)
+  return leaveCaret
 }
 
 /**
@@ -88,9 +98,10 @@ export const openWhileMade = async (
   // The popup that asked for it has just been closed, and holds on to the focus until drawn.
   flushSync(() => {})
   const note = noteAt(title, () => creation)
-  const leaveCaret = expectCaret(document.activeElement ?? document.body, note, title)
+  const leaveCaret = expectCaretOfNew(title, note)
   try {
-    await openAndWriteFrom(element, await creation, leaveCaret)
+    const objectId = await creation
+    if (isLastBegun(leaveCaret)) await openAndWriteFrom(element, objectId, leaveCaret)
   } catch (error) {
     leaveCaret()
     throw error
@@ -123,16 +134,16 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
     const creation = isInstant
       ? Promise.resolve(resolveOrCreateId(title, classId))
       : findOrCreateTitled(title, classId).then(({ id }) => id)
-    leaveCaret = expectCaret(
-      document.activeElement ?? document.body,
+    leaveCaret = expectCaretOfNew(
+      title,
       noteAt(
         place,
         () => creation,
         () => resolveOrCreateId(title, classId),
       ),
-      title,
     )
     const id = await creation
+    if (!isLastBegun(leaveCaret)) return
     if (objects.has(id)) {
       leaveCaret()
       navigateToObject(id)
@@ -140,8 +151,8 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
   } catch (error) {
     toastFailure(error)
     addToDraft(place)
+    if (leaveCaret && !isLastBegun(leaveCaret)) return
     // The draft takes the focus over from the expected caret, with what was typed by then.
-    if (leaveCaret) takeCaretAlong(leaveCaret)
     navigateToHref(`/path${searchQuery({ p: place })}`)
   }
 }

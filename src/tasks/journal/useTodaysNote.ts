@@ -4,7 +4,7 @@ import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
-import { expectCaret, isCaretExpected, typedAhead } from "#editor/surface/typeAhead.ts"
+import { expectCaret, isCaretExpected, isLastBegun, typedAhead } from "#editor/surface/typeAhead.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { noteAt } from "#objects/page/StartWriting.tsx"
@@ -75,7 +75,8 @@ export const useTodaysNote = (
     creation.then(
       noteId => {
         const isNew = noteId !== undefined && createdHere.has(noteId)
-        const isWanted = (leaveCaret && isCaretExpected()) || isAfterFirstDownload()
+        const isAwaited = leaveCaret && isLastBegun(leaveCaret) && isCaretExpected()
+        const isWanted = isAwaited || isAfterFirstDownload()
         if (!isNew || !isWanted) {
           isOthers = true
           leaveCaret?.()
