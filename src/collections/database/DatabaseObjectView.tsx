@@ -1,5 +1,4 @@
 /** The page of a database: its notes through its own views. */
-
 import { Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
