@@ -279,13 +279,20 @@ const isBegun = ({ before, values }: RowOp, row: Row): boolean => {
   return !saysSomething(was) && saysSomething({ ...was, ...values })
 }
 
-/** Most edits say that there was a text, and are looked at no further. */
-const mayBegin = (op: unknown): boolean =>
-  isRecord(op) &&
-  op.table === "blocks" &&
-  isRecord(op.data) &&
-  isRecord(op.data.__before) &&
-  isBlank(op.data.__before.content)
+/**
+ * Most edits say that there was a text, and are looked at no further. Nor are later ones of the same line,
+ * which they may have emptied.
+ */
+const mayBegin = (ops: readonly unknown[]): readonly boolean[] => {
+  const known = new Set<unknown>()
+  return ops.map(op => {
+    if (!isRecord(op) || op.table !== "blocks" || !isRecord(op.data)) return false
+    const { __before: before } = op.data
+    if (!isRecord(before)) return false
+    if (!isBlank(before.content)) known.add(op.id)
+    return !known.has(op.id)
+  })
+}
 
 /**
  * The empty lines that this upload begins to write in, and in which others have written without a word
@@ -296,9 +303,10 @@ export const takenLines = (
   upload: Upload,
   ops: readonly unknown[],
   isJson: JsonTest,
-): readonly Row[] =>
-  ops.flatMap((each, index) => {
-    const op = mayBegin(each) ? checkRowOp(each, index, isJson) : "server_error"
+): readonly Row[] => {
+  const begin = mayBegin(ops)
+  return ops.flatMap((each, index) => {
+    const op = begin[index] ? checkRowOp(each, index, isJson) : "server_error"
     const row = typeof op === "string" ? undefined : upload.rows.read("blocks", op.id)
     if (typeof op === "string" || !isRowThere(row)) return []
     const isSame = Object.entries(pickColumns(op.values, textColumns)).every(([column, value]) =>
@@ -311,3 +319,4 @@ export const takenLines = (
       isRowEditedElsewhere(upload.store, upload.clientId, op.id, op.baseVersion)
     return isTaken ? [row] : []
   })
+}

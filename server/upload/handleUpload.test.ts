@@ -437,6 +437,12 @@ test("who writes on in a table before it has come back merged leaves the others'
   expect(read("blocks", "two")).toMatchObject(table("x b b", "y a"))
 })
 
+test("a line that an upload has emptied itself is none that others have begun, or it would come again forever", () => {
+  a.type("one", "uno").sync()
+  b.type("one", "").type("one", "eins").commit({ yieldsLines: true })
+  expect(b.upload().map(({ status }) => status)).toEqual(["conflict", "conflict"])
+})
+
 test("what a device writes on after returning older text to a restored server counts anew", () => {
   const { store, account } = server
   const send = (number: number, before: string, text: string) => {
