@@ -160,7 +160,7 @@ const mergeTexts = (
     const value = values[column]
     if (value === undefined || value === row[column]) continue
     const isOthers = () =>
-      isEditedElsewhere() || isFromAside(store, { rowId: id, clientId }, column, before[column])
+      isEditedElsewhere() || isFromAside(store, { rowId: id, clientId }, [column], before[column])
     if (isKnown(column) || !isOthers()) next[column] = value
     else if (!sameStored(row[column], value)) {
       const merged = column === "props" ? mergeMembers(before.props, row.props, value) : null
@@ -249,7 +249,7 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   const isOthers = () =>
     isRowEditedElsewhere(store, clientId, op.id, op.baseVersion) ||
     Object.entries(known).some(([column, value]) =>
-      isFromAside(store, { rowId: op.id, clientId }, column, value),
+      isFromAside(store, { rowId: op.id, clientId }, [column], value),
     )
   const isMoved = differs(row, home)
   if ((isMoved || differs(row, known)) && isOthers()) {

@@ -107,6 +107,15 @@ interface RefusedUnit {
   readonly ops: readonly { readonly id?: unknown; readonly data?: Changes }[]
 }
 
+/** A column, or one of the properties of an object. */
+export type ValuePath = readonly [column: string, property?: string]
+
+const valueAt = (values: Changes | undefined, [column, property]: ValuePath): unknown => {
+  const value = values?.[column]
+  if (property === undefined) return value
+  return isRecord(value) ? value[property] : undefined
+}
+
 /**
  * Whether the device has this value from a version of its own that was set aside or refused. It has yet
  * to hear of that, and what it writes next belongs to that version and not into the row.
@@ -114,14 +123,15 @@ interface RefusedUnit {
 export const isFromAside = (
   store: Store,
   { rowId, clientId }: Pick<Conflict, "rowId" | "clientId">,
-  column: string,
+  path: ValuePath,
   value: unknown,
 ): boolean => {
+  if (value === undefined) return false
   const sql = statements(store)
-  const isAside = (row: StoredConflict) => sameValue(fromStored(row).changes[column], value)
+  const isAside = (row: StoredConflict) => sameValue(valueAt(fromStored(row).changes, path), value)
   const isRefused = (payload: string) =>
     (JSON.parse(payload) as RefusedUnit).ops.some(
-      ({ id, data }) => id === rowId && sameValue(data?.[column], value),
+      ({ id, data }) => id === rowId && sameValue(valueAt(data, path), value),
     )
   return (
     sql.ofRow.all(rowId, clientId).some(isAside) ||

@@ -416,6 +416,24 @@ test("what two pages of one device write in one line is kept, whatever becomes o
   expect(asideTexts().sort()).toEqual(["second, longer", "third"])
 })
 
+test("who writes on in a property that was set aside leaves what the other page wrote", () => {
+  const { store, account } = server
+  const send = (seq: number, version: number, old: string, due: string) => {
+    const [before, next] = [old, due].map(value => JSON.stringify({ tags: ["t1"], due: value }))
+    const data = { properties: next, base_version: version, __before: { properties: before } }
+    const ops = [{ op: "PATCH", table: "objects", id: "note", data }]
+    return handleUpload(store, account, { operationId: `a:${seq}`, ops }).results[0]!.status
+  }
+  a.update("objects", "note", { properties: '{"tags":["t1"],"due":"2"}' }).sync()
+  const version = Number(read("objects", "note")!.version)
+  expect(send(100, -1, "1", "3")).toBe("conflict")
+  expect(send(101, version, "3", "4")).toBe("conflict")
+  expect(read("objects", "note")).toMatchObject({ properties: '{"tags":["t1"],"due":"2"}' })
+  expect(conflictsOf(store, "note").map(({ changes }) => changes)).toEqual([
+    { properties: { due: "4" } },
+  ])
+})
+
 test("who writes on in a table before it has come back merged leaves the others' cells", () => {
   const { store, account } = server
   const table = (...texts: string[]) => {

@@ -4,7 +4,7 @@ import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import type { RowOp } from "./checkRowOp.ts"
-import { isFromAside, setAside } from "./conflicts.ts"
+import { isFromAside, setAside, type ValuePath } from "./conflicts.ts"
 import { reachObject } from "./deletedElsewhere.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { mergeProperties } from "./threeWayMerge.ts"
@@ -81,22 +81,24 @@ const mergeColumns = (upload: Upload, op: RowOp, object: Row): MergedColumns => 
   let known: boolean | undefined
   const isEditedElsewhere = () =>
     (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
+  const isOthers = (path: ValuePath, old: unknown) =>
+    isEditedElsewhere() || isFromAside(store, { rowId: op.id, clientId }, path, old)
   const next: MergedColumns["next"] = {}
   const clashes: MergedColumns["clashes"] = {}
   for (const column of ["title", "class_id"] as const) {
     const value = values[column]
     if (value === undefined || value === object[column]) continue
-    const isOthers = () =>
-      isEditedElsewhere() || isFromAside(store, { rowId: op.id, clientId }, column, before[column])
-    if (object[column] === before[column] || !isOthers()) next[column] = value
+    if (object[column] === before[column] || !isOthers([column], before[column]))
+      next[column] = value
     else clashes[column] = value
   }
   if (typeof values.properties === "string" && !sameStored(object.properties, values.properties)) {
     const old = recordOf(before.properties)
     const wanted = recordOf(values.properties)
     const now = recordOf(object.properties)
+    const isOthersProperty = (key: string) => isOthers(["properties", key], old[key])
     const isMultiple = (key: string) => takesSeveral(upload, object, key)
-    const result = mergeProperties(old, now, wanted, isEditedElsewhere, isMultiple)
+    const result = mergeProperties(old, now, wanted, isOthersProperty, isMultiple)
     const text = JSON.stringify(result.merged)
     // The device's own text where it holds: a text that comes back different counts as an edit.
     next.properties = sameStored(text, values.properties) ? values.properties : text

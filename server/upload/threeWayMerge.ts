@@ -19,7 +19,7 @@ export const mergeProperties = (
   then: Properties,
   now: Properties,
   next: Properties,
-  isEditedElsewhere: () => boolean,
+  isEditedElsewhere: (key: string) => boolean,
   /** Whether a property of the object's type takes several values. */
   isMultiple: (key: string) => boolean = () => false,
 ): MergedProperties => {
@@ -28,7 +28,7 @@ export const mergeProperties = (
   for (const key of new Set([...Object.keys(then), ...Object.keys(next)])) {
     const [old, present, wanted] = [then[key], now[key], next[key]]
     if (sameValue(old, wanted) || sameValue(present, wanted)) continue
-    if (!sameValue(present, old) && isEditedElsewhere()) {
+    if (!sameValue(present, old) && isEditedElsewhere(key)) {
       if (setProperties.has(key) || isMultiple(key)) merged[key] = mergeValue(old, present, wanted)
       else if (wanted !== undefined) clashes[key] = wanted
     } else if (wanted === undefined) delete merged[key]
