@@ -370,6 +370,31 @@ test("after a press on Replace all the keys are still those of the bar", async (
   await bar.waitFor({ state: "detached" })
 })
 
+test("keys on a button of the find bar or of a property leave the selected line alone", async () => {
+  await goToNote()
+  await writeLine(page, "Dig here")
+  await page.keyboard.press("Escape")
+  const { text } = await surroundings()
+  await page.keyboard.press("Control+f")
+  await page.keyboard.type("seeds")
+  const bar = page.locator("[data-note-find-bar]")
+  for (const button of [
+    bar.getByRole("button", { name: "Next match" }),
+    page.getByRole("button", { name: "Add an alias" }),
+  ]) {
+    await button.focus()
+    await page.keyboard.press("Delete")
+    await page.keyboard.press("Tab")
+    await page.waitForTimeout(100)
+    expect((await surroundings()).text).toBe(text)
+    expect(await button.evaluate(element => element === document.activeElement)).toBe(false)
+  }
+  await page.keyboard.press("Control+z")
+  await page.locator(outline).getByText("Dig here").waitFor({ state: "detached" })
+  await page.keyboard.press("Control+y")
+  await page.keyboard.press("Escape")
+})
+
 test("a line keeps the caret when its reference, the only one to a block, is typed away", async () => {
   await goToNote()
   await writeLine(page, "see ((more")

@@ -23,10 +23,12 @@ const ownKeys: readonly OverlayName[] = [
   "inert",
 ]
 
+/** Keys lead from control to control here, but undo and redo are meant for the notes. */
+const controls: readonly OverlayName[] = ["tablist", "findBar", "property"]
+
 const handleKey = (event: KeyboardEvent): void => {
   if (event.defaultPrevented || isInside(event.target, ownKeys)) return
-  // Keys lead from tab to tab, but undo and redo are meant for the notes.
-  const isTaken = !isInside(event.target, ["tablist"]) && handleSelectionKey(event)
+  const isTaken = !isInside(event.target, controls) && handleSelectionKey(event)
   const step = isTaken ? null : undoRedoKey(event)
   if (isTaken || step) event.preventDefault()
   if (step) flushSync(step)

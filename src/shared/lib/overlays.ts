@@ -7,6 +7,9 @@ const overlaySelectors = {
   listbox: '[role="listbox"]',
   tablist: '[role="tablist"]',
   toolbar: '[role="toolbar"]',
+  findBar: "[data-note-find-bar]",
+  /** A property of a note with its value. */
+  property: "[data-property]",
   /** The editor's suggestion menus. */
   suggest: "[data-suggest]",
   formatToolbar: "[data-format-toolbar]",
