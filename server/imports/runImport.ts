@@ -132,8 +132,8 @@ const run = async (store: Store, jobId: string): Promise<void> => {
   try {
     await work(store, job)
   } catch (error) {
-    // The next start goes on with it.
-    if (error instanceof ThreadStopped || !store.db.open) return
+    // The next start goes on with it; one that was cancelled has lost its package.
+    if (error instanceof ThreadStopped || !store.db.open || !readJob(store, jobId)) return
     const isRefused = error instanceof PackageRefused
     if (!isRefused) console.error("[import]", jobId, error)
     const reason = isRefused ? error.reason : "server_error"
