@@ -130,6 +130,8 @@ export const disagreement = async (
   const favorites = new Set<string>()
   for (const user of users) {
     const { data, name } = user
+    // What ended late can have put the caret back, and no line above it is folded.
+    data.setEditing(null)
     if (data.hasUnsavedWork()) return `${name} has unsaved work`
     const pending = await data.pendingChangeCount()
     if (pending) {
