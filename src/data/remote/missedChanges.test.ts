@@ -95,6 +95,25 @@ test("a line that had left the device for a moment shows again", async () => {
   await shows(b, note, "one", "two")
 })
 
+test("a line that was folded elsewhere for a moment only is open again", async () => {
+  const [a, b] = await openDevices()
+  const note = await createNote(a, "Plan", line("one", line("child")), line("two"))
+  const other = await createNote(a, "Other", line(""))
+  for (const each of [other, note]) await openOn([a, b], each)
+  await settle(b)
+  const [one, two] = topBlocks(a, note) as [string, string]
+  let isFolded = true
+  replace(b, "readBlocks", run => async args => {
+    const { rows } = await run(args)
+    return { rows: rows.map(row => (isFolded && row.id === one ? { ...row, collapsed: 1 } : row)) }
+  })
+  write(a, note, two, "later")
+  await shows(b, note, "one…", "-child", "later")
+  isFolded = false
+  write(a, other, topBlocks(a, other)[0]!, "later still")
+  await shows(b, note, "one", "-child", "later")
+})
+
 test("a new title shows also when it came while this page could not save its own", async () => {
   const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"))

@@ -161,10 +161,14 @@ const refreshBody = async (id: string): Promise<void> => {
     return
   }
   incompleteObjects.delete(id)
-  const isSameMoment = body.rows.length === Object.keys(state.stamps).length
   if (!showRows(id, body, state.stamps)) heldObjects.add(id)
-  else if (isSameMoment) rememberBody(id, state)
+  else if (isSameMoment(body, state)) rememberBody(id, state)
 }
+
+/** The rows are read later: what has come, gone or been folded since may soon be as it was. */
+const isSameMoment = ({ rows }: StoredBody, { stamps }: BodyState): boolean =>
+  rows.length === Object.keys(stamps).length &&
+  rows.every(({ id, collapsed }) => stamps[id]?.split(":")[1] === String(collapsed))
 
 interface StoredBody {
   readonly rows: readonly BlockRow[]
