@@ -370,7 +370,7 @@ test("after a press on Replace all the keys are still those of the bar", async (
   await bar.waitFor({ state: "detached" })
 })
 
-test("keys on a button of the find bar or of a property leave the selected line alone", async () => {
+test("keys on a button that the keyboard has reached leave the selected line alone", async () => {
   await goToNote()
   await writeLine(page, "Dig here")
   await page.keyboard.press("Escape")
@@ -380,6 +380,8 @@ test("keys on a button of the find bar or of a property leave the selected line 
   const bar = page.locator("[data-note-find-bar]")
   for (const button of [
     bar.getByRole("button", { name: "Next match" }),
+    page.getByRole("button", { name: "Add icon" }),
+    page.getByRole("button", { name: "Add property" }),
     page.getByRole("button", { name: "Add an alias" }),
   ]) {
     await button.focus()
@@ -393,6 +395,16 @@ test("keys on a button of the find bar or of a property leave the selected line 
   await page.locator(outline).getByText("Dig here").waitFor({ state: "detached" })
   await page.keyboard.press("Control+y")
   await page.keyboard.press("Escape")
+})
+
+test("Escape leads from a button back to the selected line", async () => {
+  await goToNote()
+  await writeLine(page, "Weed here")
+  await page.keyboard.press("Escape")
+  await page.getByRole("button", { name: "Add icon" }).focus()
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("Delete")
+  await page.locator(outline).getByText("Weed here").waitFor({ state: "detached" })
 })
 
 test("a line keeps the caret when its reference, the only one to a block, is typed away", async () => {

@@ -23,12 +23,25 @@ const ownKeys: readonly OverlayName[] = [
   "inert",
 ]
 
-/** Keys lead from control to control here, but undo and redo are meant for the notes. */
-const controls: readonly OverlayName[] = ["tablist", "findBar", "property"]
+const controls: readonly OverlayName[] = ["tablist", "findBar", "properties", "objectView"]
+
+/**
+ * Here keys lead from control to control, but undo and redo are meant for the notes. So they do on any
+ * control that the keyboard has reached; one that was only pressed leaves them to the selected blocks.
+ */
+const isOnControl = (target: EventTarget | null): boolean =>
+  isInside(target, controls) || (target instanceof Element && target.matches(":focus-visible"))
+
+/** Escape leads back to the selected blocks. */
+const leaveControl = ({ key, target }: KeyboardEvent): boolean => {
+  if (key !== "Escape" || !(target instanceof HTMLElement) || !selectedBlocks()) return false
+  target.blur()
+  return true
+}
 
 const handleKey = (event: KeyboardEvent): void => {
   if (event.defaultPrevented || isInside(event.target, ownKeys)) return
-  const isTaken = !isInside(event.target, controls) && handleSelectionKey(event)
+  const isTaken = isOnControl(event.target) ? leaveControl(event) : handleSelectionKey(event)
   const step = isTaken ? null : undoRedoKey(event)
   if (isTaken || step) event.preventDefault()
   if (step) flushSync(step)

@@ -8,8 +8,10 @@ const overlaySelectors = {
   tablist: '[role="tablist"]',
   toolbar: '[role="toolbar"]',
   findBar: "[data-note-find-bar]",
-  /** A property of a note with its value. */
-  property: "[data-property]",
+  /** The properties of a note with their values. */
+  properties: "[data-meta]",
+  /** Notes as a table, a board and so on, with what sorts and filters them. */
+  objectView: "[data-object-view]",
   /** The editor's suggestion menus. */
   suggest: "[data-suggest]",
   formatToolbar: "[data-format-toolbar]",
