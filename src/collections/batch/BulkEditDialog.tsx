@@ -1,5 +1,4 @@
 /** Sets, extends or clears one property of all selected objects. */
-
 import { Check } from "lucide-react"
 import { useState } from "react"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"

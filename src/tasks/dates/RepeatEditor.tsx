@@ -1,5 +1,4 @@
 /** Chooses how a task repeats: not at all, by one of the common rules, or by one's own. */
-
 import { Check, ChevronLeft, ChevronRight } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { lastDay } from "#model/dates/dateValue.ts"
