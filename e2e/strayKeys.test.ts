@@ -377,6 +377,7 @@ test("keys on a button that the keyboard has reached leave the selected line alo
   const { text } = await surroundings()
   await page.keyboard.press("Control+f")
   await page.keyboard.type("seeds")
+  await page.keyboard.press("Tab")
   const bar = page.locator("[data-note-find-bar]")
   for (const button of [
     bar.getByRole("button", { name: "Next match" }),
@@ -397,10 +398,35 @@ test("keys on a button that the keyboard has reached leave the selected line alo
   await page.keyboard.press("Escape")
 })
 
+test("a button that was only pressed leaves the keys to the selected line", async () => {
+  await goToNote()
+  await writeLine(page, "Rake here")
+  const sidebar = page.getByRole("button", { name: "Show or hide the sidebar" })
+  for (const press of [
+    () => sidebar.click(),
+    () => sidebar.click(),
+    async () => {
+      await page.getByRole("button", { name: "Notifications" }).click()
+      await page.getByRole("dialog").waitFor()
+      await page.keyboard.press("Escape")
+      await page.getByRole("dialog").waitFor({ state: "detached" })
+    },
+  ]) {
+    await page.keyboard.press("Escape")
+    await press()
+    await page.keyboard.press("Delete")
+    await page.locator(outline).getByText("Rake here").waitFor({ state: "detached" })
+    await page.keyboard.press("Control+z")
+    await page.locator(outline).getByText("Rake here").click()
+  }
+})
+
 test("Escape leads from a button back to the selected line", async () => {
   await goToNote()
   await writeLine(page, "Weed here")
   await page.keyboard.press("Escape")
+  await page.keyboard.press("Control+f")
+  await page.keyboard.press("Tab")
   await page.getByRole("button", { name: "Add icon" }).focus()
   await page.keyboard.press("Escape")
   await page.keyboard.press("Delete")

@@ -5,7 +5,7 @@ import { installLinkHandler } from "#core/navigation/links/textLinks.ts"
 import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isInside, type OverlayName } from "#shared/lib/overlays.ts"
+import { isInside, type OverlayName, onOutsidePress } from "#shared/lib/overlays.ts"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { installDragSelect } from "./dragSelect.ts"
 import { installFileDrop, installPageDrop } from "./outsideDrops.ts"
@@ -25,12 +25,16 @@ const ownKeys: readonly OverlayName[] = [
 
 const controls: readonly OverlayName[] = ["tablist", "findBar", "properties", "objectView"]
 
+/** Browsers show the focus also on a control that was pressed, as soon as a key comes. */
+let isTabbing = false
+
 /**
  * Here keys lead from control to control, but undo and redo are meant for the notes. So they do on any
  * control that the keyboard has reached; one that was only pressed leaves them to the selected blocks.
  */
 const isOnControl = (target: EventTarget | null): boolean =>
-  isInside(target, controls) || (target instanceof Element && target.matches(":focus-visible"))
+  isInside(target, controls) ||
+  (isTabbing && target instanceof Element && target.matches(":focus-visible"))
 
 /** Escape leads back to the selected blocks. */
 const leaveControl = ({ key, target }: KeyboardEvent): boolean => {
@@ -45,6 +49,23 @@ const handleKey = (event: KeyboardEvent): void => {
   const step = isTaken ? null : undoRedoKey(event)
   if (isTaken || step) event.preventDefault()
   if (step) flushSync(step)
+}
+
+/** A Tab that has indented something leads to no control. */
+const watchTabbing = (): (() => void) => {
+  const endPresses = onOutsidePress(
+    () => {
+      isTabbing = false
+    },
+    { event: "pointerdown" },
+  )
+  const endKeys = onKeyLayer("last", ({ key, defaultPrevented }) => {
+    isTabbing ||= key === "Tab" && !defaultPrevented
+  })
+  return () => {
+    endPresses()
+    endKeys()
+  }
 }
 
 const selectedFor = (event: Event): SelectedBlocks | null =>
@@ -91,6 +112,7 @@ const installClipboard = (): (() => void) => {
 const install = (): (() => void) => {
   const removals = [
     onKeyLayer("page", handleKey),
+    watchTabbing(),
     installClipboard(),
     installDragSelect(),
     installFileDrop(),
