@@ -90,6 +90,16 @@ const enter = async (text: string) => {
 
 const textbox = (name: string) => page.getByRole("textbox", { name, exact: true })
 
+const findElsewhere = async () => {
+  await page.keyboard.press("Control+k")
+  await page.getByRole("dialog").waitFor()
+  await page.keyboard.type("Elsewhere")
+  await page.getByRole("option", { name: "Elsewhere" }).first().waitFor()
+  await page.keyboard.press("Enter")
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await page.locator(outline).getByText("A line").waitFor()
+}
+
 /** Each leaves the hand without the field that it has just written in, or seems to have pressed. */
 const doors: Readonly<Record<string, () => Promise<unknown>>> = {
   "a text under the title": async () => {
@@ -113,15 +123,7 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator("[data-tab]").first().dblclick()
     await enter("Summer")
   },
-  "the palette, which has opened a note": async () => {
-    await page.keyboard.press("Control+k")
-    await page.getByRole("dialog").waitFor()
-    await page.keyboard.type("Elsewhere")
-    await page.getByRole("option", { name: "Elsewhere" }).first().waitFor()
-    await page.keyboard.press("Enter")
-    await page.getByRole("dialog").waitFor({ state: "detached" })
-    await page.locator(outline).getByText("A line").waitFor()
-  },
+  "the palette, which has opened a note": () => findElsewhere(),
   "a reload, which nobody asked for": async () => {
     await writeLine(page, "It rains")
     await page.reload()
@@ -447,6 +449,16 @@ test("a line keeps the caret when its reference, the only one to a block, is typ
   await page.waitForTimeout(500)
   await page.keyboard.type("the dandelions")
   expect(await hit.innerText()).toBe("see the dandelions")
+})
+
+test("Enter writes in the note that the palette has opened, whatever was pressed before", async () => {
+  await goToNote()
+  await page.getByRole("link", { name: "Tasks" }).click()
+  await page.locator(outline).waitFor({ state: "detached" })
+  await findElsewhere()
+  await page.keyboard.press("Enter")
+  await page.keyboard.type(" goes on")
+  await page.locator(outline).getByText("A line goes on").waitFor()
 })
 
 test("whoever gives a word an address goes on behind it", async () => {

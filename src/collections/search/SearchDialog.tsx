@@ -229,10 +229,16 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
 export const SearchDialog = ({ appCommands }: SearchDialogProps) => {
   const isOpen = useStateStore(searchDialogStore, ({ open }) => open)
   const waiting = useRef<(() => void) | null>(null)
-  const runWaiting = () => {
+  const openedAt = useRef("")
+  useEffect(() => {
+    if (isOpen) openedAt.current = location.hash
+  }, [isOpen])
+  const onCloseAutoFocus = (event: Event) => {
     // The dialog gives the caret back right after it has said so.
     if (waiting.current) setTimeout(waiting.current)
     waiting.current = null
+    // On the link or button that was pressed before, Enter would leave the note that was just opened.
+    if (location.hash !== openedAt.current) event.preventDefault()
   }
   return (
     <Dialog open={isOpen} onOpenChange={open => searchDialogStore.setState({ open })}>
@@ -242,7 +248,7 @@ export const SearchDialog = ({ appCommands }: SearchDialogProps) => {
         className="max-w-160!"
         title={translate("appSidebar.search")}
         description={translate("searchDialog.searchObjectsBlocksAndCommands")}
-        onCloseAutoFocus={runWaiting}
+        onCloseAutoFocus={onCloseAutoFocus}
       >
         <Palette
           appCommands={appCommands}

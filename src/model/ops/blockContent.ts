@@ -1,7 +1,7 @@
 import type { Block, BlockProps, TreeView } from "../blocks/block.ts"
 import { type BlockKind, hasCaption, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
-import { childrenOf } from "../blocks/treeReading.ts"
+import { childrenOf, nextSibling } from "../blocks/treeReading.ts"
 import {
   contentMarkupText,
   isContentEmpty,
@@ -36,18 +36,20 @@ export const isUnit = (block: Block): boolean => isMediaKind(block.kind) || isTa
 export const holdsCaret = (block: Block): boolean =>
   block.kind !== "divider" && (!isUnit(block) || hasCaption(block.kind))
 
-/**
- * Where one begins to write: not on a table, of which the next letters might be commands, and under
- * the heading of a template rather than in it.
- */
+/** Under the heading of a template rather than in it. */
+export const lineToWriteIn = (tree: TreeView, id: string): string => {
+  const line = tree.blocks.get(id)
+  if (!line || line.collapsed || !kindCaps(line.kind).sectionHeading) return id
+  // Enter on an empty line takes it out from under its heading.
+  const below = childrenOf(tree, id)[0] ?? nextSibling(tree, id)
+  return below && isPlainEmpty(tree.blocks.get(below)!) ? below : id
+}
+
+/** Where one begins to write: not on a table, of which the next letters might be commands. */
 export const firstLineOf = (tree: TreeView, parent: string | null = null): string | undefined => {
   const ids = childrenOf(tree, parent)
   const first = ids.find(id => holdsCaret(tree.blocks.get(id)!)) ?? ids[0]
-  const line = first === undefined ? undefined : tree.blocks.get(first)
-  if (!line || line.collapsed || !kindCaps(line.kind).sectionHeading) return first
-  // Enter on an empty line takes it out from under its heading.
-  const below = childrenOf(tree, line.id)[0] ?? ids[ids.indexOf(line.id) + 1]
-  return below !== undefined && isPlainEmpty(tree.blocks.get(below)!) ? below : first
+  return first && lineToWriteIn(tree, first)
 }
 
 /** Text that ran into a divider would never be seen again. */

@@ -1,6 +1,6 @@
 /** Inserts a template at the caret: those for outlines first, the rest on demand. */
 import { FileText, SquareDashed } from "lucide-react"
-import { useState } from "react"
+import { useRef, useState } from "react"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { mediaInsertStore, reportMediaError } from "#data/assets/importFiles.ts"
 import { loadTemplateBody } from "#data/objects/templateChoice.ts"
@@ -44,6 +44,7 @@ const Items = ({ items }: { readonly items: readonly TemplateInsertItem[] }) =>
 const TemplateList = () => {
   const [query, setQuery] = useState("")
   const [isAllShown, setAllShown] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
   const objects = useOutlineStore(state => state.objects)
   const items = templateInsertItems(objects.values(), query)
   const blocks = items.filter(({ group }) => group === "block")
@@ -52,6 +53,7 @@ const TemplateList = () => {
   return (
     <CommandList shouldFilter={false} label={translate("templateInsert.search")}>
       <CommandInput
+        ref={field}
         value={query}
         onValueChange={setQuery}
         placeholder={translate("templateInsert.placeholder")}
@@ -80,7 +82,15 @@ const TemplateList = () => {
       </CommandResults>
       <footer className="flex gap-2 border-t border-border p-1.5">
         {!isAllShown && !isSearch && pages.length > 0 && (
-          <Button size="sm" look="quiet" onClick={() => setAllShown(true)}>
+          <Button
+            size="sm"
+            look="quiet"
+            onClick={() => {
+              setAllShown(true)
+              // The button goes, and the keys are for the rows that it has shown.
+              field.current?.focus()
+            }}
+          >
             {translate("templateInsert.showPages", { count: pages.length })}
           </Button>
         )}

@@ -125,6 +125,8 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
     } else if (key === "Tab" && !shiftKey && target === findField.current && replaceOpen) {
       // What to replace and by what are written in one go; the buttons between are behind Shift and Tab.
       replaceField.current?.focus()
+      // As Tab does everywhere: what was typed last time would otherwise stay in front.
+      replaceField.current?.select()
     } else return
     event.preventDefault()
     event.stopPropagation()

@@ -22,6 +22,7 @@ import {
   previousVisibleBlock,
 } from "#model/blocks/treeReading.ts"
 import { widenSelectAll } from "#model/blocks/treeSelection.ts"
+import { lineToWriteIn } from "#model/ops/blockContent.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -165,7 +166,8 @@ export const enterOutline = (pane: string): boolean => {
   if (!resolved) return false
   const { tree, scope } = resolved
   const isLeftHere = leftBlock !== null && isVisible(tree, scope, leftBlock)
-  const id = isLeftHere ? leftBlock : firstBlockInSight(pane)
+  const first = firstBlockInSight(pane)
+  const id = isLeftHere ? leftBlock : first && lineToWriteIn(tree, first)
   if (!id) return false
   flushSync(() => setSelection({ anchor: id, head: id }, pane))
   const selected = selectedBlocks()
