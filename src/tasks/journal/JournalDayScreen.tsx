@@ -26,7 +26,7 @@ import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
-import { isIdle, useTodaysNote } from "./useTodaysNote.ts"
+import { isIdle, useTodaysNote, whenUncovered } from "./useTodaysNote.ts"
 
 const logFailure = (error: unknown): void => console.error(error)
 
@@ -116,9 +116,22 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
 
   useEffect(() => {
     if (!isShown || !hasBody || date !== today) return
-    if (isStart.current && isIdle()) expectToWriteOn()
-    isStart.current = false
-    void writeOn()
+    if (!isStart.current) {
+      void writeOn()
+      return
+    }
+    let isWanted = true
+    const begin = async () => {
+      await whenUncovered()
+      if (!isWanted) return
+      isStart.current = false
+      if (isIdle()) expectToWriteOn()
+      await writeOn()
+    }
+    void begin()
+    return () => {
+      isWanted = false
+    }
   }, [isShown, hasBody, place])
 
   useEffect(() => {

@@ -17,6 +17,10 @@ export const isIdle = (): boolean =>
 /** The first download of a device may cover the page, and then has the focus until it is over. */
 const isCovered = (): boolean => document.activeElement?.closest("[data-first-sync]") != null
 
+export const whenUncovered = async (): Promise<void> => {
+  while (isCovered()) await pause(16)
+}
+
 const isAfterFirstDownload = (): boolean =>
   firstSyncStore.getState().startedAt !== null && (isIdle() || isCovered())
 
@@ -67,7 +71,7 @@ export const useTodaysNote = (
       begin()
     }
     const expectWhenUncovered = async () => {
-      while (isCovered()) await pause(16)
+      await whenUncovered()
       if (isIdle()) expect()
     }
     void expectWhenUncovered()
