@@ -250,6 +250,16 @@ const beginnings: Readonly<Record<string, (pause: number) => Promise<unknown>>> 
     await pressLink("Journal")
   },
   "the journal, once more": () => pressLink("Journal"),
+  "the journal, behind a search that is called off": async () => {
+    await pressLink("Tasks")
+    await page.locator("[data-day-periods]").waitFor({ state: "detached" })
+    await pressLink("Journal")
+    await page.locator(outline).getByText("It rains").first().waitFor()
+    await page.keyboard.press("Control+k")
+    await page.getByRole("dialog").waitFor()
+    await page.keyboard.press("Escape")
+    await page.locator("textarea:focus").waitFor({ state: "attached" })
+  },
   "a period": pause => {
     const periods = page.locator("[data-day-periods] button")
     return periods.filter({ hasText: pause ? /^M/ : /^Q/ }).click()

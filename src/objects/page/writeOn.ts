@@ -21,6 +21,7 @@ import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { writeAtEnd } from "#outline/pane/OutlineTail.tsx"
 import { rowElement } from "#outline/selection/rowElements.ts"
+import { isInside } from "#shared/lib/overlays.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 
 /** Has the focus until there is a line. */
@@ -42,6 +43,11 @@ export const expectToWriteOn = (): void => {
     if (step || event.key === "Escape") leaveCaret()
     if (step) flushSync(step)
   })
+  // Whoever looks something up first comes back to it. Before the field hears that it was left.
+  const stay = (event: FocusEvent) => {
+    if (isInside(event.relatedTarget, ["dialog"])) event.stopImmediatePropagation()
+  }
+  made.addEventListener("blur", stay, { capture: true })
 }
 
 /** Once the page shows its lines. An empty one that is in sight has the caret at once. */

@@ -24,6 +24,6 @@ export const KeyHint = ({ keys, children }: KeyHintProps) => (
   <span className="flex items-center gap-1.5">
     <KeyCap>{keys}</KeyCap>
     {/* Some of these words are the names of buttons, too. */}
-    <span className="lowercase">{children}</span>
+    <span className="inline-block first-letter:lowercase">{children}</span>
   </span>
 )

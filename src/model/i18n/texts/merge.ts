@@ -109,7 +109,7 @@ export const mergeTexts = {
   "merge.pickFound": ["找到的笔记", "找到的筆記", "Found"],
   "merge.pickTypeToSearch": ["输入标题来查找", "輸入標題來尋找", "Type a title to find it"],
   "merge.pickInto": ["并入所选", "併入所選", "Merge into it"],
-  "merge.pickKeepSelf": ["留下“{{title}}”", "留下「{{title}}」", "keep {{title}}"],
+  "merge.pickKeepSelf": ["留下“{{title}}”", "留下「{{title}}」", "Keep {{title}}"],
   "merge.nothingToMerge": [
     "先打开一篇可以合并的笔记",
     "先開啟一篇可以合併的筆記",
