@@ -32,8 +32,8 @@ export interface TestServer {
 
 type Place = "this process" | "own process"
 
-/** `lost` runs while there is no server, and reads what the copy may lack. */
-type Restore = (lost?: (db: Database.Database) => unknown) => Promise<void>
+/** `lost` runs while there is no server, and reads its last data and those of the copy. */
+type Restore = (lost?: (db: Database.Database, copy: Database.Database) => unknown) => Promise<void>
 
 interface Running {
   readonly url: string
@@ -108,9 +108,9 @@ export const startTestServer = async ({
       return async lost => {
         await stop()
         if (lost) {
-          const last = new Database(database)
-          await lost(last)
-          last.close()
+          const both = [database, join(copy, "notes.sqlite")].map(file => new Database(file))
+          await lost(both[0]!, both[1]!)
+          for (const db of both) db.close()
         }
         await rm(dataDir, { recursive: true })
         await cp(copy, dataDir, { recursive: true })

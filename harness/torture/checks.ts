@@ -328,17 +328,20 @@ export const lostWords = (store: Store, lives: WordLives): string[] => {
 }
 
 /**
- * Words that go with a server which loses its data, since no device has them. What somebody has replaced
- * is only in its history, and the devices replace it again where the copy still shows it.
+ * Words that go with a server which loses its data, since neither the copy nor any device has them. What
+ * somebody has replaced is only in its history, and the devices replace it again where the copy still
+ * shows it.
  */
 export const onlyOnServer = (
   db: Store["db"],
+  copy: Store["db"],
   devices: readonly Device[],
   lives: WordLives,
 ): string[] => {
   const [there, aside, past] = [living, setAside, [replaced]].map(queries => textIn(db, queries))
-  const here = devices.map(device => device.storedText()).join("\n")
-  const received = devices.map(device => device.receivedText()).join("\n")
+  const copied = textIn(copy, [...living, ...setAside])
+  const here = [copied, ...devices.map(device => device.storedText())].join("\n")
+  const received = [copied, ...devices.map(device => device.receivedText())].join("\n")
   return lives.expected().filter(word => {
     if (there!.includes(word)) return !here.includes(word)
     return aside!.includes(word) ? !received.includes(word) : past!.includes(word)

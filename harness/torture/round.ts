@@ -87,8 +87,8 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       const goBack = await server.backUp()
       lives.report("the server's data are copied")
       await pause(random.below(seconds * 500))
-      await goBack(db => {
-        const lost = onlyOnServer(db, devices, lives)
+      await goBack((db, copy) => {
+        const lost = onlyOnServer(db, copy, devices, lives)
         lives.letGo(lost, "was lost with the server that alone had it")
         for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
       })
