@@ -51,35 +51,38 @@ const TemplateList = () => {
   const pages = items.filter(({ group }) => group === "page")
   const isSearch = query.trim() !== ""
   return (
-    <CommandList shouldFilter={false} label={translate("templateInsert.search")}>
-      <CommandInput
-        ref={field}
-        value={query}
-        onValueChange={setQuery}
-        placeholder={translate("templateInsert.placeholder")}
-      />
-      <CommandResults label={translate("templateInsert.list")} className="max-h-80">
-        <CommandGroup heading={translate("templateKinds.block")}>
-          <Items items={blocks} />
-        </CommandGroup>
-        {!blocks.length && (
-          <p className="px-3 py-2 text-compact text-muted-foreground">
-            {isSearch ? (
-              translate("templateInsert.none")
-            ) : (
-              <>
-                <span className="block font-medium">{translate("templateInsert.noBlock")}</span>
-                {translate("templateInsert.noBlockHint")}
-              </>
-            )}
-          </p>
-        )}
-        {(isAllShown || isSearch) && pages.length > 0 && (
-          <CommandGroup heading={translate("templateKinds.page")}>
-            <Items items={pages} />
+    <>
+      <CommandList shouldFilter={false} label={translate("templateInsert.search")}>
+        <CommandInput
+          ref={field}
+          value={query}
+          onValueChange={setQuery}
+          placeholder={translate("templateInsert.placeholder")}
+        />
+        <CommandResults label={translate("templateInsert.list")} className="max-h-80">
+          <CommandGroup heading={translate("templateKinds.block")}>
+            <Items items={blocks} />
           </CommandGroup>
-        )}
-      </CommandResults>
+          {!blocks.length && (
+            <p className="px-3 py-2 text-compact text-muted-foreground">
+              {isSearch ? (
+                translate("templateInsert.none")
+              ) : (
+                <>
+                  <span className="block font-medium">{translate("templateInsert.noBlock")}</span>
+                  {translate("templateInsert.noBlockHint")}
+                </>
+              )}
+            </p>
+          )}
+          {(isAllShown || isSearch) && pages.length > 0 && (
+            <CommandGroup heading={translate("templateKinds.page")}>
+              <Items items={pages} />
+            </CommandGroup>
+          )}
+        </CommandResults>
+      </CommandList>
+      {/* Not in the list, where Enter would take a row instead of pressing the button. */}
       <footer className="flex gap-2 border-t border-border p-1.5">
         {!isAllShown && !isSearch && pages.length > 0 && (
           <Button
@@ -106,7 +109,7 @@ const TemplateList = () => {
           {translate("templates.manageAll")}
         </Button>
       </footer>
-    </CommandList>
+    </>
   )
 }
 
