@@ -116,16 +116,14 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
 
   useEffect(() => {
     if (!isShown || !hasBody || date !== today) return
-    if (!isStart.current) {
-      void writeOn()
-      return
-    }
     let isWanted = true
     const begin = async () => {
-      await whenUncovered()
-      if (!isWanted) return
-      isStart.current = false
-      if (isIdle()) expectToWriteOn()
+      if (isStart.current) {
+        await whenUncovered()
+        if (!isWanted) return
+        isStart.current = false
+        if (isIdle()) expectToWriteOn()
+      }
       await writeOn()
     }
     void begin()
