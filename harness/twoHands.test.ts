@@ -229,6 +229,39 @@ test("whoever deletes a line, finds its words again in one of their own and goes
   }
 })
 
+test("whoever undoes a text, finds it again in a line of its own and writes in both lines keeps both", async () => {
+  const [laptop, phone] = await openDevices()
+  const note = await createNote(laptop, "Diary", line("morning"), line(""))
+  await openOn([laptop, phone], note)
+  const [, blank] = topBlocks(laptop, note) as [string, string]
+  laptop.goOffline()
+  write(laptop, note, blank, "it rains")
+  await laptop.data.flushSaves()
+  write(phone, note, blank, "call Tom")
+  await settle(phone)
+  const { setState } = laptop.data.outlineStore
+  setState({ mergeBusy: true })
+  await laptop.goOnline()
+  await settle(laptop)
+  setState({ mergeBusy: false })
+  write(laptop, note, blank, "")
+  const ownLine = () => topBlocks(laptop, note)[2]
+  await waitUntil(() => ownLine() !== undefined, "the own line")
+  write(laptop, note, blank, "it snows")
+  write(laptop, note, ownLine()!, "it rains all day")
+  await settle(laptop)
+  await settle(phone)
+  for (const device of [laptop, phone]) {
+    await waitUntil(() => linesOf(device, note).length === 4, "four lines")
+    expect(linesOf(device, note).toSorted()).toEqual([
+      "call Tom",
+      "it rains all day",
+      "it snows",
+      "morning",
+    ])
+  }
+})
+
 const blankOf = (client: TestClient, key: string): string =>
   [...stateOf(client).trees.get(key)!.blocks.values()].find(({ content }) => !content.length)!.id
 

@@ -143,21 +143,26 @@ export const followOwnLines = async (
     return sameText(row?.content, content) && sameText(row?.props, props)
   })
   if (!followed.length) return writes
+  const written = new Set(upserts.map(({ id }) => id))
+  // Who has undone or deleted the words may have found them again in their own line, and gone on there.
+  // What the page has in the old line by now was begun anew.
+  const isKnown = ({ own_id }: OwnLine) => written.has(own_id)
+  const left = new Set(followed.filter(isKnown).map(({ line_id }) => line_id))
   const ownIds = new Map(followed.map(({ line_id, own_id }) => [line_id, own_id]))
-  const ownId = (id: string) => ownIds.get(id) ?? id
+  const ownId = (id: string) => (left.has(id) ? id : (ownIds.get(id) ?? id))
   const follow = (row: BlockRow): BlockRow => ({
     ...row,
     id: ownId(row.id),
     parent_id: row.parent_id && ownId(row.parent_id),
   })
-  // Who has deleted the old line may have found the words again in their own, and gone on there.
-  const written = new Set(upserts.map(({ id }) => id))
+  const seenNow = (row: BlockRow): BlockRow =>
+    left.has(row.id) ? { ...row, content: empty, props: null } : follow(row)
   return {
     upserts: upserts.map(follow),
-    seen: seen.map(follow),
+    seen: seen.map(seenNow),
     objects: objects.map(({ objectId, deletes }) => ({
       objectId,
-      deletes: deletes.map(ownId).filter(id => !written.has(id)),
+      deletes: deletes.filter(id => !left.has(id)).map(ownId),
     })),
   }
 }
