@@ -203,7 +203,8 @@ test("what was written in days offline comes whole, also when answers are lost o
   expect(linesOf(phone, note)).toEqual(all)
 })
 
-test("whoever deletes a line, finds its words again in one of their own and goes on there keeps them", async () => {
+/** The laptop's words have got a line of their own, of which its page has yet to hear. */
+const leaveLineUnseen = async () => {
   const [laptop, phone] = await openDevices()
   const note = await createNote(laptop, "Diary", line("morning"), line(""))
   await openOn([laptop, phone], note)
@@ -219,6 +220,11 @@ test("whoever deletes a line, finds its words again in one of their own and goes
   await laptop.goOnline()
   await settle(laptop)
   setState({ mergeBusy: false })
+  return { laptop, phone, note, blank }
+}
+
+test("whoever deletes a line, finds its words again in one of their own and goes on there keeps them", async () => {
+  const { laptop, phone, note, blank } = await leaveLineUnseen()
   laptop.data.dispatch({ type: "delete", ids: [blank] }, undefined, { objectId: note })
   const ownLine = () => topBlocks(laptop, note)[1]
   await waitUntil(() => ownLine() !== undefined, "the own line")
@@ -230,20 +236,7 @@ test("whoever deletes a line, finds its words again in one of their own and goes
 })
 
 test("whoever undoes a text, finds it again in a line of its own and writes in both lines keeps both", async () => {
-  const [laptop, phone] = await openDevices()
-  const note = await createNote(laptop, "Diary", line("morning"), line(""))
-  await openOn([laptop, phone], note)
-  const [, blank] = topBlocks(laptop, note) as [string, string]
-  laptop.goOffline()
-  write(laptop, note, blank, "it rains")
-  await laptop.data.flushSaves()
-  write(phone, note, blank, "call Tom")
-  await settle(phone)
-  const { setState } = laptop.data.outlineStore
-  setState({ mergeBusy: true })
-  await laptop.goOnline()
-  await settle(laptop)
-  setState({ mergeBusy: false })
+  const { laptop, phone, note, blank } = await leaveLineUnseen()
   write(laptop, note, blank, "")
   const ownLine = () => topBlocks(laptop, note)[2]
   await waitUntil(() => ownLine() !== undefined, "the own line")
