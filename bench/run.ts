@@ -1,31 +1,53 @@
-// Runs every file beside this one that exports `run`, or those named on the command line, and
-// prints their figures.
-import { readdirSync } from "node:fs"
+// Runs every file beside this one that exports `run`, or those named on the command line, and prints
+// their figures. Each runs in a process of its own: none slows down or ends those behind it.
+import { fork } from "node:child_process"
+import { once } from "node:events"
+import { readdirSync, readFileSync } from "node:fs"
+import { availableParallelism, loadavg } from "node:os"
+import { fileURLToPath } from "node:url"
 import { type Figure, isWithinLimit } from "./figure.ts"
 
 const folder = new URL(".", import.meta.url)
 const wanted = process.argv.slice(2)
-const files = readdirSync(folder)
-  .filter(file => file.endsWith(".ts") && file !== "run.ts")
-  .filter(file => !wanted.length || wanted.includes(file.replace(/\.ts$/, "")))
+const names = readdirSync(folder)
+  .filter(file => file.endsWith(".ts"))
+  .filter(file => /^export const run\b/m.test(readFileSync(new URL(file, folder), "utf8")))
+  .map(file => file.replace(/\.ts$/, ""))
+  .filter(name => !wanted.length || wanted.includes(name))
 
 const shown = (value: number, unit: Figure["unit"]) =>
   `${value.toLocaleString("en", { maximumSignificantDigits: 3 })} ${unit}`
 
-let good = true
-for (const file of files) {
-  const { run } = (await import(new URL(file, folder).href)) as {
-    run?: () => Promise<readonly Figure[]>
+const measure = async (name: string): Promise<boolean> => {
+  const { run } = (await import(new URL(`${name}.ts`, folder).href)) as {
+    run: () => Promise<readonly Figure[]>
   }
-  if (!run) continue
-  console.log(`\n${file.replace(/\.ts$/, "")}`)
-  for (const figure of await run()) {
+  console.log(`\n${name}`)
+  const figures = await run()
+  for (const figure of figures) {
     const { name, value, unit, limit } = figure
-    const within = isWithinLimit(figure)
-    good &&= within
-    const judged =
-      limit === undefined ? "" : `${within ? "ok" : "MISSED"}, limit ${shown(limit, unit)}`
+    const within = isWithinLimit(figure) ? "ok" : "MISSED"
+    const judged = limit === undefined ? "" : `${within}, limit ${shown(limit, unit)}`
     console.log(`  ${name.padEnd(64)} ${shown(value, unit).padStart(12)}   ${judged}`)
   }
+  return figures.every(isWithinLimit)
 }
+
+const measureAll = async (): Promise<boolean> => {
+  const bad: string[] = []
+  const hasOtherWork = loadavg()[0]! > availableParallelism() / 4
+  for (const name of names) {
+    const [code] = await once(fork(fileURLToPath(import.meta.url), [name]), "exit")
+    if (code !== 0) bad.push(name)
+  }
+  if (hasOtherWork)
+    console.log("\nThe machine had other work when this began: measure again at rest.")
+  console.log(bad.length ? `\nMissed or failed: ${bad.join(", ")}` : "\nAll within their limits.")
+  return !bad.length
+}
+
+const unknown = wanted.filter(name => !names.includes(name))
+if (unknown.length) throw new Error(`there is no ${unknown.join(", ")}`)
+const [only] = names
+const good = names.length === 1 && only ? await measure(only) : await measureAll()
 process.exit(good ? 0 : 1)
