@@ -3,7 +3,7 @@ import { once } from "node:events"
 import { existsSync, mkdirSync } from "node:fs"
 import { rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
-import { exportPauseMs } from "#exchange/serverTerms.ts"
+import { exportPauseMs, incompleteExport, startsExportPause } from "#exchange/serverTerms.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
 import { assetsOf } from "../assets/assetStore.ts"
 import { createTurns, startThread } from "../fairness/fairShares.ts"
@@ -48,6 +48,11 @@ const writePackage = async (library: LibraryPackage): Promise<LibraryCounts> => 
   }
 }
 
+const expire = (store: Store, id: string): void => {
+  change(store, id, { status: "expired" })
+  rm(exportsOf(store).pathOf(id), { force: true }).catch(error => console.error("export", error))
+}
+
 const build = async (store: Store, id: string): Promise<void> => {
   const path = exportsOf(store).pathOf(id)
   const part = `${path}.part`
@@ -59,8 +64,11 @@ const build = async (store: Store, id: string): Promise<void> => {
     const databaseFile = store.db.name
     const counts = await writePackage({ path: part, databaseFile, spaceId, assets })
     await rename(part, path)
+    for (const job of exportsOf(store).ofUser.all(accountId))
+      if (job.status === "done") expire(store, job.id)
     change(store, id, {
       status: "done",
+      ...(counts.missingAssets > 0 && { error: incompleteExport }),
       size: (await stat(path)).size,
       counts: JSON.stringify(counts),
       finished_at: inTime(0),
@@ -89,17 +97,25 @@ const enqueue = (store: Store, id: string): void => {
 
 type ExportRefusal = "export_running" | "too_soon"
 
-/** Null once the export has been started; devices hear of it by its row. */
-export const startExport = (store: Store, accountId: string): ExportRefusal | null => {
+/**
+ * Null once the export has been started; devices hear of it by its row. `isIncomplete`: a device says
+ * that it couldn't send everything.
+ */
+export const startExport = (
+  store: Store,
+  accountId: string,
+  isIncomplete: boolean,
+): ExportRefusal | null => {
   const id = randomUUID()
   const refusal = store.transaction((): ExportRefusal | null => {
     const jobs = exportsOf(store).ofUser.all(accountId)
     if (jobs.some(({ status }) => status === "queued" || status === "running")) {
       return "export_running"
     }
-    const last = jobs.find(({ status }) => status === "done" || status === "expired")
+    const last = jobs.find(({ status, error }) => startsExportPause(status, error))
     if (last && Date.parse(String(last.finished_at)) + exportPauseMs > Date.now()) return "too_soon"
-    const row = { id, user_id: accountId, status: "queued", created_at: inTime(0) }
+    const error = isIncomplete ? incompleteExport : null
+    const row = { id, user_id: accountId, status: "queued", error, created_at: inTime(0) }
     store.writeRow("export_jobs", row)
     return null
   })
@@ -122,8 +138,5 @@ export const resumeExports = (store: Store): void => {
 }
 
 export const expireExports = (store: Store, at: Date): void => {
-  for (const { id } of exportsOf(store).aged.all(at.toISOString())) {
-    change(store, id, { status: "expired" })
-    rm(exportsOf(store).pathOf(id), { force: true }).catch(error => console.error("export", error))
-  }
+  for (const { id } of exportsOf(store).aged.all(at.toISOString())) expire(store, id)
 }

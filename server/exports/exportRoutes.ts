@@ -40,8 +40,8 @@ export const exportRoutes: readonly Route[] = [
   {
     method: "POST",
     path: "/api/exports",
-    handle: ({ store, account }) => {
-      const refusal = startExport(store, account.id)
+    handle: ({ store, account, url }) => {
+      const refusal = startExport(store, account.id, url.searchParams.has("incomplete"))
       if (refusal) throw failure(409, refusal)
       return json({}, 202)
     },

@@ -3,6 +3,7 @@ import { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
 import Database from "better-sqlite3"
 import { ZipFile } from "yazl"
+import { isAssetId } from "#model/links/mediaFiles.ts"
 import type { StoredAsset } from "../assets/assetStore.ts"
 import type { Row } from "../store/buckets.ts"
 import { addNoteFiles } from "./noteFiles.ts"
@@ -39,6 +40,8 @@ interface LibraryManifest {
 export interface LibraryCounts {
   readonly objects: number
   readonly assets: number
+  /** Files that notes have and the server hasn't, or not yet. */
+  readonly missingAssets: number
 }
 
 interface PackageTable {
@@ -209,6 +212,20 @@ const addAssets = (
   return files
 }
 
+const countMissing = ({ db, spaceId, files }: Library): number =>
+  db
+    .prepare<[string], string | null>(
+      `WITH notes AS (SELECT id, properties FROM objects WHERE space_id = ? AND purged_at IS NULL),
+        kept AS (SELECT props FROM blocks WHERE object_id IN (SELECT id FROM notes)
+          AND deleted_at IS NULL AND json_valid(props))
+      SELECT props ->> 'assetId' FROM kept
+      UNION SELECT value FROM kept, json_each(props, '$.fileIds')
+      UNION SELECT properties ->> '$.cover.assetId' FROM notes WHERE json_valid(properties)`,
+    )
+    .pluck()
+    .all(spaceId)
+    .filter(id => isAssetId(id) && !files.has(id)).length
+
 /** What is to be written, as plain data for another thread. */
 export interface LibraryPackage {
   /** Where it is written to. */
@@ -238,6 +255,7 @@ export const writeLibraryPackage = async (library: LibraryPackage): Promise<Libr
     const counts: LibraryCounts = {
       objects: content.objects.size,
       assets: files.size,
+      missingAssets: countMissing(content),
     }
     const manifest: LibraryManifest = {
       format: packageFormat,

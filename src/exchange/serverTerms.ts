@@ -4,6 +4,13 @@ import { dayMs } from "#model/dates/dayMath.ts"
 /** Between two exports of a whole library, which take the server some minutes and much disk. */
 export const exportPauseMs = 7 * dayMs
 
+/** The `error` of an export that is done but lacks what hadn't reached the server. */
+export const incompleteExport = "incomplete"
+
+/** Whoever got no package, or not all of it, may try again at once. */
+export const startsExportPause = (status: unknown, error: unknown): boolean =>
+  (status === "done" || status === "expired") && error !== incompleteExport
+
 /** How long earlier versions of a note are kept. The server prunes by it, and the dialog states it. */
 export const historyRetentionDays = 365
 

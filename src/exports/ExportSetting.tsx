@@ -1,11 +1,17 @@
 import { Download, LoaderCircle } from "lucide-react"
-import { useState } from "react"
+import { openSettingsDialog, settingsDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
+import { markdownLookups } from "#data/objects/findObjects.ts"
+import { incompleteExport } from "#exchange/serverTerms.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { Button } from "#shared/controls/Button.tsx"
+import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { ProgressBar } from "#shared/controls/Placeholders.tsx"
 import { Setting } from "#shared/controls/SettingsHeadings.tsx"
+import { showToast } from "#shared/lib/toasts.ts"
 import { formatFileSize } from "../shared/lib/downloads.ts"
 import {
   downloadLibraryExport,
@@ -13,8 +19,14 @@ import {
   exportJobsStore,
   isExportDownloadable,
   libraryExportAvailability,
-  startLibraryExport,
 } from "./exportJobs.ts"
+import {
+  beginExport,
+  cancelExport,
+  exportStartStore,
+  exportWithoutLeftOut,
+  type LeftOut,
+} from "./exportStart.ts"
 
 const ReadyExport = ({ job }: { readonly job: ExportJob }) => (
   <div className="flex flex-wrap items-center gap-3">
@@ -31,30 +43,86 @@ const ReadyExport = ({ job }: { readonly job: ExportJob }) => (
         .filter(Boolean)
         .join(" · ")}
     </span>
+    {job.error === incompleteExport && (
+      <InlineAlert kind="warning" className="max-w-140">
+        {translate("exports.incomplete")}
+      </InlineAlert>
+    )}
+  </div>
+)
+
+const mostNotesListed = 8
+
+/** Asks whether to go on without what couldn't be sent. */
+const LeftOutDialog = ({ leftOut }: { readonly leftOut: LeftOut }) => {
+  const { edits, files, notes } = leftOut
+  const more = notes.length - mostNotesListed
+  return (
+    <AlertDialog
+      open
+      onOpenChange={isOpen => !isOpen && cancelExport()}
+      title={translate("exports.leftOutTitle")}
+      body={
+        <div data-export-left-out="" className="grid grid-cols-1 gap-2 text-muted-foreground">
+          {edits && <p>{translate("exports.leftOutEdits")}</p>}
+          {files > 0 && <p>{translate("exports.leftOutFiles", { count: files })}</p>}
+          {notes.length > 0 && (
+            <ul className="list-disc ps-5 text-foreground">
+              {notes.slice(0, mostNotesListed).map(id => (
+                <li key={id} className="[overflow-wrap:anywhere]">
+                  {markdownLookups.objectTitle(id)}
+                </li>
+              ))}
+              {more > 0 && <li>{translate("exports.leftOutMore", { count: more })}</li>}
+            </ul>
+          )}
+        </div>
+      }
+    >
+      <AlertDialogCancel>{translate("exports.cancel")}</AlertDialogCancel>
+      <AlertDialogAction onClick={() => void exportWithoutLeftOut().catch(toastFailure)}>
+        {translate("exports.anyway")}
+      </AlertDialogAction>
+    </AlertDialog>
+  )
+}
+
+const start = async () => {
+  await beginExport().catch(toastFailure)
+  // It may have taken minutes, and the question is asked here alone.
+  if (!exportStartStore.getState().leftOut || settingsDialogStore.getState().open) return
+  const action = { label: translate("exports.decide"), run: () => openSettingsDialog("data") }
+  showToast(translate("exports.leftOutTitle"), { duration: Infinity, closeButton: true, action })
+}
+
+const Sending = ({ sent }: { readonly sent: number }) => (
+  <div role="status" data-export-sending="" className="grid w-full max-w-140 gap-3">
+    <p className="text-muted-foreground">{translate("exports.sending")}</p>
+    <ProgressBar percent={Math.round(sent * 100)} label={translate("exports.title")} />
+    <Button className="justify-self-start" onClick={cancelExport}>
+      {translate("exports.cancel")}
+    </Button>
   </div>
 )
 
 /** The whole library as a file, to keep or to take elsewhere. */
 export const ExportSetting = () => {
   const jobs = useStateStore(exportJobsStore, state => state.jobs)
-  const [isAsking, setAsking] = useState(false)
+  const { sent, leftOut } = useStateStore(exportStartStore, state => state)
   const now = Date.now()
   const { canExport, running, nextAt } = libraryExportAvailability(jobs, now)
   const ready = jobs.find(job => isExportDownloadable(job, now))
-  const start = async () => {
-    setAsking(true)
-    await startLibraryExport().catch(toastFailure)
-    setAsking(false)
-  }
   return (
     <Setting name="export" title={translate("exports.title")} hint={translate("exports.hint")}>
       <div className="grid justify-items-start gap-3">
         {ready && <ReadyExport job={ready} />}
-        {canExport && (
-          <Button data-export-start="" disabled={isAsking} onClick={() => void start()}>
+        {canExport && sent === null && (
+          <Button data-export-start="" onClick={() => void start()}>
             {translate("exports.start")}
           </Button>
         )}
+        {sent !== null && <Sending sent={sent} />}
+        {leftOut && <LeftOutDialog leftOut={leftOut} />}
         {running && (
           <p role="status" className="flex items-center gap-2 text-muted-foreground">
             <LoaderCircle aria-hidden className="animate-spin" />

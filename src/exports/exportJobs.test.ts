@@ -24,6 +24,11 @@ test.each<[string, readonly ExportJob[], object]>([
     { canExport: false, nextAt: now + 5 * day },
   ],
   ["after a failure", [job("b", "failed", 1), job("a", "done", 10)], { canExport: true }],
+  [
+    "after one that lacked something",
+    [{ ...job("b", "done", 1), error: "incomplete" }, job("a", "done", 10)],
+    { canExport: true },
+  ],
   ["for the first time", [], { canExport: true }],
 ])("the next export %s", (_, jobs, expected) => {
   expect(libraryExportAvailability(jobs, now)).toEqual(expected)

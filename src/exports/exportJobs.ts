@@ -10,7 +10,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { exportPauseMs } from "../exchange/serverTerms.ts"
+import { exportPauseMs, startsExportPause } from "../exchange/serverTerms.ts"
 import { formatFileSize } from "../shared/lib/downloads.ts"
 
 export interface ExportJob {
@@ -54,7 +54,7 @@ export const libraryExportAvailability = (
   const running = jobs.find(isBusy)
   if (running) return { canExport: false, running }
   const last = jobs.find(
-    ({ status, finishedAt }) => (status === "done" || status === "expired") && finishedAt !== null,
+    ({ status, error, finishedAt }) => startsExportPause(status, error) && finishedAt !== null,
   )
   const nextAt = (last?.finishedAt ?? -Infinity) + exportPauseMs
   return now < nextAt ? { canExport: false, nextAt } : { canExport: true }
@@ -100,9 +100,12 @@ const exportsApi = async (path: string, method: "GET" | "POST"): Promise<ApiAnsw
 /** Since when this page waits for an export of its own; 0 when it doesn't. */
 let requestedAt = 0
 
-/** The job arrives like any other row. */
-export const startLibraryExport = async (): Promise<void> => {
-  await exportsApi("", "POST")
+/**
+ * The job arrives like any other row. `isIncomplete`: this device has something that the server doesn't,
+ * and the user knows.
+ */
+export const startLibraryExport = async (isIncomplete = false): Promise<void> => {
+  await exportsApi(isIncomplete ? "?incomplete" : "", "POST")
   // The server's clock may be behind.
   requestedAt = Date.now() - 60_000
   // A small library may be done by now.

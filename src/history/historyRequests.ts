@@ -1,11 +1,9 @@
 /** Requests about the earlier versions of a note. Nothing of them is kept on the device. */
 import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
-import { saveNow } from "#data/saving/saveNow.ts"
-import { pendingChangeCount } from "#data/sync/syncDatabase.ts"
+import { sendEdits } from "#data/saving/saveNow.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { setEditing } from "#model/store/outlineStore.ts"
-import { pause } from "#shared/lib/pause.ts"
 import { historyRetentionDays } from "../exchange/serverTerms.ts"
 import {
   type HistoryConflict,
@@ -45,18 +43,6 @@ const objectsApi = async (path: string, init: RequestInit = {}): Promise<ApiAnsw
   )
   if (!ok) throw failureOf(body)
   return body
-}
-
-/** The server knows only what has reached it. Answers whether everything has. */
-const sendEdits = async (longestMs: number): Promise<boolean> => {
-  const until = Date.now() + longestMs
-  const { saved, pendingUploads } = await saveNow()
-  let pending = pendingUploads
-  while (pending > 0 && Date.now() < until) {
-    await pause(100)
-    pending = await pendingChangeCount()
-  }
-  return saved && pending === 0
 }
 
 /** The newest first, which is the present. */

@@ -1,4 +1,5 @@
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { importsSettled, isImporting } from "../assets/importFiles.ts"
 import { flushCollapseQueue } from "../sync/collapseSync.ts"
 import { pendingChangeCount } from "../sync/syncDatabase.ts"
@@ -26,4 +27,16 @@ export const saveNow = async (): Promise<SaveResult> => {
   const { saveState } = outlineStore.getState()
   const failed = saveState === "error" || saveState === "memory"
   return { saved: !isImporting() && !hasUnsavedWork() && !failed, pendingUploads }
+}
+
+/** The server knows only what has reached it. Answers whether everything has. */
+export const sendEdits = async (longestMs: number): Promise<boolean> => {
+  const until = Date.now() + longestMs
+  const { saved, pendingUploads } = await saveNow()
+  let pending = pendingUploads
+  while (pending > 0 && Date.now() < until) {
+    await pause(100)
+    pending = await pendingChangeCount()
+  }
+  return saved && pending === 0
 }

@@ -206,6 +206,14 @@ const missingOf = async (ids: readonly string[]): Promise<string[]> => {
   return body.missing.filter(id => ids.includes(id))
 }
 
+/** Queues every file of this device that the server doesn't have, also those that it once refused. */
+export const queueLackingFiles = async (): Promise<void> => {
+  const ids = await localAssetIds()
+  for (let at = 0; at < ids.length; at += idsAtOnce) {
+    queueAssetUploads(await missingOf(ids.slice(at, at + idsAtOnce)))
+  }
+}
+
 let stop = () => {}
 let askedStart: string | null = null
 
@@ -215,10 +223,7 @@ export const returnLostFiles = (start: unknown): void => {
   askedStart = start
   stop()
   stop = keepTrying(async () => {
-    const ids = await localAssetIds()
-    for (let at = 0; at < ids.length; at += idsAtOnce) {
-      queueAssetUploads(await missingOf(ids.slice(at, at + idsAtOnce)))
-    }
+    await queueLackingFiles()
     settledStart.write(start)
   })
 }

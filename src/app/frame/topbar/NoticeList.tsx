@@ -1,6 +1,7 @@
 import { openHistoryDialog, openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import type { Notice } from "#data/sync/notices.ts"
+import { incompleteExport } from "#exchange/serverTerms.ts"
 import {
   downloadLibraryExport,
   exportJobsStore,
@@ -23,9 +24,8 @@ interface NoticeItemProps {
 
 const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
   const { code, params, at, objectId, importKey, exportId } = notice
-  const isDownloadable = useStateStore(exportJobsStore, ({ jobs }) =>
-    jobs.some(job => job.id === exportId && isExportDownloadable(job)),
-  )
+  const job = useStateStore(exportJobsStore, ({ jobs }) => jobs.find(({ id }) => id === exportId))
+  const isDownloadable = job !== undefined && isExportDownloadable(job)
   const isThere = useOutlineStore(({ objects }) => Boolean(objectId && objects.has(objectId)))
   const open = importKey
     ? () => openSettingsDialog("data")
@@ -36,7 +36,11 @@ const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
           if (code === "notices.conflict") openHistoryDialog(objectId)
         }
       : null
-  const isOver = code === "exports.ready" && !isDownloadable
+  const exportCode = !isDownloadable
+    ? "exports.expiredShort"
+    : job.error === incompleteExport
+      ? "exports.readyIncomplete"
+      : code
   const content = (
     <>
       <span
@@ -46,7 +50,7 @@ const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
         )}
       />
       <span className="min-w-0 flex-1 [overflow-wrap:anywhere]">
-        {translateAny(isOver ? "exports.expiredShort" : code, params)}
+        {translateAny(code === "exports.ready" ? exportCode : code, params)}
       </span>
       <time
         dateTime={new Date(at).toISOString()}

@@ -8,6 +8,37 @@ export const exportsTexts = {
     "All notes, files and settings in one zip file, with the notes as Markdown too. It can be imported again as it is.",
   ],
   "exports.start": ["开始导出", "開始匯出", "Start export"],
+  "exports.sending": [
+    "先把还没上传的内容传到服务器，然后开始导出。请不要关闭此页面。",
+    "先把還沒上傳的內容傳到伺服器，然後開始匯出。請不要關閉此頁面。",
+    "First the server gets what is only on this device, then the export begins. Keep this page open.",
+  ],
+  "exports.cancel": ["取消", "取消", "Cancel"],
+  "exports.leftOutTitle": [
+    "有些内容没能上传，仍要导出吗？",
+    "有些內容沒能上傳，仍要匯出嗎？",
+    "Not everything could be sent. Export anyway?",
+  ],
+  "exports.leftOutEdits": [
+    "最近写的内容还没传到服务器，导出文件里不会有。",
+    "最近寫的內容還沒傳到伺服器，匯出檔案裡不會有。",
+    "What you wrote last hasn’t reached the server and would be missing.",
+  ],
+  "exports.leftOutFiles": [
+    "{{count}} 个文件只在此设备上，导出文件里不会有。它们在这些笔记里：",
+    "{{count}} 個檔案只在此裝置上，匯出檔案裡不會有。它們在這些筆記裡：",
+    {
+      one: "{{count}} file is only on this device and would be missing. It is in:",
+      other: "{{count}} files are only on this device and would be missing. They are in:",
+    },
+  ],
+  "exports.leftOutMore": [
+    "还有 {{count}} 篇",
+    "還有 {{count}} 篇",
+    { one: "and {{count}} more note", other: "and {{count}} more notes" },
+  ],
+  "exports.anyway": ["仍然导出", "仍然匯出", "Export anyway"],
+  "exports.decide": ["查看", "檢視", "Show"],
   "exports.making": [
     "正在准备文件，好了会通知你",
     "正在準備檔案，好了會通知你",
@@ -23,6 +54,16 @@ export const exportsTexts = {
     "资料库已导出，可以下载了",
     "資料庫已匯出，可以下載了",
     "Your export is ready to download",
+  ],
+  "exports.readyIncomplete": [
+    "资料库已导出，但缺少当时还没传到服务器的内容",
+    "資料庫已匯出，但缺少當時還沒傳到伺服器的內容",
+    "Your export is ready, but lacks what hadn’t reached the server by then",
+  ],
+  "exports.incomplete": [
+    "这份导出缺少当时还没传到服务器的内容。让所有设备联网后，可以马上重新导出。",
+    "這份匯出缺少當時還沒傳到伺服器的內容。讓所有裝置連線後，可以馬上重新匯出。",
+    "It lacks what hadn’t reached the server by then. Let all your devices go online, and export again whenever you like.",
   ],
   "exports.expiredShort": [
     "资料库的导出文件已过期",

@@ -1,0 +1,113 @@
+/**
+ * Begins an export of the whole library. The server makes it from what it has, so this device first
+ * sends what waits here. What can't be sent stays out only if the user says so.
+ */
+import { assetUploadStore, pendingAssets } from "#data/assets/uploadState.ts"
+import { sendEdits } from "#data/saving/saveNow.ts"
+import { queuedSql } from "#data/store/dataStore.ts"
+import { queueLackingFiles } from "#data/sync/restoredServer.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
+import { pause } from "#shared/lib/pause.ts"
+import { startLibraryExport } from "./exportJobs.ts"
+
+/** What the export would lack. */
+export interface LeftOut {
+  /** What was written last. */
+  readonly edits: boolean
+  readonly files: number
+  /** The ids of the notes that have these files. */
+  readonly notes: readonly string[]
+}
+
+interface ExportStart {
+  /** From 0 to 1 while what waits here is sent. */
+  readonly sent: number | null
+  /** Set until the user has said whether to go on without it. */
+  readonly leftOut: LeftOut | null
+}
+
+const idle: ExportStart = { sent: null, leftOut: null }
+
+/** It outlives the settings, where it is shown. */
+export const exportStartStore = createStateStore<ExportStart>(idle)
+
+const longestEditsMs = 60_000
+/** A file that failed is tried again within this time. */
+const longestStandstillMs = 40_000
+
+const filesHere = (): readonly string[] => {
+  const { uploads } = assetUploadStore.getState()
+  const failed = [...uploads].flatMap(([id, { state }]) => (state === "failed" ? [id] : []))
+  return [...new Set([...pendingAssets.read().map(({ id }) => id), ...failed])]
+}
+
+/** Resolves when all are sent, or when none gets on any more. */
+const sendFiles = async (isWanted: () => boolean): Promise<void> => {
+  /** Never 0 before the server has answered for all. */
+  const countLeft = () => {
+    const { uploads } = assetUploadStore.getState()
+    return pendingAssets
+      .read()
+      .reduce((left, { id }) => left + 1 - 0.9 * (uploads.get(id)?.progress ?? 0), 0)
+  }
+  const all = countLeft()
+  let least = all
+  let movedAt = Date.now()
+  while (least > 0 && isWanted() && Date.now() < movedAt + longestStandstillMs) {
+    await pause(100)
+    const left = countLeft()
+    if (left >= least) continue
+    least = left
+    movedAt = Date.now()
+    if (isWanted()) exportStartStore.setState({ sent: 1 - left / all })
+  }
+}
+
+const findLeftOut = async (edits: boolean): Promise<LeftOut> => {
+  const rows = await queuedSql.rows<{ note: string; file: string }>(
+    `WITH files AS MATERIALIZED (SELECT value AS file FROM json_each(?))
+    SELECT object_id AS note, file FROM files JOIN blocks ON instr(props, file)
+    UNION SELECT id, file FROM files JOIN objects ON instr(properties, file)`,
+    () => [JSON.stringify(filesHere())],
+  )
+  return {
+    edits,
+    files: new Set(rows.map(({ file }) => file)).size,
+    notes: [...new Set(rows.map(({ note }) => note))],
+  }
+}
+
+let begun = 0
+
+export const beginExport = async (): Promise<void> => {
+  const own = ++begun
+  const isWanted = () => own === begun
+  exportStartStore.setState({ sent: 0, leftOut: null })
+  try {
+    await queueLackingFiles().catch(error => {
+      // The browser's word for a server that it can't reach.
+      throw new AppError(error instanceof TypeError ? "exports.offline" : "exports.unavailable")
+    })
+    const edits = !(await sendEdits(longestEditsMs))
+    if (isWanted()) await sendFiles(isWanted)
+    if (!isWanted()) return
+    const leftOut = await findLeftOut(edits)
+    if (!isWanted()) return
+    if (leftOut.edits || leftOut.files > 0) exportStartStore.setState({ sent: null, leftOut })
+    else await startLibraryExport()
+  } finally {
+    if (isWanted() && !exportStartStore.getState().leftOut) cancelExport()
+  }
+}
+
+/** Before the server has begun with it. */
+export const cancelExport = (): void => {
+  begun++
+  exportStartStore.setState(idle)
+}
+
+export const exportWithoutLeftOut = async (): Promise<void> => {
+  cancelExport()
+  await startLibraryExport(true)
+}
