@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from "vitest"
 import { pause } from "#shared/lib/pause.ts"
+import { json } from "../server/http/exchange.ts"
 import type { Row } from "../server/store/buckets.ts"
 import { openNetwork } from "./network.ts"
 import { soak } from "./soak.ts"
@@ -134,6 +135,31 @@ test("a bad row is refused by itself", async () => {
   }, "the refused rows")
   expect(refused).toEqual(["foreign", "no-column", "no-table", "not-json"])
   expect(await readNote(b, "foreign")).toBeNull()
+})
+
+test("a paste that is too large for one upload arrives whole, and so does what is written after it", async () => {
+  server = await startTestServer({
+    intercept: async ({ headers }, next) =>
+      Number(headers["content-length"]) > 2000 ? json({ error: "too_large" }, 413) : next(),
+  })
+  const [a, b] = await openClients(2)
+  await insertNote(a, "n")
+  const lines = 40
+  await a.data.syncDatabase.writeTransaction(async tx => {
+    // Nothing says that a page writes a line before those under it.
+    for (let at = lines; at > 0; at--) {
+      await tx.execute(
+        `INSERT INTO blocks (id, space_id, object_id, parent_id, sort_key, part, kind, content, version)
+        VALUES (?, ?, 'n', ?, 'a0', 'notes', 'text', '[]', 0)`,
+        [`line${at}`, a.data.currentSpaceId(), at > 1 ? `line${at - 1}` : null],
+      )
+    }
+  })
+  await update(a, "n", "title", "Written later")
+  await arrives(b, "n", { title: "Written later" })
+  const { db } = server.store!
+  const below = db.prepare("SELECT count(*) FROM blocks WHERE object_id = 'n' AND parent_id > ''")
+  expect(below.pluck().get()).toBe(lines - 1)
 })
 
 test("on a slow line rows arrive by and by, and what has arrived stays", async () => {

@@ -15,6 +15,7 @@ import {
   applied,
   clientOf,
   type Outcome,
+  type RejectReason,
   readUploadRequest,
   rejected,
   type UploadAnswer,
@@ -103,8 +104,12 @@ const isLong = (value: unknown): boolean => typeof value === "string" && value.l
 const valuesOf = (op: unknown): Readonly<Record<string, unknown>> =>
   isRecord(op) && isRecord(op.data) ? op.data : {}
 
-const isTooLong = (op: unknown): boolean =>
-  (isRecord(op) && op.isTooLong === true) || Object.values(valuesOf(op)).some(isLong)
+/** Why a change is only noted down. One that the server has refused even alone says so by itself. */
+const refusalOf = (op: unknown): RejectReason | null => {
+  if (Object.values(valuesOf(op)).some(isLong)) return "too_large"
+  const refused = isRecord(op) ? op.refused : undefined
+  return refused === "too_large" || refused === "server_error" ? refused : null
+}
 
 /** What the record of a refused change says: everything but values that are too long for any row. */
 const refusedData = (op: unknown) =>
@@ -117,7 +122,7 @@ function* applyAll(upload: Upload, ops: readonly unknown[]): Steps<readonly Outc
   const isJson = jsonTest(store)
   for (const [index, op] of ops.entries()) {
     yield
-    const checked = isTooLong(op) ? "too_large" : checkRowOp(op, index, isJson)
+    const checked = refusalOf(op) ?? checkRowOp(op, index, isJson)
     const outcome = typeof checked === "string" ? rejected(checked) : applyOp(upload, checked)
     if (atomic && !isKept(outcome)) {
       const { reason } = outcome

@@ -26,5 +26,5 @@ test("of a change that no row can hold only its name is read", async () => {
   const { ops } = (await send(JSON.stringify({ ops: [long, { id: "c" }] }), 60_000)) as {
     ops: object[]
   }
-  expect(ops).toEqual([{ op: "PUT", table: "blocks", id: "b", isTooLong: true }, { id: "c" }])
+  expect(ops).toEqual([{ op: "PUT", table: "blocks", id: "b", refused: "too_large" }, { id: "c" }])
 })

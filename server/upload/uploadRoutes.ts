@@ -31,7 +31,7 @@ const headBytes = 1000
 const readHead = (json: string): unknown => {
   const [, op, table, id] =
     /^\{"op":"(\w+)","table":"(\w+)","id":"([^"\\]+)"/.exec(json.slice(0, headBytes)) ?? []
-  return { op, table, id, isTooLong: true }
+  return { op, table, id, refused: "too_large" }
 }
 
 const readChange = (json: string, isWhole: boolean): unknown =>

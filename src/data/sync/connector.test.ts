@@ -89,6 +89,30 @@ test("an atomic transaction that was refused tells one thing", async () => {
   expect(noticeStore.getState().items).toEqual([])
 })
 
+test("what the server refuses for good is noted down there, and holds up nothing", async () => {
+  server.mockImplementation((_, { body }) => {
+    const { ops } = JSON.parse(String(body))
+    const isBad = ops.some(({ id, refused }: { id: string; refused?: string }) =>
+      refused ? false : id === "bad",
+    )
+    return isBad ? Response.json({ error: "a fault of ours" }, { status: 400 }) : answer([])
+  })
+  await database.execute("INSERT INTO blocks (id) VALUES ('a'), ('b'), ('bad'), ('c')")
+  await insertBlock("later")
+  await new SyncConnector().uploadData(database)
+  const taken = server.mock.results.flatMap(({ value }, index) =>
+    value.ok ? bodies()[index].ops : [],
+  )
+  expect(taken.map(({ id, refused }) => [id, refused])).toEqual([
+    ["a", undefined],
+    ["b", undefined],
+    ["bad", "server_error"],
+    ["c", undefined],
+    ["later", undefined],
+  ])
+  expect(await queued()).toBe(0)
+})
+
 test("a clash leads to the note of its block, if that is still there", async () => {
   await insertBlock("here")
   const conflict = (id: string) => ({ id, table: "blocks", status: "conflict" })

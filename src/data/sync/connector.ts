@@ -20,6 +20,7 @@ import {
 } from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
+import { asRefused, inHalves, inPieces, toUploadOp, type UploadOp } from "./uploadPieces.ts"
 
 const refuseWhenUseless = () => {
   if (isClientOutdated()) throw new Error("client outdated")
@@ -49,6 +50,13 @@ const readAnswer = async (response: Response): Promise<UploadAnswer | null> => {
   return isRecord(body) && Array.isArray(body.results) ? (body as unknown as UploadAnswer) : null
 }
 
+/** A proxy, or a server that ends, may refuse something now and take it later. */
+const isRefusedForGood = async (response: Response): Promise<boolean> => {
+  if (response.status !== 400 && response.status !== 413) return false
+  const body: unknown = await response.json().catch(() => null)
+  return isRecord(body) && typeof body.error === "string"
+}
+
 /** The user is told of notes, not of blocks. */
 const addResultObjectIds = async (
   database: CommonPowerSyncDatabase,
@@ -74,21 +82,21 @@ const addResultObjectIds = async (
 
 const rejectedAsUnit: UploadResult = { id: null, table: null, status: "rejected", reason: "atomic" }
 
-const uploadTransaction = async (
+/** What all pieces of a transaction say of themselves. */
+interface UploadFrame {
+  readonly operationId: string
+  readonly atomic: boolean
+  readonly quiet: boolean
+  readonly yieldsLines: boolean
+}
+
+/** Null when the queue has changed, and is to be looked at again. */
+const sendPiece = async (
   database: CommonPowerSyncDatabase,
-  transaction: CrudTransaction,
-  clientId: string,
-) => {
-  const txId = transaction.transactionId
-  const ops = transaction.crud.map(({ op, table, id, opData }) => ({
-    op,
-    table,
-    id,
-    data: opData ?? {},
-  }))
-  const operationId = `${writerOf(clientId, txId)}:${txId ?? transaction.crud[0]?.clientId}`
-  const atomic = await isMarked(database, "local_atomic_tx", txId)
-  const quiet = await isMarked(database, "local_quiet_tx", txId)
+  frame: UploadFrame,
+  ops: readonly UploadOp[],
+): Promise<UploadAnswer | null> => {
+  const { operationId, atomic, quiet, yieldsLines } = frame
   const init: RequestInit = {
     method: "POST",
     credentials: "same-origin",
@@ -101,8 +109,7 @@ const uploadTransaction = async (
       ops,
       ...(atomic && { atomic }),
       ...(quiet && { quiet }),
-      // What a restored server has lost is no new text.
-      ...(txId !== undefined && txId > 0 && { yieldsLines: true }),
+      ...(yieldsLines && { yieldsLines }),
     }),
   }
 
@@ -118,21 +125,58 @@ const uploadTransaction = async (
     recordUploadFailure(operationId, ops.length, null, database.currentStatus.connected)
     throw error
   }
-  if (
-    response.status === 409 &&
-    (await sendLostRows(database, await response.json().catch(() => null)))
-  ) {
-    return
+  const { status } = response
+  if (status === 409 && (await sendLostRows(database, await response.json().catch(() => null)))) {
+    return null
   }
   const answer = response.ok ? await readAnswer(response) : null
-  if (!answer) {
-    if (!response.ok) handleUploadStatus(response.status, operationId, ops.length)
-    recordUploadFailure(operationId, ops.length, response.status, true)
-    throw new Error(`upload ${response.status}`)
+  if (answer) return (await leaveTakenLines(database, answer)) ? null : answer
+  if (!response.ok) handleUploadStatus(status, operationId, ops.length)
+  if (await isRefusedForGood(response)) {
+    if (atomic) return { results: [rejectedAsUnit] }
+    if (ops.length > 1) return sendPieces(database, frame, inHalves(ops))
+    if (!ops[0]?.refused) return sendPiece(database, frame, [asRefused(ops[0]!, status)])
   }
+  recordUploadFailure(operationId, ops.length, status, true)
+  throw new Error(`upload ${status}`)
+}
+
+const sendPieces = async (
+  database: CommonPowerSyncDatabase,
+  frame: UploadFrame,
+  pieces: readonly (readonly UploadOp[])[],
+): Promise<UploadAnswer | null> => {
+  const results: UploadResult[] = []
+  let lastOp: unknown
+  for (const ops of pieces) {
+    const answer = await sendPiece(database, frame, ops)
+    if (!answer) return null
+    for (const result of answer.results) results.push(result)
+    lastOp = answer.lastOp ?? lastOp
+  }
+  return { results, lastOp }
+}
+
+const uploadTransaction = async (
+  database: CommonPowerSyncDatabase,
+  transaction: CrudTransaction,
+  clientId: string,
+) => {
+  const txId = transaction.transactionId
+  const atomic = await isMarked(database, "local_atomic_tx", txId)
+  const quiet = await isMarked(database, "local_quiet_tx", txId)
+  const frame: UploadFrame = {
+    operationId: `${writerOf(clientId, txId)}:${txId ?? transaction.crud[0]?.clientId}`,
+    atomic,
+    quiet,
+    // What a restored server has lost is no new text.
+    yieldsLines: txId !== undefined && txId > 0,
+  }
+  const ops = transaction.crud.map(toUploadOp)
+  const answer = await sendPieces(database, frame, atomic ? [ops] : inPieces(ops))
+  if (!answer) return
 
   recordUploadSuccess()
-  if (await leaveTakenLines(database, answer)) return
   const { results } = answer
   const refused = atomic && results.some(({ status }) => status === "rejected")
   queueUploadResults(refused ? [rejectedAsUnit] : await addResultObjectIds(database, results))

@@ -1,0 +1,94 @@
+/** A server takes only so much in one go, and what it refuses must not hold up the rest. */
+import type { CrudEntry } from "@powersync/common"
+
+/** One change of a row, as it is sent. */
+export interface UploadOp {
+  readonly op: string
+  readonly table: string
+  readonly id: string
+  readonly data: Readonly<Record<string, unknown>>
+  /** The server has refused it even alone, and shall only note it down. */
+  readonly refused?: "too_large" | "server_error"
+}
+
+export const toUploadOp = ({ op, table, id, opData }: CrudEntry): UploadOp => ({
+  op,
+  table,
+  id,
+  data: opData ?? {},
+})
+
+const mostChanges = 50_000
+const mostCharacters = 16_000_000
+
+const lengthOf = ({ data }: UploadOp): number =>
+  Object.values(data).reduce<number>((sum, value) => sum + String(value).length, 0)
+
+/**
+ * Notes before their lines, lines before those under them, and deletions last. Each piece is settled by
+ * itself, and a line whose place isn't there yet would stand at the top of its note.
+ */
+const inSafeOrder = (ops: readonly UploadOp[]): readonly UploadOp[] => {
+  const parents = new Map<string, unknown>()
+  for (const { op, table, id, data } of ops) {
+    if (table === "blocks" && op !== "DELETE") parents.set(id, data.parent_id ?? parents.get(id))
+  }
+  const depths = new Map<unknown, number>()
+  const depthOf = (id: string): number => {
+    const path: unknown[] = []
+    for (let at: unknown = id; parents.has(at as string) && !depths.has(at); ) {
+      path.push(at)
+      // Ends a ring, too.
+      depths.set(at, 0)
+      at = parents.get(at as string)
+    }
+    let depth = depths.get(parents.get(path.at(-1) as string)) ?? 0
+    for (const each of path.reverse()) depths.set(each, ++depth)
+    return depths.get(id)!
+  }
+  const placeOf = ({ op, table, id }: UploadOp) =>
+    op === "DELETE" ? Number.POSITIVE_INFINITY : table === "blocks" ? depthOf(id) : 0
+  const places = new Map(ops.map(op => [op, placeOf(op)]))
+  return [...ops].sort((a, b) => {
+    const [first, second] = [places.get(a)!, places.get(b)!]
+    return first === second ? 0 : first - second
+  })
+}
+
+/** One transaction in as many uploads as it takes; nearly always that is one. */
+export const inPieces = (ops: readonly UploadOp[]): readonly (readonly UploadOp[])[] => {
+  const total = ops.reduce((sum, op) => sum + lengthOf(op), 0)
+  if (ops.length <= mostChanges && total <= mostCharacters) return [ops]
+  const pieces: UploadOp[][] = [[]]
+  let characters = 0
+  for (const op of inSafeOrder(ops)) {
+    characters += lengthOf(op)
+    if (pieces.at(-1)!.length === mostChanges || characters > mostCharacters) {
+      pieces.push([])
+      characters = lengthOf(op)
+    }
+    pieces.at(-1)!.push(op)
+  }
+  return pieces.filter(piece => piece.length > 0)
+}
+
+/** For what the server refuses together. */
+export const inHalves = (ops: readonly UploadOp[]): readonly (readonly UploadOp[])[] => {
+  const ordered = inSafeOrder(ops)
+  const half = Math.ceil(ops.length / 2)
+  return [ordered.slice(0, half), ordered.slice(half)]
+}
+
+/** Longer texts no row can hold. */
+const longestValue = 4_000_000
+
+/** What the user can look up of it. */
+export const asRefused = ({ data, ...op }: UploadOp, status: number): UploadOp => {
+  const { __before: _, ...values } = data
+  const kept = Object.entries(values).filter(([, value]) => String(value).length <= longestValue)
+  return {
+    ...op,
+    data: Object.fromEntries(kept),
+    refused: status === 413 ? "too_large" : "server_error",
+  }
+}
