@@ -9,6 +9,7 @@ import { safeSessionStorage, storedText } from "#data/prefs/localValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { findStore } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
+import { isSelectedRow } from "#outline/selection/selectedRow.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
 
@@ -117,8 +118,8 @@ const wordKeys: ReadonlySet<string> = new Set([" ", "Backspace", "Delete"])
 const isStray = (event: KeyboardEvent): boolean => {
   const { key, target } = event
   if (isCombination(event) || isFree(target)) return false
-  // From nowhere Enter leads back into the text.
-  if (key === "Enter") return isAstray && target !== document.body
+  // From nowhere and from a selected line Enter leads back into the text.
+  if (key === "Enter") return isAstray && target !== document.body && !isSelectedRow(target)
   if (wordKeys.has(key)) return isAstray
   if (key === opener) return isAstray
   return key.length === 1 || key === "Dead"

@@ -9,7 +9,9 @@ import { isInside, type OverlayName, onOutsidePress } from "#shared/lib/overlays
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { installDragSelect } from "./dragSelect.ts"
 import { installFileDrop, installPageDrop } from "./outsideDrops.ts"
+import { leaveField, rowElement } from "./rowElements.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
+import { focusRow, isSelectedRow } from "./selectedRow.ts"
 import { handleSelectionKey } from "./selectionKeys.ts"
 
 /** Their keys and their clipboard are their own. */
@@ -34,12 +36,17 @@ let isTabbing = false
  */
 const isOnControl = (target: EventTarget | null): boolean =>
   isInside(target, controls) ||
-  (isTabbing && target instanceof Element && target.matches(":focus-visible"))
+  (isTabbing &&
+    target instanceof Element &&
+    target.matches(":focus-visible") &&
+    !isSelectedRow(target))
 
 /** Escape leads back to the selected blocks. */
-const leaveControl = ({ key, target }: KeyboardEvent): boolean => {
-  if (key !== "Escape" || !(target instanceof HTMLElement) || !selectedBlocks()) return false
-  target.blur()
+const leaveControl = ({ key }: KeyboardEvent): boolean => {
+  const selected = key === "Escape" ? selectedBlocks() : null
+  if (!selected) return false
+  leaveField()
+  focusRow(rowElement(selected.pane.pane, selected.head))
   return true
 }
 

@@ -1,6 +1,7 @@
 /** The selected blocks of a pane, and the ways to change them by a key or a paste. */
 import { flushSync } from "react-dom"
 import type { BlockRange } from "#model/blocks/block.ts"
+import { translate } from "#model/i18n/translate.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import {
@@ -9,6 +10,7 @@ import {
   outlineStore,
   setSelection,
 } from "#model/store/outlineStore.ts"
+import { announce } from "#shared/lib/announce.ts"
 import { isPaneDrawn, scrollToRow } from "./rowElements.ts"
 
 export interface SelectedBlocks {
@@ -49,4 +51,10 @@ export const editBlocks = ({ pane: { pane } }: SelectedBlocks, op: TreeOp): void
 export const editAndFocus = ({ pane: { pane } }: SelectedBlocks, op: TreeOp): void => {
   const { focus } = flushSync(() => dispatchAndFocus(op, null, pane))
   if (focus) scrollToRow(pane, focus.id)
+}
+
+export const deleteSelected = (selected: SelectedBlocks): void => {
+  const { ids } = selected
+  editAndFocus(selected, { type: "delete", ids })
+  announce(translate("blockMenu.deleted", { count: ids.length }))
 }

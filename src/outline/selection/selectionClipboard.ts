@@ -18,7 +18,7 @@ import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { subtreeIds, topLevelBlocks } from "#model/blocks/treeReading.ts"
 import type { ResolvedPane } from "#model/store/outlineState.ts"
 import { dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
-import { editAndFocus, type SelectedBlocks } from "./selectedBlocks.ts"
+import { deleteSelected, type SelectedBlocks } from "./selectedBlocks.ts"
 
 const layoutIs = ({ objectId }: ResolvedPane, layout: NoteLayout): boolean =>
   noteLayoutOf(objectId) === layout
@@ -41,7 +41,7 @@ export const cutSelected = (selected: SelectedBlocks, clipboard: DataTransfer): 
   const { specs, ctx, document } = blocksToCopy(selected.pane, ids, true)
   const token = issueCutToken(ids.flatMap(id => subtreeIds(tree, id)))
   writeBlocksToClipboard(clipboard, specs, ctx, token, document)
-  editAndFocus(selected, { type: "delete", ids })
+  deleteSelected(selected)
 }
 
 const readBlocks = (clipboard: DataTransfer, bullets: boolean): ClipboardBlocks | null => {

@@ -31,6 +31,7 @@ import { enterHandlerFor, toggleTaskLinks } from "../state/blockRegistries.ts"
 import { type OutlineCommand, runOutlineCommand } from "../state/outlineCommandsPort.ts"
 import { firstBlockInSight, rowElement } from "./rowElements.ts"
 import {
+  deleteSelected,
   editAndFocus,
   editBlocks,
   type SelectedBlocks,
@@ -56,9 +57,6 @@ const stepSelection = (selected: SelectedBlocks, up: boolean): void => {
   const id = neighbourOf(selected, edge, up) ?? edge
   selectRange(selected, { anchor: id, head: id })
 }
-
-const deleteSelected = (selected: SelectedBlocks): void =>
-  editAndFocus(selected, { type: "delete", ids: selected.ids })
 
 const toggleTodos = (selected: SelectedBlocks): void => {
   const { pane, ids } = selected

@@ -18,6 +18,7 @@ export const blocksTexts = {
   ],
   "blockMenu.blockStyle": ["块样式", "區塊樣式", "Block style"],
   "blockMenu.text": ["正文", "內文", "Text"],
+  "blockMenu.heading1": ["一级标题", "一級標題", "Heading 1"],
   "blockMenu.heading2": ["二级标题", "二級標題", "Heading 2"],
   "blockMenu.heading3": ["三级标题", "三級標題", "Heading 3"],
   "blockMenu.heading4": ["四级标题", "四級標題", "Heading 4"],
@@ -49,6 +50,16 @@ export const blocksTexts = {
   ],
   "blockRow.addACaption": ["添加说明", "新增說明", "Add a caption"],
 
+  "blockSelection.block": ["块", "區塊", "Block"],
+  "blockSelection.embeddedNote": ["嵌入的笔记", "嵌入的筆記", "Embedded note"],
+  "blockSelection.tab": ["选项卡", "頁籤", "Tab"],
+  "blockSelection.done": ["已完成", "已完成", "done"],
+  "blockSelection.folded": ["已收起", "已收合", "folded"],
+  "blockSelection.count": [
+    "已选 {{formattedCount}} 个块",
+    "已選 {{formattedCount}} 個區塊",
+    { one: "{{formattedCount}} block selected", other: "{{formattedCount}} blocks selected" },
+  ],
   "blockSelection.mixedLevels": [
     "选中的块不在同一层，无法一起移动",
     "選取的區塊不在同一層，無法一起移動",

@@ -1,0 +1,94 @@
+/**
+ * The row that the keys are about while whole blocks are selected. It has the focus, so that whoever
+ * listens to the page hears what it is, and is an application of its own: a screen reader would keep
+ * the single keys to itself elsewhere.
+ */
+import { blockStyles } from "#editor/menus/blockStyles.ts"
+import type { Block } from "#model/blocks/block.ts"
+import type { BlockKind, TextStyle } from "#model/blocks/blockKinds.ts"
+import { isKnownKind } from "#model/blocks/blockKinds.ts"
+import { contentSearchText } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { tableCellsOf } from "#model/kinds/table.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isTaskClosed, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
+import { textOf } from "#shared/lib/textOf.ts"
+
+const names: Readonly<Record<Exclude<BlockKind, TextStyle>, MessageKey>> = {
+  h1: "blockMenu.heading1",
+  done: "blockMenu.toDo",
+  task: "objects.task",
+  guideStep: "blockMenu.text",
+  divider: "slash.divider",
+  table: "objectTable.table",
+  tabs: "tabsBlock.tabs",
+  tab: "blockSelection.tab",
+  image: "mediaBlock.image",
+  diagram: "diagram.name",
+  file: "mediaBlock.file",
+  audio: "mediaBlock.audio",
+  video: "mediaBlock.video",
+  tweet: "mediaBlock.tweet",
+  bookmark: "mediaBlock.bookmark",
+  webembed: "mediaBlock.webembed",
+  embed: "blockSelection.embeddedNote",
+  query: "query.slash",
+}
+
+const kindName = (kind: string | undefined): string => {
+  const style = blockStyles.find(style => style.kind === (kind ?? null))
+  if (style) return translate(style.labelKey)
+  return translate(isKnownKind(kind) ? names[kind as keyof typeof names] : "blockMenu.text")
+}
+
+const textIn = (content: InlineContent): string => {
+  const { objects } = outlineStore.getState()
+  return contentSearchText(content, id => objects.get(id)?.title)
+}
+
+const textOfBlock = (block: Block): string => {
+  const head = tableCellsOf(block)?.[0]
+  if (head) return head.map(textIn).filter(Boolean).join(", ")
+  return textIn(block.content) || textOf(block.props?.name)
+}
+
+const isDone = (block: Block): boolean => {
+  if (!isTaskLinkBlock(block)) return block.kind === "done"
+  const task = outlineStore.getState().objects.get(taskLinkTarget(block.content) ?? "")
+  return task !== undefined && isTaskClosed(task)
+}
+
+/** From nowhere, as when the caret has left a text, and not from a field or a menu. */
+export const focusRow = (row: Element | null): void => {
+  if (document.activeElement !== document.body) return
+  if (row instanceof HTMLElement) row.focus({ preventScroll: true })
+}
+
+const takeFocus = (row: HTMLElement | null) => {
+  focusRow(row)
+  return () => row?.blur()
+}
+
+export const selectedRowProps = (block: Block) => {
+  const kind = kindName(block.kind)
+  const text = textOfBlock(block)
+  const { length: count } = outlineStore.getState().selectedList
+  const label = [
+    text || kind,
+    isDone(block) && translate("blockSelection.done"),
+    block.collapsed && translate("blockSelection.folded"),
+    count > 1 && translate("blockSelection.count", { count }),
+  ]
+  return {
+    ref: takeFocus,
+    tabIndex: -1,
+    role: "application",
+    "aria-label": label.filter(Boolean).join(", "),
+    "aria-roledescription": text ? kind : translate("blockSelection.block"),
+  }
+}
+
+export const isSelectedRow = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.matches("[data-selection-head]")
