@@ -250,8 +250,11 @@ test("the text of a note that a device is letting go of comes back, too", async 
     .toEqual([{ id: "note1", title: "Title of note1", line: "first" }])
 }, 60_000)
 
-/** A device whose account and note a restored server no longer has, and the cookie that it keeps. */
-const deviceOfLostAccount = async () => {
+/**
+ * A device whose account and note the server no longer has, and the cookie that it keeps. There may have
+ * been no backup at all.
+ */
+const deviceOfLostAccount = async ({ beginsAnew = false } = {}) => {
   await createAccount(server, "Ada")
   const restore = await server.backUp()
   const eve = await createAccount(server, "Eve")
@@ -261,7 +264,7 @@ const deviceOfLostAccount = async () => {
   await openOn([laptop], note)
   await settle(laptop)
   const cookie = `${keptAccountCookie}=${laptop.data.currentAccount()!.kept}`
-  await restore()
+  await restore((_, copy) => beginsAnew && copy.exec("DELETE FROM meta; DELETE FROM versions"))
   laptop.kill()
   const reopen = async (options: PageOptions) => {
     const next = await laptop.reopen(options)
@@ -271,21 +274,28 @@ const deviceOfLostAccount = async () => {
   return { eve, note, cookie, reopen }
 }
 
-test("an account that was made after the backup is there again for its password, with its notes", async () => {
-  const { eve, note, cookie, reopen } = await deviceOfLostAccount()
-  const wrong = await signInAt(server.url, { name: "Eve", password: "guessed it" }, "en", cookie)
-  expect(wrong.status).toBe(401)
-  const again = await createAccount(server, "Eve", "en", cookie)
-  expect(again.id).toBe(eve.id)
-  await reopen({ account: again })
-  const phone = await openDevice(again)
-  await startPage(phone)
-  await openOn([phone], note)
-  await shows(phone, note, "chapter one")
-  const { home_object_id } = server.store!.readRow("spaces", phone.data.currentSpaceId())!
-  await openOn([phone], String(home_object_id))
-  await shows(phone, String(home_object_id), "")
-}, 60_000)
+test.each([
+  ["was restored from an older backup", false],
+  ["begins anew", true],
+])(
+  "on a server that %s an account is there again for its password, with its notes",
+  async (_, beginsAnew) => {
+    const { eve, note, cookie, reopen } = await deviceOfLostAccount({ beginsAnew })
+    const wrong = await signInAt(server.url, { name: "Eve", password: "guessed it" }, "en", cookie)
+    expect(wrong.status).toBe(401)
+    const again = await createAccount(server, "Eve", "en", cookie)
+    expect(again.id).toBe(eve.id)
+    await reopen({ account: again })
+    const phone = await openDevice(again)
+    await startPage(phone)
+    await openOn([phone], note)
+    await shows(phone, note, "chapter one")
+    const { home_object_id } = server.store!.readRow("spaces", phone.data.currentSpaceId())!
+    await openOn([phone], String(home_object_id))
+    await shows(phone, String(home_object_id), "")
+  },
+  60_000,
+)
 
 test("whoever signs out before the server has got back what it lost keeps the notes on the device", async () => {
   const restore = await server.backUp()

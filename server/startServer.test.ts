@@ -5,7 +5,8 @@ import { join } from "node:path"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { WebSocket } from "ws"
 import { signInAt } from "../harness/testClient.ts"
-import { createAccount, hashPassword } from "./accounts/accounts.ts"
+import { createAccount } from "./accounts/accounts.ts"
+import { hashPassword } from "./accounts/passwords.ts"
 import { type RunningServer, startServer } from "./startServer.ts"
 
 let folder: string

@@ -1,17 +1,9 @@
-import {
-  createHash,
-  randomBytes,
-  randomUUID,
-  type ScryptOptions,
-  scrypt,
-  timingSafeEqual,
-} from "node:crypto"
-import { promisify } from "node:util"
-import { hash, verify } from "@node-rs/argon2"
+import { createHash, randomBytes, randomUUID } from "node:crypto"
 import { dayMs } from "#model/dates/dayMath.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import type { KeptAccount } from "./keptAccounts.ts"
+import type { KeptAccount, LostAccount } from "./keptAccounts.ts"
+import { checkPassword, hashPassword, isOldHash } from "./passwords.ts"
 import { createStarterSpace } from "./starterSpace.ts"
 
 /** Who is signed in. `id` is also the id of the account's `users` row. */
@@ -27,28 +19,6 @@ export const maxNameLength = 80
 export const maxPasswordLength = 1000
 /** Of a new account. Earlier ones may have a shorter password. */
 export const minPasswordLength = 8
-
-/** Passwords are kept salted, and slow to guess: each takes some 20 ms. `memoryCost` is in KiB. */
-const cost = { memoryCost: 19_456, timeCost: 5, parallelism: 1 }
-
-export const hashPassword = (password: string): Promise<string> =>
-  hash(password.normalize("NFKC"), cost)
-
-const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
-
-/** Accounts of 2026 have a salt and a key made by scrypt, until their next sign-in. */
-const isOldHash = (stored: string): boolean => !stored.startsWith("$")
-
-const checkOldHash = async (password: string, stored: string): Promise<boolean> => {
-  const [salt, key] = stored.split(":").map(part => Buffer.from(part, "base64"))
-  const params = { N: 16_384, r: 8, p: 5, maxmem: 64 * 1024 * 1024 }
-  return timingSafeEqual(await derive(password, salt!, 32, params), key!)
-}
-
-const checkPassword = (password: string, stored: string): Promise<boolean> => {
-  const check = isOldHash(stored) ? checkOldHash : (text: string) => verify(stored, text)
-  return check(password.normalize("NFKC"), stored)
-}
 
 export type SignInProblem = "missing" | "too_long" | "too_short" | "wrong_password"
 
@@ -77,7 +47,7 @@ export const signIn = async (
   store: Store,
   name: string,
   password: string,
-  lost: KeptAccount | null = null,
+  lost: LostAccount | null = null,
 ): Promise<SignIn> => {
   const key = nameKey(name)
   if (key === "" || password === "") return { problem: "missing" }
@@ -86,7 +56,8 @@ export const signIn = async (
   }
   const found = findAccount(store, name)
   if (lost && nameKey(lost.name) === key) {
-    if (await checkPassword(password, lost.password)) return { lostAccount: lost }
+    const proven = await lost.prove(password)
+    if (proven) return { lostAccount: proven }
     if (!found) return { problem: "wrong_password" }
   }
   if (!found) {

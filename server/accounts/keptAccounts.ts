@@ -1,19 +1,31 @@
 /**
- * A server that was restored from a backup lacks the accounts that were made since, while their notes are
- * still on devices. So each device keeps what it takes to make its account again: only the server can
- * read it, and only the account's password makes use of it.
+ * A server that was restored from a backup lacks the accounts that were made since, and one that begins
+ * anew lacks all, while their notes are still on devices. So each device keeps what it takes to make its
+ * account again, and only the account's password makes use of it.
  */
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:crypto"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "./accounts.ts"
+import { checkPassword, hashByHint, passwordHint } from "./passwords.ts"
 
-export interface KeptAccount {
+interface AccountIds {
   readonly id: string
   readonly name: string
-  /** Hashed. */
-  readonly password: string
   readonly spaceId: string
   readonly homeId: string
+}
+
+export interface KeptAccount extends AccountIds {
+  /** Hashed. */
+  readonly password: string
+}
+
+export interface LostAccount {
+  readonly name: string
+  /** Null when the password is another one. */
+  readonly prove: (password: string) => Promise<KeptAccount | null>
 }
 
 /** Backups of any age have this id, of which devices see only the first digits. */
@@ -25,7 +37,15 @@ const method = "aes-256-gcm"
 const ivLength = 12
 const tagLength = 16
 
-/** For the device of somebody who is signed in. */
+const seal = (store: Store, account: KeptAccount): string => {
+  const iv = randomBytes(ivLength)
+  const cipher = createCipheriv(method, keyOf(store), iv)
+  const text = cipher.update(JSON.stringify(account))
+  const end = cipher.final()
+  return Buffer.concat([iv, cipher.getAuthTag(), text, end]).toString("base64url")
+}
+
+/** For the device of somebody who is signed in: what this server can read, and what any other can. */
 export const keepAccount = (store: Store, accountId: string): string | null => {
   const account = store.db
     .prepare<[string], Pick<KeptAccount, "id" | "name" | "password">>(
@@ -35,28 +55,57 @@ export const keepAccount = (store: Store, accountId: string): string | null => {
   const [spaceId = ""] = spacesOfUser(store, accountId)
   const homeId = store.readRow("spaces", spaceId)?.home_object_id
   if (!account || typeof homeId !== "string") return null
-  const iv = randomBytes(ivLength)
-  const cipher = createCipheriv(method, keyOf(store), iv)
-  const text = cipher.update(JSON.stringify({ ...account, spaceId, homeId }))
-  const end = cipher.final()
-  return Buffer.concat([iv, cipher.getAuthTag(), text, end]).toString("base64url")
+  const { password, ...others } = account
+  const ids: AccountIds = { ...others, spaceId, homeId }
+  const open = JSON.stringify({ ...ids, hint: passwordHint(password) })
+  return `${seal(store, { ...ids, password })}.${Buffer.from(open).toString("base64url")}`
 }
 
-/** The account that the device had, if this server lacks it. */
-export const findLostAccount = (store: Store, kept: string): KeptAccount | null => {
-  const bytes = Buffer.from(kept, "base64url")
+/** Null when it is damaged, or from another server. */
+const unseal = (store: Store, sealed: string): KeptAccount | null => {
+  const bytes = Buffer.from(sealed, "base64url")
   const text = bytes.subarray(ivLength + tagLength)
   if (text.length === 0) return null
-  let account: KeptAccount
   try {
     const decipher = createDecipheriv(method, keyOf(store), bytes.subarray(0, ivLength))
     decipher.setAuthTag(bytes.subarray(ivLength, ivLength + tagLength))
-    const json = Buffer.concat([decipher.update(text), decipher.final()]).toString()
-    account = JSON.parse(json) as KeptAccount
+    return JSON.parse(Buffer.concat([decipher.update(text), decipher.final()]).toString())
   } catch {
-    // Damaged, or from another server.
     return null
   }
-  const isThere = store.db.prepare("SELECT 1 FROM accounts WHERE id = ?").get(account.id)
-  return isThere || store.readRow("spaces", account.spaceId) ? null : account
+}
+
+const isUuid = (value: unknown): value is string =>
+  typeof value === "string" && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(value)
+
+/** Anybody can have written this. */
+const readOpen = (open: string): (AccountIds & { readonly hint: string }) | null => {
+  const account = parseJsonText(Buffer.from(open, "base64url").toString())
+  if (!isRecord(account)) return null
+  const { id, name, spaceId, homeId, hint } = account
+  const isSound = isUuid(id) && isUuid(spaceId) && isUuid(homeId)
+  return isSound && typeof name === "string" && typeof hint === "string"
+    ? { id, name, spaceId, homeId, hint }
+    : null
+}
+
+/** The account that the device had, if this server lacks it. */
+export const findLostAccount = (store: Store, kept: string): LostAccount | null => {
+  const [sealed = "", open = ""] = kept.split(".")
+  const known = unseal(store, sealed)
+  const account = known ?? readOpen(open)
+  if (!account) return null
+  const { id, name, spaceId, homeId } = account
+  const isThere =
+    store.db.prepare("SELECT 1 FROM accounts WHERE id = ?").get(id) ||
+    store.readRow("users", id) ||
+    store.readRow("spaces", spaceId) ||
+    store.readRow("objects", homeId)
+  if (isThere) return null
+  const prove = async (given: string): Promise<KeptAccount | null> => {
+    if (known) return (await checkPassword(given, known.password)) ? known : null
+    const password = "hint" in account ? await hashByHint(given, account.hint) : null
+    return password === null ? null : { id, name, spaceId, homeId, password }
+  }
+  return { name, prove }
 }

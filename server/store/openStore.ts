@@ -73,13 +73,13 @@ export const openStore = (dataDir: string): Store => {
     return result
   }
 
-  // After a restore from a backup devices may know higher ones, and mustn't take new edits for known.
-  const isNew = db.prepare("SELECT 1 FROM versions LIMIT 1").get() === undefined
-  const firstVersion = isNew ? 1 : Date.now()
+  // After a loss of data devices may know higher ones, and mustn't take new edits for known.
+  const firstVersion = Date.now()
   const raiseVersion = db
     .prepare<[string, number], number>(
-      `INSERT INTO versions (owner_id, version) VALUES (?, 1)
-       ON CONFLICT (owner_id) DO UPDATE SET version = max(version + 1, ?) RETURNING version`,
+      `INSERT INTO versions (owner_id, version) VALUES (?, ?)
+       ON CONFLICT (owner_id) DO UPDATE SET version = max(version + 1, excluded.version)
+       RETURNING version`,
     )
     .pluck()
 

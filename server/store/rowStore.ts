@@ -80,8 +80,9 @@ export const addNewColumns = (db: Database): void => {
 /** `bucketChanged` hears the bucket of every operation that is appended. */
 export const createRowStore = (db: Database, bucketChanged: (bucket: string) => void): RowStore => {
   const lastOp = db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()
-  // A server that was restored from a backup doesn't give numbers again that devices know already.
-  const firstOp = lastOp.get() === null ? 1 : Date.now() * 1000
+  // A server that was restored from a backup, or begins anew, doesn't give numbers again that devices
+  // know already.
+  const firstOp = Date.now() * 1000
   const raiseBucket = db
     .prepare<[string, number, number, number], number>(
       `INSERT INTO buckets (name, checksum, count, last_op) VALUES (?, ?, ?, ?)
