@@ -22,6 +22,8 @@ const bundle = async () => {
     platform: "node",
     packages: "external",
     target: "node20",
+    // Code that is run this way can't load more by itself.
+    supported: { "dynamic-import": false },
     sourcemap: "inline",
     logLevel: "silent",
   })

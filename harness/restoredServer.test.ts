@@ -2,7 +2,7 @@ import { createHash } from "node:crypto"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { json } from "../server/http/exchange.ts"
-import { folderOf, uploadPackage } from "./importPackages.ts"
+import { folderOf, type ImportFile, uploadPackage } from "./importPackages.ts"
 import { createNote, line, openOn, settle, shows } from "./openNotes.ts"
 import {
   createAccount,
@@ -321,6 +321,14 @@ test("notes of an account that the server has lost wait for their owner when som
   const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
   expect(held.owner?.id).toBe(eve.id)
   expect(held.pending).toBeGreaterThan(0)
+  // Whoever can't get back to the account keeps what it had.
+  const { file, notes } = await page!.packDeviceLibrary()
+  expect(notes).toBeGreaterThan(0)
+  const bea = await createAccount(server, "Bea")
+  const content = Buffer.from(await file.arrayBuffer())
+  await (await startImport(bea, { source: "plenk-os", fileName: "notes.zip", content })).isDone()
+  const lines = server.store!.db.prepare("SELECT content FROM blocks").pluck().all()
+  expect(lines.join()).toContain("chapter one")
   // She has made the account anew on another device meanwhile, and has two of the name now.
   expect((await createAccount(server, "Eve")).id).not.toBe(eve.id)
   await reopen({ account: await createAccount(server, "Eve", "en", cookie) })
@@ -329,12 +337,16 @@ test("notes of an account that the server has lost wait for their owner when som
 
 const picture = Buffer.from("GIF89a, as far as anybody looks")
 
-/** Brings a note with a picture, up to where its owner has agreed. */
-const startImport = async (account: TestAccount) => {
+const tripWithPicture = async (): Promise<ImportFile> => {
+  const content = await folderOf("obsidian", { "Trip.md": "![](a.gif)\n", "a.gif": picture })
+  return { source: "obsidian", fileName: "v.zip", content }
+}
+
+/** Up to where the account's owner has agreed. */
+const startImport = async (account: TestAccount, file?: ImportFile) => {
   const send = (path: string, init: RequestInit) =>
     fetch(server.url + path, { ...init, headers: { ...init.headers, cookie: account.cookie } })
-  const content = await folderOf("obsidian", { "Trip.md": "![](a.gif)\n", "a.gif": picture })
-  const id = await uploadPackage(send, { source: "obsidian", fileName: "v.zip", content })
+  const id = await uploadPackage(send, file ?? (await tripWithPicture()))
   const reach = (status: string) =>
     expect
       .poll(() => server.store?.readRow("import_jobs", id)?.status, { timeout: 20_000 })

@@ -1,6 +1,7 @@
 /** What must be true once everybody is online and nobody writes any more. */
 
 import Database from "better-sqlite3"
+import { incompleteExport } from "#exchange/serverTerms.ts"
 import { syncedTables } from "#exchange/syncedTables.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
@@ -253,7 +254,8 @@ export const failedPackages = ({ db }: Store, wasRestored: boolean): string[] =>
   db
     .prepare<[], string>(
       `SELECT 'import ' || id || ': ' || error FROM import_jobs WHERE error IS NOT NULL
-      UNION SELECT 'export ' || id || ': ' || error FROM export_jobs WHERE error IS NOT NULL`,
+      UNION SELECT 'export ' || id || ': ' || error FROM export_jobs
+      WHERE error IS NOT NULL AND error <> '${incompleteExport}'`,
     )
     .pluck()
     .all()

@@ -3,13 +3,14 @@ import { once } from "node:events"
 import { existsSync, mkdirSync } from "node:fs"
 import { rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
+import type { LibraryCounts } from "#exchange/library/libraryFormat.ts"
 import { exportPauseMs, incompleteExport, startsExportPause } from "#exchange/serverTerms.ts"
 import { spacesOfUser } from "../accounts/accounts.ts"
 import { assetsOf } from "../assets/assetStore.ts"
 import { createTurns, startThread } from "../fairness/fairShares.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import type { LibraryCounts, LibraryPackage } from "./libraryPackage.ts"
+import type { LibraryPackage } from "./libraryPackage.ts"
 
 /** As long as there can be no newer one. */
 const keptMs = exportPauseMs

@@ -3,94 +3,21 @@ import { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
 import Database from "better-sqlite3"
 import { ZipFile } from "yazl"
+import {
+  entryOf,
+  type LibraryCounts,
+  type LibraryManifest,
+  type PackageTable,
+  packageFormat,
+  packageTables,
+  packageVersion,
+  pictureEndings,
+} from "#exchange/library/libraryFormat.ts"
+import type { LibraryNote } from "#exchange/library/libraryNotes.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
 import type { StoredAsset } from "../assets/assetStore.ts"
 import type { Row } from "../store/buckets.ts"
 import { addNoteFiles } from "./noteFiles.ts"
-
-/**
- * A whole library as one zip file: everything that it takes to make the same library again, and the
- * notes as Markdown for people and other programs. An import reads the first three only.
- *
- * - `manifest.json`: a `LibraryManifest`.
- * - `data/<table>.jsonl`: the rows of one table, one JSON record a line, with the columns of
- *   `packageTables`. What is JSON in the table is JSON here, not text. Ids are those of the library and
- *   hold the rows together; whoever reads them into another one gives each a new id, everywhere.
- *   Objects in the trash are there and have a `deleted_at`.
- * - `notes/assets/<id>`: the files, by the SHA-256 of their bytes, as blocks and covers name them.
- *   Since version 2 they have their ending behind it, by which other programs know them.
- * - `notes/<title>.md`: the notes to read. Their pictures are those of `notes/assets`.
- *
- * Readers pass over tables, columns and files that they don't know. Whatever an older reader would
- * misunderstand gets a new `version`.
- */
-export const packageFormat = "plenk-os-export"
-export const packageVersion = 2
-
-interface LibraryManifest {
-  readonly format: typeof packageFormat
-  readonly version: typeof packageVersion
-  /** ISO text. */
-  readonly exportedAt: string
-  /** The library's home note. */
-  readonly homeObjectId: string | null
-  readonly counts: LibraryCounts
-}
-
-export interface LibraryCounts {
-  readonly objects: number
-  readonly assets: number
-  /** Files that notes have and the server hasn't, or not yet. */
-  readonly missingAssets: number
-}
-
-interface PackageTable {
-  readonly columns: readonly string[]
-  /** Columns that hold JSON. */
-  readonly json?: readonly string[]
-  /** The column that names the row's object: rows stand object by object, in the order of these. */
-  readonly objectBy?: "id" | "object_id"
-}
-
-export const packageTables = {
-  object_classes: { columns: ["class_id", "definition", "updated_at"], json: ["definition"] },
-  objects: {
-    columns: ["id", "title", "class_id", "properties", "deleted_at", "created_at", "updated_at"],
-    json: ["properties"],
-    objectBy: "id",
-  },
-  blocks: {
-    columns: [
-      "id",
-      "object_id",
-      "parent_id",
-      "sort_key",
-      "part",
-      "kind",
-      "content",
-      "props",
-      "created_at",
-      "updated_at",
-    ],
-    json: ["content", "props"],
-    objectBy: "object_id",
-  },
-  /** Where notes went that were merged into others; `id` is the old one. */
-  object_redirects: { columns: ["id", "target_id", "created_at"] },
-  task_log: { columns: ["task_id", "day", "action", "at"] },
-  /** Views, favourites, default templates and layouts. */
-  space_settings: { columns: ["key", "item", "value"], json: ["value"] },
-} as const satisfies Readonly<Record<string, PackageTable>>
-
-const entryOf = (row: Row, json: readonly string[]): Record<string, unknown> =>
-  Object.fromEntries(
-    Object.entries(row)
-      .filter(([, value]) => value !== null)
-      .map(([column, value]) => [
-        column,
-        json.includes(column) ? JSON.parse(String(value)) : value,
-      ]),
-  )
 
 /**
  * Adds a file that is made when its turn comes. What goes wrong with it ends the package: left alone, a
@@ -121,19 +48,11 @@ function* toLines(groups: Iterable<readonly Row[]>, json: readonly string[]): Ge
   if (text) yield Buffer.from(text)
 }
 
-/** An object that isn't deleted for good. */
-export interface LibraryObject extends Row {
-  readonly title: string
-  readonly class_id: string
-  readonly layout: string | null
-  readonly deleted_at: string | null
-}
-
 export interface Library {
   readonly db: Database.Database
   readonly spaceId: string
   /** By id, the first made first. */
-  readonly objects: ReadonlyMap<string, LibraryObject>
+  readonly objects: ReadonlyMap<string, LibraryNote>
   /** The names of the uploaded files by their ids. */
   readonly files: ReadonlyMap<string, string>
 }
@@ -141,7 +60,7 @@ export interface Library {
 const readObjects = (db: Database.Database, spaceId: string): Library["objects"] =>
   new Map(
     db
-      .prepare<[string], LibraryObject>(
+      .prepare<[string], LibraryNote>(
         `SELECT id, title, class_id, deleted_at,
            CASE WHEN json_valid(properties) THEN properties ->> 'layout' END AS layout
          FROM objects WHERE space_id = ? AND purged_at IS NULL ORDER BY created_at, id`,
@@ -175,15 +94,6 @@ const addTable = (
   addMadeFile(zip, `data/${table}.jsonl`, () => toLines(groups(), json))
 }
 
-const endings: Readonly<Record<string, string>> = {
-  "image/png": ".png",
-  "image/jpeg": ".jpg",
-  "image/gif": ".gif",
-  "image/webp": ".webp",
-  "image/avif": ".avif",
-  "image/svg+xml": ".svg",
-}
-
 /** Of the names that files had when they came here. */
 const endingsByName = (db: Database.Database, spaceId: string): Map<string, string> =>
   new Map(
@@ -205,7 +115,7 @@ const addAssets = (
   const files = new Map<string, string>()
   const named = endingsByName(db, spaceId)
   for (const { id, path, mime } of assets) {
-    const name = id + (endings[mime] ?? named.get(id) ?? "")
+    const name = id + (pictureEndings[mime] ?? named.get(id) ?? "")
     zip.addFile(path, `notes/assets/${name}`, { compress: false })
     files.set(id, name)
   }

@@ -1,6 +1,11 @@
 /** Reads the package of a library export line by line, however large its tables are. */
+
+import {
+  packageFormat,
+  type packageTables,
+  packageVersion,
+} from "#exchange/library/libraryFormat.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { packageFormat, type packageTables, packageVersion } from "../exports/libraryPackage.ts"
 import {
   type ImportPackage,
   type PackageFile,

@@ -3,6 +3,7 @@
  * values become properties as far as they fit; the rest stays readable above the text.
  */
 
+import { fieldNames } from "#exchange/library/noteHead.ts"
 import { parseWikiLinkSyntax } from "#exchange/markdown/textScanners.ts"
 import { formatDateValue, parseDateValue } from "#model/dates/dateValue.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
@@ -16,7 +17,6 @@ import {
   type PropertyOption,
 } from "#model/objects/propertyKinds.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
-import { fieldNames } from "../exports/noteHead.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import { readUsualDay } from "./dayNames.ts"
 import type { ImportNames } from "./importNames.ts"

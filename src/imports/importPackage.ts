@@ -15,14 +15,7 @@ import { formatStorageSize, isDrawingPath } from "#model/links/mediaFiles.ts"
 import { nfc, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-
-/** The zip reader and writer, which load when somebody imports. */
-const loadZip = async () => {
-  const zip = await import("@zip.js/zip.js/lib/zip-core-custom.js")
-  // Its workers are made of text, which the page's policy refuses.
-  zip.configure({ useWebWorkers: false })
-  return zip
-}
+import { loadZip } from "#shared/lib/zipLibrary.ts"
 
 // Chooses what to import from a folder of notes, by names and sizes only
 

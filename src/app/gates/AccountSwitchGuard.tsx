@@ -8,6 +8,7 @@ import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { reloadPage } from "../session/saveBeforeLeaving.ts"
 import { BlockingOverlay } from "./BlockingOverlay.tsx"
 import { GateCard } from "./GateCard.tsx"
+import { KeepNotes, useKeptNotes } from "./KeepNotes.tsx"
 
 type Held = NonNullable<AccountSwitchHold["held"]>
 
@@ -16,7 +17,12 @@ const titleId = "account-switch-title"
 const labelOf = (user: Parameters<typeof accountLabel>[0] | null | undefined): string =>
   (user && accountLabel(user)) || translate("sessionGuard.unknownAccount")
 
-const Choice = ({ held, onDiscard }: { held: Held; onDiscard: () => void }) => {
+interface StepProps {
+  readonly held: Held
+  readonly notes: ReturnType<typeof useKeptNotes>
+}
+
+const Choice = ({ held, notes, onDiscard }: StepProps & { readonly onDiscard: () => void }) => {
   const [state, setState] = useState<"idle" | "leaving" | "failed">("idle")
   const backToOwner = async () => {
     setState("leaving")
@@ -29,7 +35,7 @@ const Choice = ({ held, onDiscard }: { held: Held; onDiscard: () => void }) => {
     }
   }
   const names = { account: labelOf(held.owner), current: labelOf(currentAccount()?.user) }
-  const isBusy = state === "leaving"
+  const isBusy = state === "leaving" || notes.kept === "packing"
   return (
     <GateCard
       title={translate("sessionGuard.switchTitle")}
@@ -50,6 +56,7 @@ const Choice = ({ held, onDiscard }: { held: Held; onDiscard: () => void }) => {
         </>
       }
     >
+      <KeepNotes {...notes} />
       {state === "failed" && (
         <InlineAlert kind="error" className="mt-5">
           {translate("access.logoutFailed")}
@@ -59,8 +66,9 @@ const Choice = ({ held, onDiscard }: { held: Held; onDiscard: () => void }) => {
   )
 }
 
-const Confirmation = ({ held, onBack }: { held: Held; onBack: () => void }) => {
-  const [isBusy, setBusy] = useState(false)
+const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: () => void }) => {
+  const [isDiscarding, setBusy] = useState(false)
+  const isBusy = isDiscarding || notes.kept === "packing"
   const discard = async () => {
     setBusy(true)
     // The held opening goes on from here, and this guard goes.
@@ -85,22 +93,25 @@ const Confirmation = ({ held, onBack }: { held: Held; onBack: () => void }) => {
           </Button>
         </>
       }
-    />
+    >
+      <KeepNotes {...notes} />
+    </GateCard>
   )
 }
 
 /** The device holds unsent changes of another account; nothing opens until somebody decides. */
 export const AccountSwitchGuard = ({ held }: { held: Held }) => {
   const [confirming, setConfirming] = useState(false)
+  const notes = useKeptNotes()
   return (
     <BlockingOverlay
       aria-labelledby={titleId}
       data-account-switch={confirming ? "confirm" : "choose"}
     >
       {confirming ? (
-        <Confirmation held={held} onBack={() => setConfirming(false)} />
+        <Confirmation held={held} notes={notes} onBack={() => setConfirming(false)} />
       ) : (
-        <Choice held={held} onDiscard={() => setConfirming(true)} />
+        <Choice held={held} notes={notes} onDiscard={() => setConfirming(true)} />
       )}
     </BlockingOverlay>
   )

@@ -93,6 +93,33 @@ export const accountTexts = {
     "{{account}}可能還有修改沒有上傳，而現在登入的是{{current}}。換帳號會清除這台裝置上的筆記，沒上傳的修改就找不回來了。",
     "Some edits of {{account}} may never have been uploaded, and you are signed in as {{current}}. Switching clears the notes on this device, and such edits would be lost.",
   ],
+  "sessionGuard.keepNotesHint": [
+    "这台设备上的笔记可以先存成文件。",
+    "這台裝置上的筆記可以先存成檔案。",
+    "The notes on this device can be saved as a file first.",
+  ],
+  "sessionGuard.keepNotes": ["存成文件", "存成檔案", "Save as a file"],
+  "sessionGuard.keepNotesFailed": [
+    "没能把笔记存成文件。",
+    "沒能把筆記存成檔案。",
+    "The notes could not be saved as a file.",
+  ],
+  "sessionGuard.notesKept": [
+    "已把 {{formattedCount}} 篇笔记存成文件，之后可以在设置里导入。",
+    "已把 {{formattedCount}} 篇筆記存成檔案，之後可以在設定裡匯入。",
+    {
+      one: "{{formattedCount}} note was saved as a file, which the settings can import.",
+      other: "{{formattedCount}} notes were saved as a file, which the settings can import.",
+    },
+  ],
+  "sessionGuard.notesWithoutText": [
+    "另有 {{formattedCount}} 篇的正文不在这台设备上。",
+    "另有 {{formattedCount}} 篇的正文不在這台裝置上。",
+    {
+      one: "The text of {{formattedCount}} more is not on this device.",
+      other: "The texts of {{formattedCount}} more are not on this device.",
+    },
+  ],
   "sessionGuard.useOriginal": ["换回原来的账号", "換回原來的帳號", "Back to the other account"],
   "sessionGuard.discard": ["放弃这些修改…", "放棄這些修改…", "Discard these edits…"],
   "sessionGuard.discardTitle": [

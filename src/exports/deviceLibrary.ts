@@ -1,0 +1,108 @@
+/**
+ * All that a device has of somebody's notes, in one file to keep: to be read, and to be imported again. It
+ * needs no server, nor an open workspace.
+ */
+import { localAssetIds, readLocalAsset } from "#data/assets/assetFiles.ts"
+import { readBlockRows } from "#data/store/rowReads.ts"
+import { syncDatabase } from "#data/sync/syncDatabase.ts"
+import { imageMimeOf } from "#exchange/imageType.ts"
+import {
+  entryOf,
+  type LibraryManifest,
+  type PackageTable,
+  packageFormat,
+  packageTables,
+  packageVersion,
+  pictureEndings,
+} from "#exchange/library/libraryFormat.ts"
+import { createNoteWriter, type LibraryNote } from "#exchange/library/libraryNotes.ts"
+import { type ClassRow, typesFromRows } from "#exchange/library/typesFromRows.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
+import { loadZip } from "#shared/lib/zipLibrary.ts"
+
+export interface DeviceLibrary {
+  readonly file: Blob
+  /** The notes whose text is in there. */
+  readonly notes: number
+  /** Those of which the device has no more than the title. */
+  readonly withoutText: number
+}
+
+type Row = Readonly<Record<string, unknown>>
+
+const noteOrder = "ORDER BY objects.created_at, objects.id"
+
+const readTable = (table: string, { columns, objectBy }: PackageTable): Promise<Row[]> => {
+  const names = columns.map(name => `${table}.${name}`).join(", ")
+  const notes = objectBy === "object_id" ? "JOIN objects ON objects.id = object_id" : ""
+  return syncDatabase.getAll<Row>(
+    `SELECT ${names} FROM ${table} ${notes} ${objectBy ? noteOrder : ""}`,
+  )
+}
+
+/** One row that can't be read must not keep the others from being saved. */
+const lineOf = (row: Row, json: readonly string[]): string => {
+  try {
+    return `${JSON.stringify(entryOf(row, json))}\n`
+  } catch {
+    return ""
+  }
+}
+
+const readNotes = async () => {
+  const notes = await syncDatabase.getAll<LibraryNote & { properties: string }>(
+    `SELECT id, title, class_id, deleted_at, properties,
+      iif(json_valid(properties), properties ->> 'layout', NULL) AS layout FROM objects ${noteOrder}`,
+  )
+  return new Map(notes.map(note => [note.id, note]))
+}
+
+export const packDeviceLibrary = async (): Promise<DeviceLibrary> => {
+  const { BlobReader, BlobWriter, TextReader, ZipWriter } = await loadZip()
+  const zip = new ZipWriter(new BlobWriter("application/zip"))
+  const files = new Map<string, string>()
+  for (const id of await localAssetIds().catch(() => [])) {
+    const file = await readLocalAsset(id)
+    const name = id + (pictureEndings[(await imageMimeOf(file)) ?? ""] ?? "")
+    await zip.add(`notes/assets/${name}`, new BlobReader(file), { level: 0 })
+    files.set(id, name)
+  }
+  const objects = await readNotes()
+  const home = await syncDatabase.getOptional<{ id: string | null }>(
+    "SELECT home_object_id AS id FROM spaces ORDER BY created_at LIMIT 1",
+  )
+  const manifest: LibraryManifest = {
+    format: packageFormat,
+    version: packageVersion,
+    exportedAt: new Date().toISOString(),
+    homeObjectId: home?.id ?? null,
+    counts: { objects: objects.size, assets: files.size, missingAssets: 0 },
+  }
+  await zip.add("manifest.json", new TextReader(JSON.stringify(manifest, null, 2)))
+  for (const [table, rule] of Object.entries<PackageTable>(packageTables)) {
+    const lines = (await readTable(table, rule)).map(row => lineOf(row, rule.json ?? []))
+    await zip.add(`data/${table}.jsonl`, new BlobReader(new Blob(lines)))
+  }
+
+  const blocks = await readBlockRows("true", [])
+  const rowsOf = groupBy(blocks, row => row.object_id)
+  const blocksById = new Map(blocks.map(row => [row.id, row]))
+  const classes = await syncDatabase.getAll<ClassRow>(
+    "SELECT class_id, definition FROM object_classes ORDER BY id",
+  )
+  const { names, write } = createNoteWriter({
+    objects,
+    files,
+    types: typesFromRows(classes),
+    propertiesOf: id => objects.get(id)?.properties,
+    blockOf: id => blocksById.get(id),
+  })
+  let notes = 0
+  for (const [id, name] of names) {
+    const rows = rowsOf.get(id)
+    if (!rows) continue
+    await zip.add(`notes/${name}.md`, new TextReader(write(objects.get(id)!, rows)))
+    notes++
+  }
+  return { file: await zip.close(), notes, withoutText: names.size - notes }
+}
