@@ -143,5 +143,6 @@ test("a done task that is typed again says so, after a reload too, and has its b
   await warning.getByRole("button", { name: `Open “${title}”` }).click()
   const head = page.locator(".page-head").filter({ has: page.locator("[data-path-title]") })
   await expect.poll(() => head.getByRole("checkbox").isChecked()).toBe(true)
+  await head.getByText("Deadline").waitFor()
   await device.close()
 })

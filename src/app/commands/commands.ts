@@ -178,8 +178,8 @@ const markIteration = ({ id, properties }: ObjectRecord): void => {
   }, showSaveFailure)
 }
 
-const toggleProperties = ({ id }: ObjectRecord): void =>
-  setPropertiesToggled(id, !arePropertiesCollapsed(editorPrefsStore.getState(), id))
+const toggleProperties = (object: ObjectRecord): void =>
+  setPropertiesToggled(object.id, !arePropertiesCollapsed(editorPrefsStore.getState(), object))
 
 const findInSomeNote = (side: Side): void => {
   const isOpen = openFindBar(side, true) || openFindBar(side === "main" ? "panel" : "main", true)
@@ -238,7 +238,10 @@ export const commands: Readonly<Record<AppCommandId, Command>> = {
   pageTheme: { run: toggleDarkMode, isOn: isDark },
   highContrast: { run: toggleHighContrast, isOn: isHighContrast },
   evenColumns: { run: makeColumnsEven },
-  pageClose: { run: ({ side }) => closeActiveTab(side) },
+  pageClose: {
+    run: ({ side }) => closeActiveTab(side),
+    runFromPalette: () => closeActiveTab("main"),
+  },
   pageCloseOthers: {
     run: ({ side }) => (isPanelSide(side) ? closeOtherPanelTabs() : closeOtherMainTabs()),
   },

@@ -1,4 +1,6 @@
 /** How notes are shown: four choices that share one preference of the account. */
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -9,7 +11,7 @@ import { devicePref, onPrefsFollowRemote, setPref, textCodec } from "./preferenc
 export type LinkStyle = "chip" | "link"
 
 interface EditorPrefs {
-  /** The property tables of all objects start collapsed. */
+  /** The property tables of notes start collapsed. */
   readonly propertiesCollapsed: boolean
   /** Notes use the full width. */
   readonly wide: boolean
@@ -79,16 +81,17 @@ export const wideLayoutRoute = (path: string): boolean =>
 
 // The property table of one object
 
+/** Those of a task start open: its dates and its state are what it is opened for. */
 export const arePropertiesCollapsed = (
   { propertiesCollapsed, toggled }: EditorPrefsState,
-  objectId: string,
-): boolean => toggled.get(objectId) ?? propertiesCollapsed
+  { id, objectClassId }: Pick<ObjectRecord, "id" | "objectClassId">,
+): boolean => toggled.get(id) ?? (propertiesCollapsed && objectClassId !== classIds.task)
 
 export const setPropertiesToggled = (objectId: string, collapsed: boolean): void =>
   setState(({ toggled }) => ({ toggled: new Map(toggled).set(objectId, collapsed) }))
 
-export const usePropertiesCollapsed = (objectId: string): boolean =>
-  useStateStore(editorPrefsStore, state => arePropertiesCollapsed(state, objectId))
+export const usePropertiesCollapsed = (object: ObjectRecord): boolean =>
+  useStateStore(editorPrefsStore, state => arePropertiesCollapsed(state, object))
 
 // The look of links
 

@@ -67,7 +67,7 @@ interface PropertyAreaProps {
 
 export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
   const { id, objectClassId: classId } = object
-  const isCollapsed = usePropertiesCollapsed(id)
+  const isCollapsed = usePropertiesCollapsed(object)
   const properties = classProperties(classId)
   const [isAllShown, setAllShown] = useState(false)
   const definition = classDefinition(classId)
