@@ -72,7 +72,13 @@ test("the menu acts on all selected blocks, or on the one that was pressed", asy
   await expect.poll(texts).toEqual(["one", "two", "three", "four"])
 
   await openMenuOf("four")
+  const line = page.locator("[data-has-menu]")
+  expect(await line.innerText()).toBe("four")
+  const [row, menu] = [await line.boundingBox(), await page.getByRole("menu").boundingBox()]
+  const isCovered = menu!.y < row!.y + row!.height && menu!.y + menu!.height > row!.y
+  expect(isCovered).toBe(false)
   await item("Copy block reference").click()
+  expect(await line.count()).toBe(0)
   await expect.poll(() => page.evaluate("navigator.clipboard.readText()")).toMatch(/^\(\(.+\)\)$/)
   await openMenuOf("four")
   await item("Block style").hover()

@@ -10,7 +10,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { type MenuPoint, PointMenu } from "#shared/controls/Menu.tsx"
+import { type MenuPoint, menuPlaceBeside, PointMenu, useMenuMark } from "#shared/controls/Menu.tsx"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -103,6 +103,12 @@ const useSelectionKeys = (
   }, [isActive, container])
 }
 
+interface RowMenu {
+  readonly object: ObjectRecord
+  readonly row: Element
+  readonly at: MenuPoint
+}
+
 export const useBatchSelection = ({
   groups,
   collapsed,
@@ -112,7 +118,8 @@ export const useBatchSelection = ({
 }: BatchSelectionOptions): BatchSelection => {
   useStoredClasses()
   const [bySelectAll, setBySelectAll] = useState(false)
-  const [menu, setMenu] = useState<{ object: ObjectRecord; at: MenuPoint } | null>(null)
+  const [menu, setMenu] = useState<RowMenu | null>(null)
+  useMenuMark(menu?.row)
   const [trash, setTrash] = useState<PendingTrash | null>(null)
   const [edit, setEdit] = useState<BulkEditRequest | null>(null)
   const [conversion, setConversion] = useState<ConversionPlan | null>(null)
@@ -216,7 +223,8 @@ export const useBatchSelection = ({
   // The same ones for good: with others, each tick would draw all rows again.
   const [rowMenus] = useState(
     (): Pick<RowPicks, "onMenu" | "actionsOf"> => ({
-      onMenu: (object, { clientX, clientY }) => setMenu({ object, at: { x: clientX, y: clientY } }),
+      onMenu: (object, { clientX: x, clientY: y, currentTarget: row }) =>
+        setMenu({ object, row, at: menuPlaceBeside({ x, y }, [row]) }),
       actionsOf: object => (
         <RowActionsButton object={object} actions={() => latestActions.current()} />
       ),

@@ -1,7 +1,8 @@
 /** The context menu of a block. */
-import { Fragment } from "react"
+import { Fragment, useMemo } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import {
   MenuCheckboxItem,
@@ -10,10 +11,18 @@ import {
   MenuSub,
   MenuSubContent,
   MenuSubTrigger,
+  menuPlaceBeside,
   PointMenu,
+  useMenuMark,
 } from "#shared/controls/Menu.tsx"
+import { rowElement } from "../selection/rowElements.ts"
 import { actingBlocks } from "../selection/selectedBlocks.ts"
-import { type BlockMenuContext, blockMenuStore, buildBlockMenuContext } from "./menuContext.ts"
+import {
+  type BlockMenuAnchor,
+  type BlockMenuContext,
+  blockMenuStore,
+  buildBlockMenuContext,
+} from "./menuContext.ts"
 import {
   type BlockMenuChoice,
   type BlockMenuEntry,
@@ -96,16 +105,31 @@ const BlockMenuItem = ({ id, context }: BlockMenuItemProps) => {
   )
 }
 
+/** What the menu opens beside, and the line to mark: selected ones are marked already. */
+const surroundings = (anchor: BlockMenuAnchor) => {
+  const { id, pane } = anchor
+  const row = id && rowElement(pane, id)
+  if (!row) return { place: anchor, marked: null }
+  const blocks = actingBlocks(pane, id).flatMap(each => rowElement(pane, each)?.parentElement ?? [])
+  return {
+    place: menuPlaceBeside(anchor, blocks, [row]),
+    marked: outlineStore.getState().selected.has(id) ? null : row.parentElement,
+  }
+}
+
 const close = () => blockMenuStore.setState({ id: null })
 
 /** There is one for the whole page; `openBlockMenu` opens it. */
 export const BlockMenu = () => {
   useLanguage()
-  const { id, pane, x, y } = useStateStore(blockMenuStore, anchor => anchor)
+  const anchor = useStateStore(blockMenuStore, anchor => anchor)
+  const { id, pane } = anchor
+  const { place, marked } = useMemo(() => surroundings(anchor), [anchor])
+  useMenuMark(marked)
   const context = id && buildBlockMenuContext("web", pane, id, actingBlocks(pane, id))
   return (
     <PointMenu
-      at={context ? { x, y } : null}
+      at={context ? place : null}
       onClose={close}
       className="w-52"
       aria-label={translate("blockMenu.blockMenu")}

@@ -46,7 +46,7 @@ export const buildBlockMenuContext = (
   }
 }
 
-interface BlockMenuAnchor {
+export interface BlockMenuAnchor {
   /** Null while the menu is closed. */
   readonly id: string | null
   readonly pane: string

@@ -6,6 +6,7 @@ import {
   type MouseEvent,
   type ReactNode,
   use,
+  useLayoutEffect,
   useState,
 } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -276,7 +277,32 @@ export const MenuSubContent = ({
 export interface MenuPoint {
   readonly x: number
   readonly y: number
+  /** What it belongs to reaches down from here: the menu opens below or above all of that. */
+  readonly height?: number
 }
+
+/** Below or above the first of these groups that leaves room there, or else at the point itself. */
+export const menuPlaceBeside = (
+  { x, y }: MenuPoint,
+  ...groups: readonly (readonly Element[])[]
+): MenuPoint => {
+  for (const elements of groups) {
+    const boxes = elements.map(element => element.getBoundingClientRect())
+    const top = Math.min(...boxes.map(box => box.top))
+    const bottom = Math.max(...boxes.map(box => box.bottom))
+    if (Math.max(top, innerHeight - bottom) > innerHeight * 0.45) {
+      return { x, y: top, height: bottom - top }
+    }
+  }
+  return { x, y }
+}
+
+/** Lets the style sheet show what the open menu acts on. */
+export const useMenuMark = (element: Element | null | undefined): void =>
+  useLayoutEffect(() => {
+    element?.setAttribute("data-has-menu", "")
+    return () => element?.removeAttribute("data-has-menu")
+  }, [element])
 
 interface PointMenuProps extends Omit<ComponentProps<typeof MenuContent>, "align"> {
   /** Where in the window the menu opens; null while it is closed. */
@@ -292,7 +318,7 @@ export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
   return (
     <Menu
       // Radix measures the anchor only when the menu opens.
-      key={place ? `${place.x} ${place.y}` : ""}
+      key={place ? `${place.x} ${place.y} ${place.height}` : ""}
       open={at !== null}
       onOpenChange={open => {
         if (!open) onClose()
@@ -302,8 +328,8 @@ export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
         <span
           aria-hidden
           tabIndex={-1}
-          className="pointer-events-none fixed size-0"
-          style={{ left: place?.x ?? 0, top: place?.y ?? 0 }}
+          className="pointer-events-none fixed w-0"
+          style={{ left: place?.x ?? 0, top: place?.y ?? 0, height: place?.height ?? 0 }}
         />
       </MenuTrigger>
       <MenuContent sideOffset={2} {...content} />
