@@ -7,6 +7,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { previewRowChoices } from "#model/kinds/embedDisplay.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { MenuLabel, MenuRadioGroup, MenuRadioItem } from "#shared/controls/Menu.tsx"
+import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { ListRow, TableRow } from "../layouts/ObjectRows.tsx"
 import type { useDatabaseView } from "../views/useDatabaseView.ts"
 import { fieldLabel } from "../views/viewLabels.tsx"
@@ -18,7 +19,7 @@ const titleWidth = 240
 const TablePreview = ({ preview, columns, widths, props, titleOf, liveTag }: Previewed) => {
   const minWidth = titleWidth + columns.reduce((sum, column) => sum + widths[column]!, 0)
   return (
-    <div className="overflow-x-auto">
+    <div ref={markOverflow} className="fade-ends overflow-x-auto">
       <table className="database-table" style={{ minWidth }}>
         <thead>
           <tr className="text-start text-xs text-muted-foreground">

@@ -7,6 +7,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 import { rangePick, triState } from "../lists/rowSelection.ts"
@@ -275,7 +276,12 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
   const ids = [...new Set(rows.flatMap(row => (row.kind === "object" ? row.object.id : [])))]
   const state = pick ? triState(pick.selected, ids) : false
   return (
-    <div data-table-view="" data-picking={picking} className="overflow-x-auto overflow-y-hidden">
+    <div
+      ref={markOverflow}
+      data-table-view=""
+      data-picking={picking}
+      className="fade-ends overflow-x-auto overflow-y-hidden"
+    >
       <table className="database-table" style={{ minWidth }}>
         <thead className="pick-host">
           <tr>

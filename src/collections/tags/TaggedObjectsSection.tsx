@@ -121,9 +121,12 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
     />
   )
   return (
-    <section data-tagged="" className="my-5 grid grid-cols-1 gap-3.5 text-sm text-muted-foreground">
+    <section data-tagged="" className="my-5 grid grid-cols-1 gap-3.5 text-sm">
       {(inlineBlocks > 0 || lastUsed > 0 || namesake) && (
-        <p data-tag-stats="" className="flex flex-wrap items-center gap-x-4 gap-y-1">
+        <p
+          data-tag-stats=""
+          className="flex flex-wrap items-center gap-x-4 gap-y-1 text-muted-foreground"
+        >
           {inlineBlocks > 0 && (
             <span>
               {translate("tagWall.statInline")} <Strong>{inlineBlocks}</Strong>{" "}
@@ -153,7 +156,7 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
       )}
       {children.length > 0 && (
         <div data-subtags="" className="flex flex-wrap items-center gap-x-2.5 gap-y-1">
-          <span className="me-1">{translate("tagWall.children")}</span>
+          <span className="me-1 text-muted-foreground">{translate("tagWall.children")}</span>
           {children.map(id => (
             <TagChip
               key={id}
@@ -174,7 +177,7 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
               aria-pressed={isShown}
               title={translate(isShown ? "tagWall.collapse" : "tagWall.expand")}
               onClick={() => setListedTag("collapsed", tagId, isShown)}
-              className="-ms-1.5 flex h-8 items-center gap-1.5 rounded-md px-1.5 font-medium text-foreground transition-colors hover:bg-accent"
+              className="-ms-1.5 flex h-8 items-center gap-1.5 rounded-md px-1.5 font-medium transition-colors hover:bg-accent"
             >
               <ChevronRight
                 aria-hidden
@@ -187,14 +190,19 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
             </button>
           ) : (
             <>
-              <span className="font-medium text-foreground">{heading}</span>
-              <span data-wall-empty="">0</span>
+              <span className="font-medium">{heading}</span>
+              <span data-wall-empty="" className="text-muted-foreground">
+                0
+              </span>
             </>
           )}
           {isFieldAbove && newNoteButton}
           {children.length > 0 && (
             // biome-ignore lint/a11y/noLabelWithoutControl: The switch is a button that it labels.
-            <label data-with-children="" className="ms-auto flex items-center gap-2 text-compact">
+            <label
+              data-with-children=""
+              className="ms-auto flex items-center gap-2 text-compact text-muted-foreground"
+            >
               {translate("tagWall.withChildren")}
               <Switch
                 aria-label={translate("tagWall.withChildren")}

@@ -1,6 +1,7 @@
 import type { KeyboardEvent, ReactNode, RefCallback, WheelEvent } from "react"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { tabDragStore } from "./dragTab.ts"
 import { TabDropGhost } from "./TabDragLayer.tsx"
@@ -38,20 +39,20 @@ const scrollSideways = (event: WheelEvent<HTMLElement>): void => {
   if (!shiftKey && Math.abs(deltaY) > Math.abs(deltaX)) currentTarget.scrollLeft += deltaY
 }
 
-/**
- * Tells the style sheet whether there are ends to fade: it would keep those of a row that fits again.
- * The current tab stays in sight.
- */
-const markOverflow: RefCallback<HTMLElement> = strip => {
+/** The current tab stays in sight. */
+const followSize: RefCallback<HTMLElement> = strip => {
   if (!strip) return
-  const observer = new ResizeObserver(() => {
-    strip.toggleAttribute("data-overflowing", strip.scrollWidth > strip.clientWidth)
+  const unmark = markOverflow(strip)
+  const observer = new ResizeObserver(() =>
     strip
       .querySelector('[aria-selected="true"]')
-      ?.scrollIntoView({ block: "nearest", inline: "nearest" })
-  })
+      ?.scrollIntoView({ block: "nearest", inline: "nearest" }),
+  )
   observer.observe(strip)
-  return () => observer.disconnect()
+  return () => {
+    observer.disconnect()
+    unmark?.()
+  }
 }
 
 interface TabStripProps {
@@ -73,7 +74,7 @@ export const TabStrip = ({ side, label, empty, children }: TabStripProps) => {
         empty
       ) : (
         <div
-          ref={markOverflow}
+          ref={followSize}
           role="tablist"
           aria-label={label}
           onKeyDown={tabListKeys}
