@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
+
 import { afterEach, expect, test, vi } from "vitest"
 import { noteLayoutDefaults } from "#data/objects/noteLayouts.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { tabsSpec } from "#model/kinds/calloutsAndTabs.ts"
+import { tabPaneKey } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
-import { tabPaneKey } from "#outline/state/activeTabs.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { FakeEditor } from "../../../harness/fakeEditor.ts"
 import { linkKeyAction } from "../links/linkKeys.ts"

@@ -19,7 +19,12 @@ import { subtreeSelection } from "#model/blocks/treeSelection.ts"
 import { type CellPlace, tableCellsOf } from "#model/kinds/table.ts"
 import { holdsCaret, isPlainEmpty, isUnit } from "#model/ops/blockContent.ts"
 import { crossPartNeighbour, skipDividers } from "#model/store/crossPartCaret.ts"
-import { type CaretRequest, type EditingState, resolvePane } from "#model/store/outlineState.ts"
+import {
+  type CaretRequest,
+  type EditingState,
+  resolvePane,
+  tabsOfPane,
+} from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAndFocus,
@@ -27,7 +32,6 @@ import {
   setEditing,
   setSelection,
 } from "#model/store/outlineStore.ts"
-import { tabsOfPane } from "#outline/state/activeTabs.ts"
 import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"

@@ -18,7 +18,7 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tabsSpec } from "#model/kinds/calloutsAndTabs.ts"
 import { newTableCells } from "#model/kinds/table.ts"
-import { currentPane, resolvePane } from "#model/store/outlineState.ts"
+import { currentPane, resolvePane, tabPaneKey } from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAndFocus,
@@ -26,7 +26,6 @@ import {
   outlineStore,
   setEditing,
 } from "#model/store/outlineStore.ts"
-import { tabPaneKey } from "#outline/state/activeTabs.ts"
 import { openDiagramEditor } from "#outline/state/diagramTarget.ts"
 import { openEmojiPick } from "../emoji/EmojiPickPopup.tsx"
 import { setKindAction } from "./blockStyles.ts"

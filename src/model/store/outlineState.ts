@@ -162,6 +162,24 @@ export const partPaneKey = (base: string, part: ObjectPart): string =>
 
 export const basePaneKey = (key: string): string => /^part:[^:]*:(.*)$/s.exec(key)?.[1] ?? key
 
+/** The pane that shows what is inside the open tab. */
+export const tabPaneKey = (pane: string, tabsId: string): string => `tabs:${pane}:${tabsId}`
+
+/** The tabs block whose open tab a pane shows, and the pane that the block stands in. */
+export const tabsOfPane = (
+  pane: string,
+): { readonly pane: string; readonly tabsId: string } | null => {
+  if (!pane.startsWith("tabs:")) return null
+  const end = pane.lastIndexOf(":")
+  return { pane: pane.slice(5, end), tabsId: pane.slice(end + 1) }
+}
+
+/** The pane around all tabs that a pane stands in. */
+export const paneAroundTabs = (pane: string): string => {
+  const tabs = tabsOfPane(pane)
+  return tabs ? paneAroundTabs(tabs.pane) : pane
+}
+
 /** The pane that an edit without a target goes to. */
 export const currentPane = (state: Pick<OutlineState, "editing" | "selection">): string =>
   state.editing?.pane ?? state.selection?.pane ?? "main"

@@ -7,11 +7,12 @@ import {
   partOfBlock,
   partPaneKey,
   resolvePane,
+  tabPaneKey,
 } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setPane, setSelection } from "#model/store/outlineStore.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { rowElement } from "../selection/rowElements.ts"
-import { setActiveTab, tabPaneKey } from "../state/activeTabs.ts"
+import { setActiveTab } from "../state/activeTabs.ts"
 import { openPartDrawer } from "../state/partDrawers.ts"
 import { whenPaneShows } from "./partPanes.ts"
 

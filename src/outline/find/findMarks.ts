@@ -1,7 +1,9 @@
 /** Marks what was found in the rows that are on the page, without touching them. */
+
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
+import { paneAroundTabs } from "#model/store/outlineState.ts"
 import {
   attributeSelector,
   domAttributes,
@@ -10,7 +12,6 @@ import {
 } from "#shared/lib/domAttributes.ts"
 import { coveredByKeyboard, prefersReducedMotion } from "#shared/lib/platform.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
-import { paneAroundTabs } from "../state/activeTabs.ts"
 import { paneOfPart } from "./findInNote.ts"
 import "./findMarks.css"
 

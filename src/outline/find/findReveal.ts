@@ -1,13 +1,15 @@
 /** Brings the current match into view, whatever hides it: a closed part, a tab, a folded branch. */
+
 import { flushSync } from "react-dom"
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { isContainerKind } from "#model/blocks/blockKinds.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
+import { tabPaneKey } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { wrapIndex } from "#shared/lib/keyLayers.ts"
 import { drawRow } from "../pane/drawnRows.ts"
-import { setActiveTab, tabPaneKey } from "../state/activeTabs.ts"
+import { setActiveTab } from "../state/activeTabs.ts"
 import { openPartDrawer } from "../state/partDrawers.ts"
 import { currentIndex, findInNote, paneOfPart, targetOfPart, zoomOf } from "./findInNote.ts"
 import { drawFindMarks, scrollToMatch } from "./findMarks.ts"

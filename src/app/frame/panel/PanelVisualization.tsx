@@ -58,8 +58,11 @@ export const usePanelView = (): PanelView => {
 
 // Which notes they are about
 
+const useObject = (id: string | null | undefined): ObjectRecord | null =>
+  useOutlineStore(({ objects }) => (id && objects.get(id)) || null)
+
 const useLiveObject = (id: string | null | undefined): ObjectRecord | null => {
-  const object = useOutlineStore(({ objects }) => (id ? objects.get(id) : undefined))
+  const object = useObject(id)
   return object && isLive(object) ? object : null
 }
 
@@ -114,14 +117,17 @@ const useGraphWalk = (isGraph: boolean): void => {
 
 /** A view of the note in the main area, or of where the walk from there has led. */
 export const PanelVisualization = ({ mode }: { readonly mode: PanelTool }) => {
-  const { visible, path } = usePanelNoteTarget()
+  const { visible, path, id } = usePanelNoteTarget()
+  const note = useObject(id)
   const main = usePanelMainNote()
   const center = useWalkCenter()
   useGraphWalk(mode === "graph")
   const View = panelTools[mode]
   if (!visible) return null
-  const shown = mode === "graph" ? center : main
-  if (path === "/graph" || !canBeViewed(shown)) {
+  const isRelated = mode === "related"
+  const shown = isRelated ? note : mode === "graph" ? center : main
+  // Related notes say themselves which notes have none.
+  if (path === "/graph" || !shown || !(isRelated || canBeViewed(shown))) {
     return <PanelPrompt path={path} view={translate(panelViewInfo(mode).label)} />
   }
   // Another note begins a view of its own.

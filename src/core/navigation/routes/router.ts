@@ -1,6 +1,6 @@
 /** Going to places, and what components read of the place in view. */
 import { normalizePart } from "#model/blocks/block.ts"
-import { basePaneKey } from "#model/store/outlineState.ts"
+import { basePaneKey, paneAroundTabs } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { objectPath, zoomPath } from "../links/linkForms.ts"
@@ -36,8 +36,6 @@ export const navigateToObject = (objectId: string, blockId?: string | null): voi
 const navigateToZoom = (objectId: string, zoomId?: string | null): void =>
   go(zoomId ? zoomPath(objectId, zoomId) : objectPath(objectId))
 
-const isPanelPane = (pane: string): boolean => basePaneKey(pane).startsWith("panel:")
-
 /**
  * Zooms into a block, or out with null. In the main area this is a step of the browser's history; a
  * pane of the right panel has no address, and zooming into a part shows it in place of the notes.
@@ -48,7 +46,9 @@ export const zoomPane = (pane: string, blockId: string | null): void => {
   const { objectId } = shown
   const part = normalizePart(shown.part)
   const partShown = blockId && part !== "notes" ? { part } : {}
-  if (isPanelPane(pane)) setPane(basePaneKey(pane), { objectId, scope: blockId, ...partShown })
+  // Parts and tabs stand in the pane of their note.
+  const outer = basePaneKey(paneAroundTabs(pane))
+  if (outer.startsWith("panel:")) setPane(outer, { objectId, scope: blockId, ...partShown })
   else navigateToZoom(objectId, blockId)
 }
 
