@@ -1,6 +1,17 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
+import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
+import { createAccount, openClient } from "../harness/testClient.ts"
+import { startPage } from "../harness/testDevices.ts"
+import {
+  openApp,
+  openPage,
+  openReady,
+  type TestApp,
+  titleField,
+  waitUntilSaved,
+} from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
 let page: Page
@@ -37,4 +48,44 @@ test.for([
   }, from)
   const expected = `?debug#${to.replace("HOME", home)}`
   await page.waitForFunction(end => location.href.endsWith(end), expected, { timeout: 5000 })
+})
+
+test("an address with a line in it follows a note that is merged or deleted elsewhere", async () => {
+  const titles = ["Draft", "Plan", "Gone"]
+  const { device, ids } = await openWithNotes(
+    app,
+    "Mia",
+    titles.map(title => ({ title, lines: [`${title}, first`, `${title}, second`] })),
+  )
+  const { db } = app.server.store!
+  const lineOf = (title: string) =>
+    db
+      .prepare<[string], string>("SELECT id FROM blocks WHERE object_id = ? ORDER BY sort_key")
+      .pluck()
+      .get(ids[title]!)!
+  const other = await openClient(app.server, await createAccount(app.server, "Mia"))
+  await startPage(other)
+  const { data } = other
+  const open = (title: string) => openReady(device, `/o/${ids[title]}/b/${lineOf(title)}`)
+  const draft = await open("Draft")
+  const zoomed = await openReady(device, `/o/${ids.Draft}/z/${lineOf("Draft")}`)
+  const gone = await open("Gone")
+
+  const before = await data.loadMergeSnapshot(ids.Draft!, ids.Plan!)
+  const nothing = () => {}
+  await data.mergeWithUndo(before, ids.Draft!, ids.Plan!, defaultMergeChoices, {
+    captureWorkspace: () => null,
+    remapWorkspace: nothing,
+    restoreWorkspace: nothing,
+    tagChildrenLeft: nothing,
+    historyFailed: nothing,
+  })
+  await draft.waitForURL(new RegExp(`/o/${ids.Plan}/b/${lineOf("Draft")}$`))
+  await zoomed.waitForURL(new RegExp(`/o/${ids.Plan}/z/`))
+  expect(await titleField(draft).inputValue()).toBe("Plan")
+
+  await data.trashUndoably(ids.Gone!)
+  await data.deleteForever([ids.Gone!])
+  await gone.waitForURL(/#\/journal$/)
+  await other.close()
 })

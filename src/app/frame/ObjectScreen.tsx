@@ -13,13 +13,13 @@ import {
 } from "#core/navigation/routes/router.ts"
 import { mapObjectPath } from "#core/navigation/routes/routes.ts"
 import { prepareNote } from "#data/bodies/bodyLoading.ts"
-import { dataStore } from "#data/store/dataStore.ts"
+import { findLivingNote } from "#data/store/refBlocks.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { leaveCaretOfPage } from "#editor/surface/typeAhead.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
-  currentObjectId,
-  findBlock,
+  livingNote,
+  type NamedPlace,
   type OutlineState,
   partOfBlock,
 } from "#model/store/outlineState.ts"
@@ -32,28 +32,9 @@ import { showAroundCaret } from "#outline/commands/leaveZoom.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
-/** The object that holds the block now; a link may name the one that it was moved away from. */
-export const blockOwner = async (
-  objectId: string,
-  blockId: string | null | undefined,
-): Promise<string> => {
-  if (!blockId) return objectId
-  const loaded = findBlock(outlineStore.getState().trees, blockId)
-  if (loaded) return loaded.objectId
-  const { rows } = await dataStore.getBlocks({ ids: [blockId] })
-  const owner = rows.find(({ id }) => id === blockId)?.object_id
-  return owner && outlineStore.getState().objects.has(owner) ? owner : objectId
-}
-
 // The address
 
 const isReading = ({ saveState }: OutlineState): boolean => saveState === "loading"
-
-/** The note that an address leads to by now; null when there is none. */
-const noteOfAddress = (state: OutlineState, objectId: string): string | null => {
-  const id = objectId === "main" ? homeObjectId() : currentObjectId(state, objectId)
-  return state.objects.has(id) ? id : null
-}
 
 /** Whoever has the note before them saw it go; whoever opens an old link would wonder. */
 const toJournal = (objectId: string): string => {
@@ -63,18 +44,20 @@ const toJournal = (objectId: string): string => {
   return "/journal"
 }
 
-const blockOf = ({ params }: Place): string | undefined => params.blockId ?? params.zoomId
+const placeNamedBy = ({ objectId = "", blockId, zoomId }: Place["params"]): NamedPlace => ({
+  objectId: objectId === "main" ? homeObjectId() : objectId,
+  blockId: blockId ?? zoomId,
+})
 
-const leadsTo = (place: Place): string | null => {
-  const { objectId = "" } = place.params
+const leadsTo = ({ params, pathname }: Place): string | null => {
+  const { objectId = "" } = params
   const state = outlineStore.getState()
   if (isReading(state)) return null
-  const block = blockOf(place)
-  const holder = block && findBlock(state.trees, block)?.objectId
-  const note = holder || noteOfAddress(state, objectId)
-  if (note) return note === objectId ? null : mapObjectPath(place.pathname, () => note)
+  const named = placeNamedBy(params)
+  const note = livingNote(state, named)
+  if (note) return note === objectId ? null : mapObjectPath(pathname, () => note)
   // The database may know where the block is.
-  return block ? null : toJournal(objectId)
+  return named.blockId ? null : toJournal(objectId)
 }
 
 /** Only when the notes have been read is it known where the address leads. */
@@ -91,22 +74,22 @@ const openWhenRead = (): Promise<undefined> =>
   )
 
 /** Opens the note, unless the block is in another one by now. */
-const openWithBlock = async (place: Place, blockId: string) => {
+const openWithBlock = async (place: Place) => {
   const { objectId = "" } = place.params
-  const owner = await blockOwner(objectId, blockId)
+  const note = await findLivingNote(placeNamedBy(place.params))
   if (getRouter().state.location !== place) return undefined
-  const isThere = outlineStore.getState().objects.has(owner)
-  if (isThere && owner === objectId) return prepareNote(objectId)
-  navigateToHref(isThere ? mapObjectPath(place.pathname, () => owner) : toJournal(objectId), true)
+  if (note === objectId) return prepareNote(objectId)
+  navigateToHref(note ? mapObjectPath(place.pathname, () => note) : toJournal(objectId), true)
   return undefined
 }
 
 const prepare = (place: Place) => {
   const state = outlineStore.getState()
   if (isReading(state)) return openWhenRead()
-  const block = blockOf(place)
-  if (block && !findBlock(state.trees, block)) return openWithBlock(place, block)
-  return prepareNote(place.params.objectId ?? "")
+  const { objectId = "" } = place.params
+  const { blockId } = placeNamedBy(place.params)
+  const isKnown = !blockId || livingNote(state, { blockId }) === objectId
+  return isKnown ? prepareNote(objectId) : openWithBlock(place)
 }
 
 export const noteRoute = { leadsTo, prepare } satisfies Route
@@ -130,7 +113,7 @@ export const ObjectScreen = () => {
   const place = useRoute(({ shown }) => shown)
   const isLeft = useRoute(({ location, shown }) => location !== shown)
   // It may be merged into another, or deleted, while it is shown.
-  const leadsElsewhere = useOutlineStore(state => noteOfAddress(state, objectId) !== objectId)
+  const leadsElsewhere = useOutlineStore(state => livingNote(state, { objectId }) !== objectId)
   const isReady = useOutlineStore(
     ({ objectId: current, panes, trees }) =>
       current === objectId && panes.get("main")?.objectId === objectId && trees.has(objectId),

@@ -1,7 +1,7 @@
 /** Blocks that are shown by reference, in notes that need not be loaded. */
 
 import { type BlockRow, blockFromRow } from "#exchange/rowMappers.ts"
-import type { ReferencedBlock } from "#model/store/outlineState.ts"
+import { livingNote, type NamedPlace, type ReferencedBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
@@ -16,8 +16,6 @@ const loading = new Map<string, Promise<void>>()
 /** Blocks whose notes could not be had when they were asked for, with the ids of these notes. */
 const awaited = new Map<string, string>()
 
-export const awaitedNoteOf = (blockId: string): string | undefined => awaited.get(blockId)
-
 const referencedBlock = (row: BlockRow): ReferencedBlock => {
   const { content, kind, props } = blockFromRow(row)
   return { objectId: row.object_id, content, kind, props }
@@ -30,6 +28,20 @@ export const loadRefBlocks = async (blockIds: Iterable<string>): Promise<void> =
   const load = ids.length ? fetchRefBlocks(ids) : undefined
   if (load) for (const id of ids) loading.set(id, load)
   await Promise.all(asked.map(id => loading.get(id)))
+}
+
+/** As `livingNote`, also for a block that only the database or the server knows. */
+export const findLivingNote = async ({
+  objectId,
+  blockId,
+}: NamedPlace): Promise<string | undefined> => {
+  const find = (place: NamedPlace) => livingNote(outlineStore.getState(), place)
+  if (blockId && !find({ blockId })) {
+    await loadRefBlocks([blockId])
+    // A note that is still on its way here says so itself.
+    return find({ blockId }) ?? find({ objectId: awaited.get(blockId) }) ?? find({ objectId })
+  }
+  return find({ objectId, blockId })
 }
 
 /** For what is drawn: a reference that cannot be had stays as it is. */

@@ -9,8 +9,8 @@ import { objectClassToken } from "#model/objects/classRegistry.ts"
 import {
   currentPane,
   knownBlock,
+  livingNote,
   type OutlineState,
-  objectIdOfBlock,
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -54,7 +54,7 @@ const drawWikiLink = (element: HTMLElement, attrs: WikiLinkAttrs): void => {
 const drawBlockRef = (element: HTMLElement, id: string): void => {
   const state = outlineStore.getState()
   const here = resolvePane(state, currentPane(state))?.objectId
-  const source = refSourceTitle(objectIdOfBlock(state, id), here, state.objects)
+  const source = refSourceTitle(livingNote(state, { blockId: id }), here, state.objects)
   element.textContent = blockRefText(id)
   setAttribute(element, "data-ref-source", source)
 }

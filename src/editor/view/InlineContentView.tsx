@@ -26,7 +26,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { hasTimestamp, splitTimestamps, type TimestampRun } from "#model/links/videoLinks.ts"
 import { objectClassToken } from "#model/objects/classRegistry.ts"
-import { knownBlock, objectIdOfBlock } from "#model/store/outlineState.ts"
+import { knownBlock, livingNote } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
@@ -97,7 +97,7 @@ const BlockRefChip = ({ id, depth, renderInline }: BlockRefChipProps) => {
   useLanguage()
   const { objectId: here } = useOutlineContext()
   const block = useOutlineStore(state => knownBlock(state, id))
-  const objectId = useOutlineStore(state => objectIdOfBlock(state, id))
+  const objectId = useOutlineStore(state => livingNote(state, { blockId: id }))
   const source = useOutlineStore(({ objects }) => refSourceTitle(objectId, here, objects))
 
   const isUnknown = block === undefined

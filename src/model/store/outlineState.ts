@@ -235,12 +235,6 @@ export const knownBlock = (
 ): Block | ReferencedBlock | null | undefined =>
   findBlock(trees, blockId)?.block ?? refBlocks.get(blockId)
 
-/** The object that holds the block, in the same way. */
-export const objectIdOfBlock = (
-  { trees, refBlocks }: OutlineState,
-  blockId: string,
-): string | undefined => findBlock(trees, blockId)?.objectId ?? refBlocks.get(blockId)?.objectId
-
 /** The part of an object whose loaded outline holds the block. */
 export const partOfBlock = (
   trees: OutlineState["trees"],
@@ -278,14 +272,39 @@ export const resolveRedirect = (id: string, redirects: ReadonlyMap<string, strin
   return current
 }
 
+/** What an address, a tab or a link names. */
+export interface NamedPlace {
+  readonly objectId?: string
+  /** Counts more than the object, which it may have been moved away from. */
+  readonly blockId?: string | null
+}
+
 /**
- * Where to find the object that an address or a tab names: it may have been merged into another. The
- * redirect can arrive before the object that it leads to; until then it leads nowhere.
+ * The note that a place is in by now: it may have been merged into another. Undefined when it is gone, or
+ * when nothing that is loaded tells.
  */
-export const currentObjectId = (
-  { objects, redirects }: Pick<OutlineState, "objects" | "redirects">,
-  objectId: string,
-): string => {
-  const target = resolveRedirect(objectId, redirects)
-  return objects.has(target) ? target : objectId
+export const livingNote = (
+  {
+    objects,
+    redirects,
+    trees,
+    refBlocks,
+  }: Pick<OutlineState, "objects" | "redirects" | "trees" | "refBlocks">,
+  { objectId, blockId }: NamedPlace,
+): string | undefined => {
+  // The redirect can arrive before the object that it leads to; until then it leads nowhere.
+  const after = (id = "") => [resolveRedirect(id, redirects), id].find(each => objects.has(each))
+  let found: string | undefined
+  if (blockId) {
+    // A note that went elsewhere may still be loaded here, with lines that stand in another by now.
+    for (const [key, tree] of trees) {
+      if (!tree.blocks.has(blockId)) continue
+      const holder = parseTreeKey(key).objectId
+      const note = after(holder)
+      if (note === holder) return note
+      found ??= note
+    }
+    found ??= after(refBlocks.get(blockId)?.objectId)
+  }
+  return found ?? after(objectId)
 }

@@ -7,14 +7,14 @@ import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { useRoute } from "#core/navigation/routes/router.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { loadBody, useIsBodyLoading } from "#data/bodies/bodyLoading.ts"
-import { awaitedNoteOf, loadRefBlocks } from "#data/store/refBlocks.ts"
+import { findLivingNote } from "#data/store/refBlocks.ts"
 import { wikiLinkSpotFromElement } from "#editor/links/linkSpots.ts"
 import { openWikiEditCard } from "#editor/links/WikiEditCard.tsx"
 import { treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { knownBlock, objectIdOfBlock, partOfBlock } from "#model/store/outlineState.ts"
+import { knownBlock, livingNote, partOfBlock } from "#model/store/outlineState.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -84,17 +84,14 @@ const PeekCard = ({ peek, depth }: PeekCardProps) => {
   const block = kind === "block" ? id : null
   const [awaitedNote, setAwaitedNote] = useState<string>()
   const objectId = useOutlineStore(state =>
-    block ? (objectIdOfBlock(state, block) ?? awaitedNote) : id,
+    block ? (livingNote(state, { blockId: block }) ?? awaitedNote) : id,
   )
   const object = useOutlineStore(({ objects }) => (objectId ? objects.get(objectId) : undefined))
   const known = useOutlineStore(state => (block ? knownBlock(state, block) : undefined))
   const isUnknown = block !== null && known === undefined
   useEffect(() => {
     if (!isUnknown) return
-    loadRefBlocks([id]).then(
-      () => setAwaitedNote(awaitedNoteOf(id)),
-      () => {},
-    )
+    findLivingNote({ blockId: id }).then(setAwaitedNote, () => {})
   }, [isUnknown, id])
   const [isLinkEditable] = useState(() => !block && wikiLinkSpotFromElement(source) !== null)
   return (

@@ -8,6 +8,7 @@ import {
 } from "#core/navigation/tabs/panel.ts"
 import { keepScrollPosition } from "#core/navigation/tabs/scrollPositions.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
+import { findLivingNote } from "#data/store/refBlocks.ts"
 import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -15,7 +16,6 @@ import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { showAroundCaret } from "#outline/commands/leaveZoom.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
-import { blockOwner } from "../ObjectScreen.tsx"
 
 const partOf = (part: ObjectPart) => (part === "notes" ? {} : { part })
 
@@ -57,10 +57,10 @@ export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
     if (!isThere) return
     let isWanted = true
     const prepare = async () => {
-      const owner = await blockOwner(objectId, blockId ?? scope)
+      const note = await findLivingNote({ objectId, blockId: blockId ?? scope })
       if (!isWanted) return
-      if (owner !== objectId) {
-        movePanelTab(tabId, owner)
+      if (note && note !== objectId) {
+        movePanelTab(tabId, note)
         return
       }
       await loadBody(objectId)

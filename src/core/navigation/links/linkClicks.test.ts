@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { setRefBlocks } from "#model/store/outlineStore.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
+import { setObjects, setRefBlocks } from "#model/store/outlineStore.ts"
 import { setRouter } from "../routes/router.ts"
 import { mainTabsStore } from "../tabs/mainTabs.ts"
 import { panelStore, parsePanelState } from "../tabs/panel.ts"
@@ -96,6 +97,7 @@ test("a link in a text leads to its note or block, and is the browser's where it
   document.querySelector("#main")!.innerHTML = `<a href="#/o/x" data-wiki-link="x">note</a>
     <span contenteditable data-wiki-link="x">note</span>
     <i data-block-ref="b">text <span data-wiki-link="y">inside</span></i>`
+  setObjects([newObjectRecord("Z", "RootPage", {}, "z")])
   setRefBlocks(new Map([["b", { objectId: "z", content: [] }]]))
   const follow = (selector: string, init: MouseEventInit = {}) => {
     for (const mock of [open, navigate]) mock.mockClear()

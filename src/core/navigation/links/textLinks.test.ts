@@ -3,8 +3,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { dataStore } from "#data/store/dataStore.ts"
 import type { LinkTarget } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { newObjectRecord } from "#model/store/newObject.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
-import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
+import { outlineStore, setObjects, setRefBlocks } from "#model/store/outlineStore.ts"
 import { setToaster } from "#shared/lib/toasts.ts"
 import { setRouter } from "../routes/router.ts"
 import { panelStore, parsePanelState } from "../tabs/panel.ts"
@@ -41,6 +42,7 @@ test("a block of a note that isn't loaded is looked up first", async () => {
   const find = vi.spyOn(dataStore, "getBlocks").mockResolvedValue({ rows: [] } as never)
   await followLinkTarget({ type: "block", id: "gone" }, null)
   expect(seen).toEqual([translate("refs.referencedBlockDeleted")])
+  setObjects([newObjectRecord("X", "RootPage", {}, "x")])
   setRefBlocks(new Map([["b", { objectId: "x", content: [] }]]))
   await followLinkTarget({ type: "block", id: "b" }, null, { ...plainClick, shiftKey: true })
   expect(panelStore.getState().tabs).toMatchObject([{ objectId: "x" }])

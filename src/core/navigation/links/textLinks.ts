@@ -2,12 +2,12 @@
  * Links in the text of notes: which one an event is on, and following it to a note, a block, a file or
  * the web. One click handler serves them all, whether the text is being edited or only shown.
  */
-import { awaitedNoteOf, loadRefBlocks } from "#data/store/refBlocks.ts"
+import { findLivingNote } from "#data/store/refBlocks.ts"
 import type { LinkTarget } from "#model/content/inlineContent.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { filePathOf, isFileLink, isOpenableHref, linkWindowTarget } from "#model/links/fileLinks.ts"
-import { objectIdOfBlock } from "#model/store/outlineState.ts"
+import { livingNote } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -34,18 +34,14 @@ export const openLink = (
 }
 
 const openBlock = async (id: string, source: Element | null, keys: ClickKeys): Promise<void> => {
-  const holder = () => objectIdOfBlock(outlineStore.getState(), id)
-  const known = holder()
-  if (known) return openObject(known, id, source, keys)
   try {
-    await loadRefBlocks([id])
+    const place = { blockId: id }
+    const found = livingNote(outlineStore.getState(), place) ?? (await findLivingNote(place))
+    if (found) openObject(found, id, source, keys)
+    else showToast(translate("refs.referencedBlockDeleted"))
   } catch (error) {
-    return toastFailure(error)
+    toastFailure(error)
   }
-  // A note that is still on its way here says so itself.
-  const found = holder() ?? awaitedNoteOf(id)
-  if (found) openObject(found, id, source, keys)
-  else showToast(translate("refs.referencedBlockDeleted"))
 }
 
 /** Opens what a link leads to, as a click on the element with these keys does. */

@@ -1,7 +1,7 @@
 /** The tabs of the main area. Each holds an address; the active one follows the user around. */
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
-import { currentObjectId } from "#model/store/outlineState.ts"
+import { livingNote } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -84,7 +84,8 @@ export const followRoute = (href: string): void => {
   const outline = outlineStore.getState()
   const { saveState, objects } = outline
   if (saveState === "loading") return
-  const currentHref = (old: string) => mapObjectPath(old, id => currentObjectId(outline, id))
+  const currentHref = (old: string) =>
+    mapObjectPath(old, id => livingNote(outline, { objectId: id }) ?? id)
   setState(state =>
     mapTabs(state, tab => {
       const moved = currentHref(tab.href)

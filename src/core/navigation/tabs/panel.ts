@@ -3,7 +3,7 @@ import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { isPartName, type ObjectPart } from "#model/blocks/block.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
-import { currentObjectId } from "#model/store/outlineState.ts"
+import { livingNote } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -259,7 +259,7 @@ export const closeMissingPanelTabs = (): void => {
   if (saveState === "loading" || saveState === "memory" || objects.size === 0) return
   setState(state =>
     mapTabs(state, tab => {
-      const objectId = currentObjectId(outline, tab.objectId)
+      const objectId = livingNote(outline, { objectId: tab.objectId }) ?? tab.objectId
       return objectId === tab.objectId ? tab : { ...tab, objectId, key: objectId }
     }),
   )
