@@ -67,6 +67,8 @@ test("a note goes back to an earlier version on all devices", async () => {
   expect(await accessProblems(page)).toEqual([])
 
   await dialog.locator("[data-history-restore]").click()
+  expect(await dialog.locator("[data-history-gone]").innerText()).toContain("Water the plants")
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/gone.png` })
   await dialog.locator("[data-history-restore-confirm]").click()
   await dialog.waitFor({ state: "detached" })
   for (const shown of [page, otherPage]) {

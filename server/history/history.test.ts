@@ -79,6 +79,27 @@ test("a note is restored whole, and what has gone to another note stays there to
   expect(outline(a.download(), "note")).toEqual(["new", "zwei"])
 })
 
+test.each(["at once", "after a cut"])(
+  "a line that goes to another note %s stays in the history of the first",
+  way => {
+    // Long ago, so that what comes now is a version of its own.
+    server.store.db.exec("UPDATE history_points SET started_at = '2001'")
+    a.note("day", "Day").block("tom", "day", "call Tom").sync()
+    a.type("tom", "call Tom at six").sync()
+    if (way === "at once") a.update("blocks", "tom", { object_id: "other" })
+    else {
+      a.remove("blocks", "tom").sync()
+      a.block("tom", "other", "call Tom at six")
+    }
+    a.sync()
+    expect(outline(a, "other")).toEqual(["call Tom at six"])
+    finish(restoreNote(server.store, server.account, "other", points("other").at(-1)!.id))
+    finish(restoreNote(server.store, server.account, "day", points("day").at(-1)!.id))
+    expect(outline(a.download(), "other")).toEqual([])
+    expect(outline(a, "day")).toEqual(["call Tom at six"])
+  },
+)
+
 test("what a device typed without knowing of the restoring is set aside", () => {
   const [created] = points()
   b.type("two", "zwei").sync()

@@ -47,6 +47,8 @@ interface HistoryAuthor {
   readonly clientId: string
   readonly kind: HistoryKind
   readonly now: string
+  /** Objects whose last point is over, whoever made it. */
+  readonly anew?: Set<string>
 }
 
 const pointMs = 10 * 60_000
@@ -98,6 +100,12 @@ const statements = perStore(({ db }) => ({
   textWriter: db
     .prepare<[string], string | null>("SELECT text_client_id FROM row_writers WHERE row_id = ?")
     .pluck(),
+  lastBefore: db
+    .prepare<[string, string], string | null>(
+      `SELECT before FROM history_points JOIN history_rows ON point_id = id
+       WHERE object_id = ? AND row_id = ? ORDER BY id DESC LIMIT 1`,
+    )
+    .pluck(),
   // Each with the first point that changed it.
   changedSince: db.prepare<[string, number], { row_id: string; point_id: number }>(
     `SELECT row_id, min(point_id) AS point_id FROM history_points JOIN history_rows ON point_id = id
@@ -119,7 +127,7 @@ interface OpenPoint {
 
 export const recordHistory = (
   store: Store,
-  { clientId, kind, now }: HistoryAuthor,
+  { clientId, kind, now, anew }: HistoryAuthor,
   entries: Iterable<HistoryEntry>,
 ): void => {
   const sql = statements(store)
@@ -127,6 +135,7 @@ export const recordHistory = (
   const openPoint = ({ table, objectId, before }: HistoryEntry): OpenPoint => {
     const last = sql.lastPoint.get(objectId)
     const goesOn =
+      !anew?.delete(objectId) &&
       last?.client_id === clientId &&
       last.kind === kind &&
       clientId !== restoringClient &&
@@ -153,6 +162,22 @@ export const recordHistory = (
     if (isText) sql.noteText.run(rowId, clientId)
   }
   for (const { id, blocks, object } of points.values()) sql.endPoint.run(now, blocks, object, id)
+}
+
+/**
+ * A line can be written, and cut, within one point of a note, whose history then never had it. That is
+ * fine for a line that goes, and not for one that goes on to another note: whoever loses it there looks
+ * for it here, too.
+ */
+export const isLineKept = (
+  store: Store,
+  { id, object_id: objectId, content }: Row,
+  isThere: boolean,
+): boolean => {
+  const sql = statements(store)
+  const before = sql.lastBefore.get(String(objectId), id)
+  if (before === undefined) return isThere && sql.lastPoint.get(String(objectId))?.is_start === 0
+  return before !== null && JSON.parse(before).content === content
 }
 
 /**

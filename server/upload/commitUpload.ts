@@ -1,6 +1,11 @@
 import type { SyncedTable } from "#exchange/syncedTables.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
-import { type HistoryEntry, type HistoryKind, recordHistory } from "../history/journal.ts"
+import {
+  type HistoryEntry,
+  type HistoryKind,
+  isLineKept,
+  recordHistory,
+} from "../history/journal.ts"
 import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { textColumns } from "./blockOps.ts"
@@ -55,6 +60,7 @@ const historyOf = (
   table: "objects" | "blocks",
   { before, after }: RowChange,
   version: number,
+  isRescued: boolean,
 ): HistoryEntry[] => {
   const old = isRowThere(before) ? before : null
   const isText =
@@ -62,11 +68,25 @@ const historyOf = (
   const entry = { table, rowId: after.id, version, isText }
   if (table === "objects") return [{ ...entry, objectId: after.id, before: before ?? null }]
   const objectId = String(after.object_id)
-  if (!old || old.object_id === objectId) return [{ ...entry, objectId, before: old }]
+  const left = old ?? (isRescued && before ? before : null)
+  if (!left || left.object_id === objectId) return [{ ...entry, objectId, before: old }]
   return [
     { ...entry, objectId, before: null },
-    { ...entry, objectId: String(old.object_id), before: old },
+    { ...entry, objectId: String(left.object_id), before: left },
   ]
+}
+
+/** Lines that go on to another note, by a cut or at once, and that the history of the first would lack. */
+function* rescuedLines({ store }: Upload, changes: readonly RowChange[]): Steps<Set<RowChange>> {
+  const rescued = new Set<RowChange>()
+  for (const change of changes) {
+    const { table, before, after, author } = change
+    if (table !== "blocks" || author !== "user" || !before || !isRowThere(after)) continue
+    if (before.object_id === after.object_id) continue
+    yield
+    if (!isLineKept(store, before, isRowThere(before))) rescued.add(change)
+  }
+  return rescued
 }
 
 const kindOf = (upload: Upload): HistoryKind => {
@@ -145,6 +165,8 @@ export function* commitUpload(upload: Upload): Steps<void> {
   )
   const isRelinked = relinkedBy(upload)
   const kind = kindOf(upload)
+  const rescued = yield* rescuedLines(upload, changes)
+  const anew = new Set(Array.from(rescued, ({ before }) => String(before!.object_id)))
 
   const writeObject = (change: RowChange): Row => {
     const { before, after, author } = change
@@ -178,13 +200,13 @@ export function* commitUpload(upload: Upload): Steps<void> {
         continue
       }
       const row = table === "objects" ? writeObject(change) : writeBlock(change)
-      const entries = historyOf(table, change, Number(row.version))
+      const entries = historyOf(table, change, Number(row.version), rescued.has(change))
       ;(author === "user" ? byUser : byServer).push(...entries)
     }
     for (const { table, before, after } of piece) {
       if (table === "blocks") updateRefs(store, before, after)
     }
-    recordHistory(store, { clientId, kind, now }, byUser)
+    recordHistory(store, { clientId, kind, now, anew }, byUser)
     recordHistory(store, { clientId: "", kind: "upkeep", now }, byServer)
   }
 

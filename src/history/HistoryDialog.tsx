@@ -1,17 +1,17 @@
 import { LoaderCircle } from "lucide-react"
-import { type ReactNode, useCallback, useEffect, useRef, useState } from "react"
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { closeHistoryDialog, historyDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText, toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { HistoryConflicts } from "./HistoryConflicts.tsx"
-import { HistorySnapshotPreview } from "./HistorySnapshotPreview.tsx"
+import { HistorySnapshotPreview, PastBlockLine } from "./HistorySnapshotPreview.tsx"
 import {
   loadConflicts,
   loadHistoryPoints,
@@ -20,6 +20,7 @@ import {
 } from "./historyRequests.ts"
 import {
   formatHistoryTime,
+  goneBlocks,
   type HistoryConflict,
   type HistoryPoint,
   type HistorySnapshot,
@@ -80,12 +81,42 @@ interface BrowserProps {
   readonly onWrite: () => void
 }
 
+interface GoneLinesProps {
+  readonly objectId: string
+  readonly snapshot: HistorySnapshot
+}
+
+/** What a restore takes away. It may have been moved here from another note, where one would miss it. */
+const GoneLines = ({ objectId, snapshot }: GoneLinesProps) => {
+  const trees = useOutlineStore(state => state.trees)
+  const gone = useMemo(
+    () => goneBlocks(snapshot.blocks, { trees }, objectId),
+    [snapshot, trees, objectId],
+  )
+  if (!gone.length) return null
+  return (
+    <div data-history-gone="" className="w-full">
+      <p>{translate("history.gone", { count: gone.length })}</p>
+      <div className="mt-1 max-h-32 overflow-y-auto text-muted-foreground">
+        {gone.slice(0, mostGoneLines).map(({ id, content, kind }) => (
+          <PastBlockLine key={id} content={content} kind={kind} />
+        ))}
+        {gone.length > mostGoneLines && "…"}
+      </div>
+    </div>
+  )
+}
+
+const mostGoneLines = 100
+
 interface RestoreBarProps extends BrowserProps {
   readonly point: HistoryPoint
+  /** Null while it is loaded. */
+  readonly snapshot: HistorySnapshot | null
 }
 
 /** Mounted anew for each point, so that nobody confirms another than they saw. */
-const RestoreBar = ({ objectId, point, onWrite }: RestoreBarProps) => {
+const RestoreBar = ({ objectId, point, snapshot, onWrite }: RestoreBarProps) => {
   const [step, setStep] = useState<"offer" | "confirm" | "restoring">("offer")
   const restore = async () => {
     setStep("restoring")
@@ -104,6 +135,7 @@ const RestoreBar = ({ objectId, point, onWrite }: RestoreBarProps) => {
   const isRestoring = step === "restoring"
   return (
     <footer className="sticky -bottom-5 flex flex-wrap items-center justify-end gap-2 bg-popover pt-3 max-sm:pb-5">
+      {step !== "offer" && snapshot && <GoneLines objectId={objectId} snapshot={snapshot} />}
       <p className="me-auto min-w-40 flex-1 text-compact text-muted-foreground">
         {translate(step === "offer" ? "history.legend" : "history.confirm")}
       </p>
@@ -227,7 +259,13 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
             )}
           </div>
           {point && typeof snapshot !== "string" && (
-            <RestoreBar key={point.at} objectId={objectId} point={point} onWrite={onWrite} />
+            <RestoreBar
+              key={point.at}
+              objectId={objectId}
+              point={point}
+              snapshot={snapshot}
+              onWrite={onWrite}
+            />
           )}
         </div>
       </div>

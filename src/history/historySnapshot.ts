@@ -8,6 +8,7 @@ import {
 } from "#model/blocks/block.ts"
 import { type BlockKind, isMediaKind, knownKind } from "#model/blocks/blockKinds.ts"
 import { bySortKey } from "#model/blocks/orderKeys.ts"
+import { blocksUnder, childrenOf } from "#model/blocks/treeReading.ts"
 import { type InlineContent, repairContent } from "#model/content/inlineContent.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -155,6 +156,23 @@ export const changedBlockIds = (
   return new Set(past.filter(block => !isSame(block)).map(({ id }) => id))
 }
 
+/** What the note says now and the snapshot doesn't have, in its order: a restore takes it away. */
+export const goneBlocks = (
+  past: readonly Pick<PastBlock, "id">[],
+  { trees }: Pick<OutlineState, "trees">,
+  objectId: string,
+): readonly Block[] => {
+  const kept = new Set(past.map(({ id }) => id))
+  return objectParts.flatMap(part => {
+    const tree = trees.get(treeKey(objectId, part))
+    if (!tree) return []
+    return blocksUnder(tree, childrenOf(tree, null)).flatMap(id => {
+      const block = tree.blocks.get(id)!
+      return kept.has(id) || !saysSomething(block) ? [] : [block]
+    })
+  })
+}
+
 const kindKeys: Readonly<Record<string, MessageKey>> = {
   import: "history.kindImport",
   merge: "history.kindMerge",
@@ -191,6 +209,9 @@ const mediaLabels: Readonly<Partial<Record<BlockKind, MessageKey>>> = {
   video: "history.mediaFile",
   diagram: "history.mediaDiagram",
 }
+
+const saysSomething = ({ content, kind }: Block): boolean =>
+  content.length > 0 || mediaLabel(kind ?? "") !== null
 
 /** Of blocks of which only a name can be shown; the name of a tab is its text. */
 export const mediaLabel = (kind: string): MessageKey | null => {

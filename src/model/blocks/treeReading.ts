@@ -79,7 +79,7 @@ export const walkBlocks = (
   }
 }
 
-const blocksUnder = (tree: TreeView, start: readonly string[]): string[] => {
+export const blocksUnder = (tree: TreeView, start: readonly string[]): string[] => {
   const ids: string[] = []
   walkBlocks(tree, start, id => {
     ids.push(id)

@@ -38,6 +38,14 @@ export const historyTexts = {
     "筆記會在所有裝置上回到這個版本。現在的內容仍可從歷史中找回。",
     "The note goes back to this version on all devices. What it says now stays in its history.",
   ],
+  "history.gone": [
+    "这个版本里没有的 {{count}} 行会离开笔记，别处也没有：",
+    "這個版本裡沒有的 {{count}} 行會離開筆記，別處也沒有：",
+    {
+      one: "{{count}} line isn’t in this version and would go. It stands nowhere else:",
+      other: "{{count}} lines aren’t in this version and would go. They stand nowhere else:",
+    },
+  ],
   "history.cancel": ["取消", "取消", "Cancel"],
   "history.restored": [
     "已恢复到 {{v0}} 的版本",
