@@ -1,6 +1,7 @@
 /** What a note says, in the words of a file or of paper. */
 
 import { importsSettled } from "#data/assets/importFiles.ts"
+import { wholeBodyArrives } from "#data/bodies/bodyLoading.ts"
 import { partSkeletons } from "#data/objects/definitionStores.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
@@ -104,9 +105,8 @@ export const waitUntilWritten = async (): Promise<void> => {
 
 /** Fails rather than leaving out what can't be read now. */
 export const readNoteRows = async (objectId: string): Promise<readonly BlockRow[]> => {
-  const { rows, bodyUnknown } = await dataStore.loadBlocks({ objectId })
-  if (bodyUnknown && rows.length === 0) throw new AppError("errors.bodyNotCached")
-  return rows
+  if (!(await wholeBodyArrives(objectId))) throw new AppError("errors.bodyNotCached")
+  return (await dataStore.loadBlocks({ objectId })).rows
 }
 
 /** The blocks of other notes that these refer to. */

@@ -3,6 +3,7 @@ import { createElement } from "react"
 import { flushSync } from "react-dom"
 import { createRoot } from "react-dom/client"
 import { readAsset } from "#data/assets/assetFiles.ts"
+import { wholeBodyArrives } from "#data/bodies/bodyLoading.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { loadHighlighter } from "#editor/view/codeHighlighter.ts"
@@ -57,9 +58,7 @@ interface PrintOptions {
 const readEmbedded = async (
   objectId: string,
 ): Promise<readonly [string, readonly BlockRow[]] | null> => {
-  // Waiting in here leaves the data store free for others.
-  const { bodyUnknown, cached } = await dataStore.waitBody({ objectId })
-  if (bodyUnknown && !cached) return null
+  if (!(await wholeBodyArrives(objectId))) return null
   return [objectId, (await dataStore.loadBlocks({ objectId })).rows]
 }
 

@@ -55,6 +55,7 @@ import {
   setPropertiesToggled,
   toggleWideLayout,
 } from "#data/prefs/editorPrefs.ts"
+import { exportNote } from "#exports/exportNote.ts"
 import { openFlyMode } from "#graph/view/openFlyMode.ts"
 import type { ObjectPart } from "#model/blocks/block.ts"
 import { addDays } from "#model/dates/dayMath.ts"
@@ -280,7 +281,7 @@ export const commands: Readonly<Record<AppCommandId, Command>> = {
   copyAppLink: onNote(({ id }) => copyNoteAppLink(id), appLinksAvailable),
   openInDesktopApp: onNote(({ id }) => openInDesktopApp(id), handOffAvailable),
   noteHistory: onNote(({ id }) => openHistoryDialog(id)),
-  exportNote: onNote(async ({ id }) => (await import("#exports/exportNote.ts")).exportNote(id)),
+  exportNote: onNote(({ id }) => exportNote(id)),
   printNote: { ...onNote(({ id }) => openPrintDialog(id)), notUnder: [] },
   deleteNote: onNote(note => throwAway(note).catch(toastFailure)),
 

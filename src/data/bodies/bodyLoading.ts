@@ -124,6 +124,18 @@ export const loadBody = async (
   if (!isNested) tellIfMissing(objectId)
 }
 
+/** Whether the whole text of a note is on this device, and not only what was written into it here. */
+const isBodyHere = async (objectId: string): Promise<boolean> =>
+  bodyStreamHasSynced(objectId) ||
+  (await createdHereNotUploaded(objectId)) ||
+  (await isBodyKept(objectId))
+
+/** As `isBodyHere`, once it has had its time to come. */
+export const wholeBodyArrives = async (objectId: string): Promise<boolean> =>
+  createdHere.has(objectId) ||
+  (await isBodyHere(objectId)) ||
+  (await dataStore.settleBody({ objectId })).settled
+
 const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> => {
   if (!isObject(objectId) || isLoaded(objectId)) return
   const found = treesFromRows(await readRows(objectId))
@@ -134,11 +146,7 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
   setState(({ trees }) => ({ trees: new Map([...trees, ...found, ...trees]) }))
   if (!isMissing) {
     // In an earlier page someone may have written into a note that wasn't here.
-    const isHere =
-      bodyStreamHasSynced(objectId) ||
-      (await createdHereNotUploaded(objectId)) ||
-      (await isBodyKept(objectId))
-    if (!isHere) void scheduleReread(objectId, true)
+    if (!(await isBodyHere(objectId))) void scheduleReread(objectId, true)
     return
   }
   if (bodyUnknown) missingBodies.add(objectId)

@@ -1,0 +1,22 @@
+import { expect, test } from "vitest"
+import { createNote, line, settle, stateOf, topBlocks, write } from "../../harness/openNotes.ts"
+import { testDevices } from "../../harness/testDevices.ts"
+import { waitUntil } from "../../harness/waitUntil.ts"
+
+const { openDevices } = testDevices()
+
+test("a note that is only partly on this device is not exported as if it were whole", async () => {
+  const [laptop, phone] = await openDevices()
+  const note = await createNote(laptop, "Trip", line("Pack"), line("Call Tom"))
+  await settle(laptop)
+  phone.data.startRemoteRefresh()
+  await waitUntil(() => stateOf(phone).objects.has(note), "the note on the phone")
+  phone.goOffline()
+  await phone.data.openNote(note)
+  write(phone, note, topBlocks(phone, note)[0]!, "Passport")
+  await expect(phone.data.exportObjectMarkdown(note)).rejects.toThrow("errors.bodyNotCached")
+
+  await phone.goOnline()
+  const text = (await phone.data.exportObjectMarkdown(note))!.text
+  expect(text).toContain("- Pack\n- Call Tom\n- Passport")
+})
