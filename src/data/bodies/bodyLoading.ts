@@ -190,7 +190,7 @@ const skeletonTree = (objectId: string, part: ObjectPart): BlockTree => {
 }
 
 /** What is shown where the database has nothing. It is written with the first edit. */
-const unwrittenTree = (objectId: string, part: ObjectPart): BlockTree => {
+export const unwrittenTree = (objectId: string, part: ObjectPart): BlockTree => {
   const tree = part === "notes" ? placeholderBody() : skeletonTree(objectId, part)
   return { ...tree, isUnwritten: true }
 }

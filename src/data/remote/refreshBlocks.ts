@@ -16,7 +16,7 @@ import { captureCaret, isComposing } from "#model/store/outlineHooks.ts"
 import { type EditingState, findBlock, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
-import { inBodyLoadChain } from "../bodies/bodyLoading.ts"
+import { inBodyLoadChain, unwrittenTree } from "../bodies/bodyLoading.ts"
 import { bodyStreamHasSynced, followAgainIfLost } from "../bodies/bodySubscriptions.ts"
 import { adoptSeededTree } from "../objects/seedBody.ts"
 import {
@@ -201,6 +201,10 @@ const begunParts = (objectId: string, rows: readonly BlockRow[]) => {
   })
 }
 
+/** An older version of a note may have had no line. There is one to write in all the same. */
+const bodyWithoutRows = (objectId: string, part: ObjectPart): BlockTree =>
+  part === "notes" ? unwrittenTree(objectId, part) : emptyTree
+
 /** False when the caret keeps a part of it from being shown. */
 const showRows = (objectId: string, { rows, ownLines }: StoredBody, stamps: RowStamps): boolean => {
   if (getState().trees.get(objectId)?.isUnwritten) {
@@ -243,9 +247,10 @@ const showRows = (objectId: string, { rows, ownLines }: StoredBody, stamps: RowS
       found.has(key) || getState().trees.has(key)
     replaceTreesQuietly(
       new Map(
-        stored
-          .filter(isLoaded)
-          .map(({ key, tree }) => [key, keepEqualBlocks(tree, found.get(key) ?? emptyTree)]),
+        stored.filter(isLoaded).map(({ part, key, tree }) => {
+          const body = found.get(key)
+          return [key, body ? keepEqualBlocks(tree, body) : bodyWithoutRows(objectId, part)]
+        }),
       ),
     )
     if (followed && moved.has(followed.id)) {

@@ -39,6 +39,18 @@ test("two devices write in one note, and each sees the other's lines", async () 
   await shows(b, note, ...linesOf(a, note))
 })
 
+test("a note that gets an older version without a line still has one to write in", async () => {
+  const [a, b] = await openDevices()
+  const note = await createNote(a, "Plan", line("one"), line("two"))
+  await openOn([a, b], note)
+  await settle(a)
+  await a.data.syncDatabase.execute("DELETE FROM blocks WHERE object_id = ?", [note])
+  await shows(b, note, "")
+  write(b, note, topBlocks(b, note)[0]!, "new")
+  await shows(a, note, "new")
+  await shows(b, note, "new")
+})
+
 test("the echo of one's own edit redraws nothing, and undo still works", async () => {
   const client = await openDevice()
   const note = await createNote(client, "Plan", line("one"), line("two"))

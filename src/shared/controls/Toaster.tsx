@@ -4,6 +4,7 @@ import { type ExternalToast, Toaster as Sonner, toast as sonner } from "sonner"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { setToaster, type Toast, type Toaster as ToastPort } from "#shared/lib/toasts.ts"
+import { keepFocus } from "./useFocusReturn.tsx"
 
 /** Dismissals that the application asked for; the user had no part in them. */
 const withdrawn = new Set<string>()
@@ -66,32 +67,35 @@ export const Toaster = () => {
     return () => setToaster(null)
   }, [])
   return (
-    <Sonner
-      // The colours are ours in both schemes; the library's dark ones would come on top of them.
-      theme="light"
-      position="bottom-center"
-      // Above dialogs, and below the menu that somebody opens while it still shows.
-      style={{ fontFamily: "inherit", zIndex: 62 }}
-      // Above the tools of the note, or the bar that a native shell draws there.
-      mobileOffset={{ bottom: 96 }}
-      icons={icons}
-      containerAriaLabel={translate("common.notifications")}
-      toastOptions={{
-        unstyled: true,
-        closeButtonAriaLabel: translate("common.close"),
-        classNames: {
-          // A dialog takes the pointer from everything else in the page.
-          toast:
-            "pointer-events-auto floating data-[front=false]:data-[expanded=false]:*:opacity-0 flex w-(--width) items-center gap-2.5 rounded-xl py-2.5 pr-2.5 pl-3.5 max-md:w-full",
-          content: "min-w-0 flex-1",
-          icon: "grid size-4 flex-none place-items-center self-start mt-0.5",
-          title: "font-medium [overflow-wrap:anywhere]",
-          description: "text-compact text-muted-foreground",
-          actionButton: `${button} order-1 bg-secondary text-secondary-foreground hover:bg-foreground/9`,
-          closeButton:
-            "order-2 grid size-7 flex-none place-items-center rounded-sm text-muted-foreground hover:bg-accent touch:size-11",
-        },
-      }}
-    />
+    // biome-ignore lint/a11y/noStaticElementInteractions: Sonner would give back the focus that a press took, and take it from what has been opened since.
+    <div className="contents" onMouseDown={keepFocus}>
+      <Sonner
+        // The colours are ours in both schemes; the library's dark ones would come on top of them.
+        theme="light"
+        position="bottom-center"
+        // Above dialogs, and below the menu that somebody opens while it still shows.
+        style={{ fontFamily: "inherit", zIndex: 62 }}
+        // Above the tools of the note, or the bar that a native shell draws there.
+        mobileOffset={{ bottom: 96 }}
+        icons={icons}
+        containerAriaLabel={translate("common.notifications")}
+        toastOptions={{
+          unstyled: true,
+          closeButtonAriaLabel: translate("common.close"),
+          classNames: {
+            // A dialog takes the pointer from everything else in the page.
+            toast:
+              "pointer-events-auto floating data-[front=false]:data-[expanded=false]:*:opacity-0 flex w-(--width) items-center gap-2.5 rounded-xl py-2.5 pr-2.5 pl-3.5 max-md:w-full",
+            content: "min-w-0 flex-1",
+            icon: "grid size-4 flex-none place-items-center self-start mt-0.5",
+            title: "font-medium [overflow-wrap:anywhere]",
+            description: "text-compact text-muted-foreground",
+            actionButton: `${button} order-1 bg-secondary text-secondary-foreground hover:bg-foreground/9`,
+            closeButton:
+              "order-2 grid size-7 flex-none place-items-center rounded-sm text-muted-foreground hover:bg-accent touch:size-11",
+          },
+        }}
+      />
+    </div>
   )
 }
