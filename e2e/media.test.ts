@@ -106,29 +106,20 @@ test("a time in the text takes the video above it there", async () => {
   const page = await openNote(device, ids.Film)
   await page.getByText("A line").waitFor()
 
-  const submit = async () => {
-    await choose(page, "Video")
-    const dialog = page.getByRole("dialog")
-    await dialog.getByRole("tab", { name: "Link" }).click()
-    await dialog.getByRole("textbox").fill("https://youtu.be/abcdefghijk")
-    await page.keyboard.press("Enter")
-  }
   const asked = page.waitForRequest(/oembed/)
-  await submit()
-  await asked
-  await page.keyboard.type("and on")
-  expect(await page.getByRole("dialog").getByRole("textbox").inputValue()).toMatch(/ijk$/)
-  // Whoever closes the dialog while it looks for the title wants no video.
-  await page.keyboard.press("Escape")
-  answerAbout()
-  await submit()
-  const video = page.locator("[data-video-box]")
-  await video.getByText("A walk").waitFor()
-  expect(await video.count()).toBe(1)
-
-  await newLine(page)
+  await choose(page, "Video")
+  const dialog = page.getByRole("dialog")
+  await dialog.getByRole("tab", { name: "Link" }).click()
+  await dialog.getByRole("textbox").fill("https://youtu.be/abcdefghijk")
+  await page.keyboard.press("Enter")
   await page.keyboard.press("Tab")
   await page.keyboard.type("At 12:30")
+  const video = page.locator("[data-video-box]")
+  await video.waitFor()
+  // Nobody has to wait for its title.
+  await asked
+  answerAbout()
+  await video.getByText("A walk").waitFor()
   await page.keyboard.press("Escape")
   await page.locator("[data-timestamp]").click()
   const address = () => video.locator("iframe").getAttribute("src")

@@ -5,6 +5,7 @@ import {
   collectErrors,
   openApp,
   openNote,
+  outline,
   type TestApp,
   waitUntilSaved,
   writeLine,
@@ -105,6 +106,56 @@ test("what one types while new tabs still load is in them", async () => {
   letThrough()
   const inTab = page.locator("[data-tab-content] [data-block-text]")
   await expect.poll(() => inTab.allInnerTexts()).toEqual(["in the first"])
+})
+
+test("lines around and under tabs go into the open one, whatever is known of their folds", async () => {
+  const { device, ids } = await openWithNotes(app, "Uwe", [{ title: "Week", lines: ["Start"] }])
+  const page = await openNote(device, ids.Week)
+  await writeLine(page, "")
+  const tab = (name: string, line: string) => ({
+    kind: "tab",
+    content: [{ type: "text", text: name }],
+    children: [{ content: [{ type: "text", text: line }] }],
+  })
+  const tabs = { kind: "tabs", content: [], children: [tab("One", "first"), tab("Two", "second")] }
+  await paste(page, {
+    "application/x-plenk-os-blocks": JSON.stringify({ version: 1, blocks: [tabs] }),
+  })
+  await page.getByRole("tab", { name: "Two" }).click()
+  const inTab = page.locator("[data-tab-content] [data-block-text]")
+  const shown = () => inTab.allInnerTexts()
+  await expect.poll(shown).toEqual(["second"])
+
+  await writeLine(page, "below")
+  await page.keyboard.press("ArrowUp")
+  await page.keyboard.press("End")
+  await page.keyboard.type(" in")
+  expect(await shown()).toEqual(["second in"])
+  await page.keyboard.press("ArrowDown")
+  await page.keyboard.press("Home")
+  await page.keyboard.press("Backspace")
+  await page.keyboard.press("ArrowUp")
+  await page.keyboard.press("ArrowUp")
+  await page.keyboard.press("ArrowDown")
+  await page.keyboard.press("Home")
+  await page.keyboard.type("still ")
+  expect(await shown()).toEqual(["still second in"])
+  await page.locator(outline).getByText("below", { exact: true }).waitFor()
+
+  const zoomed = await page.locator("[data-kind=tabs]").getAttribute("data-block-id")
+  await page.evaluate(hash => {
+    location.hash = hash
+  }, `/o/${ids.Week}/z/${zoomed}`)
+  await page.locator(outline).getByText("below").waitFor({ state: "detached" })
+  await page
+    .locator("[data-outline-tail]")
+    .last()
+    .click({ position: { x: 100, y: 10 } })
+  await page.keyboard.type("dad had a map")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("and a tea")
+  expect(await shown()).toEqual(["still second in", "dad had a map", "and a tea"])
+  expect(await page.locator("[data-tab]").allInnerTexts()).toEqual(["One", "Two"])
 })
 
 test("text selected in a cell is indented with its table, and one goes on writing in the cell", async () => {

@@ -295,8 +295,8 @@ test("pictures that two devices put into the same empty line are both there", as
   const [blank] = topBlocks(a, note)
   const addPicture = ({ data }: TestClient, assetId: string) => {
     data.setPane("main", { objectId: note, scope: null })
-    const target = data.mediaTarget(blank!, "main")!
-    data.insertMediaBlocks(target, [{ kind: "image", content: [], props: { assetId } }])
+    const blocks = [{ kind: "image", content: [], props: { assetId } }] as const
+    data.dispatch({ type: "insertMedia", id: blank!, blocks }, undefined, "main")
   }
   b.goOffline()
   addPicture(a, "from a")

@@ -2,8 +2,7 @@
 import { Plus } from "lucide-react"
 import { type KeyboardEvent, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { insertMediaBlocks, mediaInsertStore } from "#data/assets/importFiles.ts"
-import { toIssue } from "#model/errors/appError.ts"
+import { mediaInsertStore } from "#data/assets/importFiles.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -12,6 +11,7 @@ import { className, noteClasses } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import { insertFromDialog } from "#outline/media/dialogs/insertFromDialog.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -218,17 +218,10 @@ export const CreateDatabaseDialog = ({
 export const DatabaseTargetHost = () => {
   const target = useStateStore(mediaInsertStore, state => state.databaseTarget)
   if (!target) return null
+  const close = () => mediaInsertStore.setState({ databaseTarget: null })
   const insert = (id: string) => {
-    try {
-      insertMediaBlocks(target, [{ kind: "embed", content: [{ type: "wikiLink", attrs: { id } }] }])
-    } catch (error) {
-      mediaInsertStore.setState({ error: toIssue(error) })
-    }
+    const content = [{ type: "wikiLink", attrs: { id } }] as const
+    insertFromDialog(target, { kind: "embed", content }, close)
   }
-  return (
-    <CreateDatabaseDialog
-      onChoose={insert}
-      onClose={() => mediaInsertStore.setState({ databaseTarget: null })}
-    />
-  )
+  return <CreateDatabaseDialog onChoose={insert} onClose={close} />
 }

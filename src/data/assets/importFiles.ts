@@ -14,8 +14,13 @@ import { formatMegabytes, isDrawingPath, maxImageBytes } from "#model/links/medi
 import { isLive } from "#model/objects/objectRecord.ts"
 import { isPlainEmpty } from "#model/ops/blockContent.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
-import { currentPane } from "#model/store/outlineState.ts"
-import { dispatch, dispatchAndSelect, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { currentPane, paneToWriteIn } from "#model/store/outlineState.ts"
+import {
+  dispatch,
+  dispatchAndFocus,
+  dispatchAndSelect,
+  outlineStore,
+} from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { storeAsset } from "./assetFiles.ts"
@@ -65,9 +70,11 @@ export const reportMediaError = (error: unknown): void =>
 /** Null when the pane shows nothing. */
 export const mediaTarget = (
   blockId: string,
-  pane: string = currentPane(outlineStore.getState()),
+  paneOfBlock: string = currentPane(outlineStore.getState()),
 ): InsertTarget | null => {
-  const shown = outlineStore.getState().panes.get(pane)
+  const state = outlineStore.getState()
+  const pane = paneToWriteIn(state, paneOfBlock)
+  const shown = state.panes.get(pane)
   if (!shown) return null
   const { objectId, scope } = shown
   return { id: blockId, pane, objectId, part: normalizePart(shown.part), scope }
@@ -76,35 +83,57 @@ export const mediaTarget = (
 const blockAt = ({ id, objectId, part }: InsertTarget) =>
   outlineStore.getState().trees.get(treeKey(objectId, part))?.blocks.get(id)
 
-/** Also reaches a note that is no longer on screen; fails when the place itself is gone. */
-export const insertMediaBlocks = (
+/** Who asks for a block at once goes on behind it; files take a while, and the hand may be elsewhere. */
+type Hand = "writes" | "selects" | "elsewhere"
+
+const handAt = (
+  { id }: InsertTarget,
+  block: Block,
+  /** The block as it was when the files came. */
+  known: Block | undefined,
+): Hand => {
+  const { editing, selection } = outlineStore.getState()
+  // Whoever has written on in the line meanwhile stays there.
+  if (editing) {
+    const isWaiting = editing.id === id && (block === known || isPlainEmpty(block))
+    return isWaiting ? "writes" : "elsewhere"
+  }
+  if (selection) return "selects"
+  const { activeElement, body } = globalThis.document ?? {}
+  return activeElement === body ? "writes" : "elsewhere"
+}
+
+const insertBlocks = (
   target: InsertTarget,
   blocks: readonly BlockSpec[],
-  /** The block as it was when the files came. */
-  known?: Block,
-): void => {
+  findHand: (block: Block) => Hand,
+): string | undefined => {
   const { id, pane, objectId, part, scope, place } = target
-  const { mergeBusy, objects, panes, editing } = outlineStore.getState()
+  const { mergeBusy, objects, panes } = outlineStore.getState()
   if (mergeBusy) throw new AppError("merge.busy")
   const object = objects.get(objectId)
   const block = blockAt(target)
   if (!object || !isLive(object) || !block) throw new AppError("errors.insertTarget")
-  // Whoever writes on while a file is read keeps the caret, and an empty line to write in: letters are
-  // commands to selected blocks, and "d" deletes them.
-  const isOnEmptyLine = editing?.id === id && isPlainEmpty(block)
-  const spot = place ?? (isOnEmptyLine ? "before" : undefined)
-  const op = { type: "insertMedia", id, blocks, place: spot, scope } as const
   const shown = panes.get(pane)
   const isShown =
     shown?.objectId === objectId && normalizePart(shown.part) === part && shown.scope === scope
-  if (isShown && !editing) dispatchAndSelect(op, pane)
-  else {
-    const { select } = dispatch(op, undefined, { objectId, part })
-    // Whoever has waited for it goes on behind it: the next line or picture comes below.
-    const hasWaited = editing?.id === id && block === known && !spot
-    if (isShown && hasWaited && select) setEditing({ id: select.head, caret: "end" })
-  }
+  const hand = isShown ? findHand(block) : "elsewhere"
+  const op = { type: "insertMedia", id, blocks, place, scope } as const
+  // Letters are commands to selected blocks, and "d" deletes them.
+  if (hand === "writes")
+    return dispatchAndFocus({ ...op, writeOn: true }, null, pane).select?.anchor
+  if (hand === "selects") return dispatchAndSelect(op, pane).select?.anchor
+  return dispatch(op, undefined, { objectId, part }).select?.anchor
 }
+
+/**
+ * What is put in by whoever writes there, with the caret behind it. Also reaches a note that is no longer
+ * on screen; fails when the place itself is gone. Answers the first of the blocks.
+ */
+export const insertMediaBlocks = (
+  target: InsertTarget,
+  blocks: readonly BlockSpec[],
+): string | undefined => insertBlocks(target, blocks, () => "writes")
 
 // Reading files
 
@@ -197,7 +226,7 @@ const importNow = async (
       failures.push(error)
     }
   }
-  if (blocks.length) insertMediaBlocks(target, blocks, known)
+  if (blocks.length) insertBlocks(target, blocks, block => handAt(target, block, known))
   if (failures.length) throw failures[0]
 }
 

@@ -42,6 +42,15 @@ export const fetchLinkMetadata = async (link: string): Promise<LinkMetadata | nu
   })
 }
 
+/** The block is there at once, and what its site tells of the page comes when it comes. */
+export const describeLinkBlock = async (id: string, src: string): Promise<void> => {
+  const meta = await fetchLinkMetadata(src)
+  const found = meta && findBlock(outlineStore.getState().trees, id)
+  if (!found) return
+  const { objectId, part } = found
+  dispatch({ type: "describeLink", id, src, meta: { ...meta } }, undefined, { objectId, part })
+}
+
 type ArticlePreview = NonNullable<Awaited<ReturnType<typeof requestArticlePreview>>>
 
 const keepPreview = keepFound<ArticlePreview>()

@@ -10,8 +10,10 @@ import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
 import { type BlockKind, hasCaption, typedKind } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import {
+  childrenOf,
   hasChildren,
   isInScope,
+  lastVisibleDescendant,
   nextVisibleBlock,
   previousVisibleBlock,
 } from "#model/blocks/treeReading.ts"
@@ -23,6 +25,7 @@ import {
   type CaretRequest,
   type EditingState,
   resolvePane,
+  tabPaneKey,
   tabsOfPane,
 } from "#model/store/outlineState.ts"
 import {
@@ -114,17 +117,32 @@ const fencedLanguage = ({ state }: KeyPress): string | null =>
 
 // Other blocks
 
+interface Line {
+  readonly id: string
+  readonly pane: string
+}
+
+/** Of tabs the line of the open one that comes next. */
+const lineInside = ({ id, pane }: Line, up: boolean): Line => {
+  const tab = resolvePane(outlineStore.getState(), tabPaneKey(pane, id))
+  const first = tab?.scope && childrenOf(tab.tree, tab.scope)[0]
+  if (!first) return { id, pane }
+  const line = up ? lastVisibleDescendant(tab.tree, tab.scope!) : first
+  return lineInside({ id: line, pane: tab.pane }, up)
+}
+
 /** The next line, else the one beside the tabs that this one is in, else that of the next part. */
 const lineBeside = (
   { tree, scope, pane }: KeyPress["pane"],
   from: string,
   up: boolean,
-): { readonly id: string; readonly pane: string } | null => {
+): Line | null => {
   const next = up ? previousVisibleBlock(tree, from) : nextVisibleBlock(tree, from)
   const id = skipDividers(tree, next, up)
   const tabs = tabsOfPane(pane)
   // Of a tab itself only the name shows, above its lines.
-  if (id && isInScope(tree, scope, id) && !(tabs && id === scope)) return { id, pane }
+  if (id && isInScope(tree, scope, id) && !(tabs && id === scope))
+    return lineInside({ id, pane }, up)
   const state = outlineStore.getState()
   const around = tabs && resolvePane(state, tabs.pane)
   return around ? lineBeside(around, tabs.tabsId, up) : crossPartNeighbour(state, pane, up)

@@ -190,7 +190,7 @@ test.each([
 
 test("the address of a picture in an empty block becomes the picture", () => {
   const address = "https://e.com/a.webp?x=1"
-  expect(paste(new FakeEditor("up\n|"), address)).toBe("up\n■image:")
+  expect(paste(new FakeEditor("up\n|"), address)).toBe("up\nimage:\n|")
   const block = () => outlineStore.getState().trees.get("note")!.blocks.get("b1")!
   expect(block().props).toEqual({ src: address })
   undo()

@@ -16,7 +16,6 @@ import {
   dispatchAndFocus,
   outlineStore,
   setEditing,
-  setSelection,
 } from "#model/store/outlineStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import {
@@ -99,8 +98,7 @@ const pasteImage = (id: string, src: string): void =>
     ]
     breakHistoryGroup()
     dispatch({ type: "setContent", id, content })
-    dispatch({ type: "imageFromLink", id, src })
-    setSelection({ anchor: id, head: id })
+    dispatchAndFocus({ type: "imageFromLink", id, src })
   })
 
 /** The blocks on the clipboard, from the flavour that says the most. */

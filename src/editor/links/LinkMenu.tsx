@@ -8,19 +8,15 @@ import {
   SquarePlay,
   Star,
 } from "lucide-react"
+import type { EditorView } from "prosemirror-view"
 import { useEffect, useRef } from "react"
-import {
-  fetchLinkMetadata,
-  linkToZevrinEmbed,
-  selectUnlessWriting,
-  targetAfterWait,
-} from "#data/assets/linkServices.ts"
+import { describeLinkBlock, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { LinkDisplay } from "#model/links/linkBlocks.ts"
 import { currentPane } from "#model/store/outlineState.ts"
-import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { dispatchAndFocus, outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { useChosenRow } from "#shared/controls/CommandList.tsx"
 import { clamp } from "#shared/lib/clamp.ts"
@@ -31,24 +27,25 @@ import { keyPlugin } from "../keys/keyPress.ts"
 import { noteIdleEnter } from "../keys/nextLineKeys.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import { type LinkPasteMenu, linkPasteMenuState } from "../menus/suggestState.ts"
+import { activeEditor } from "../surface/sharedEditor.ts"
+import { pressKey } from "../surface/typeAhead.ts"
 
 const { getState, setState } = linkPasteMenuState
 
 const closeLinkMenu = (): void => setState({ open: false })
 
-/** What other sites say of the address may take seconds. Whoever writes elsewhere by then goes on. */
-const chooseLinkDisplay = async (option: LinkDisplay): Promise<void> => {
+/** Whoever writes on does so below: what other sites say of the address may take seconds. */
+const chooseLinkDisplay = (view: EditorView, option: LinkDisplay): void => {
   const { id, src } = getState()
   closeLinkMenu()
-  if (option === "link" || !id) return
-  const pane = currentPane(outlineStore.getState())
-  if (option === "zevrin") {
-    await linkToZevrinEmbed(id, src, pane)
-    return
+  if (option === "link" || !id) noteIdleEnter(view)
+  else if (option === "zevrin") {
+    pressKey(view, "Enter")
+    void linkToZevrinEmbed(id, src, currentPane(outlineStore.getState()))
+  } else {
+    dispatchAndFocus({ type: "linkDisplay", id, as: option, writeOn: true })
+    void describeLinkBlock(id, src)
   }
-  const meta = await fetchLinkMetadata(src)
-  const op = { type: "linkDisplay", id, as: option, meta: meta && { ...meta } } as const
-  dispatch(op, selectUnlessWriting(id), targetAfterWait(id, pane))
 }
 
 export const linkMenuKeys = keyPlugin((view, { key }) => {
@@ -58,10 +55,7 @@ export const linkMenuKeys = keyPlugin((view, { key }) => {
   if (direction) return () => setState({ index: wrapIndex(index, direction, options.length) })
   if (key === "Enter") {
     const option = options[index] ?? "link"
-    return () => {
-      if (option === "link") noteIdleEnter(view)
-      void chooseLinkDisplay(option)
-    }
+    return () => chooseLinkDisplay(view, option)
   }
   if (key === "Escape") return closeLinkMenu
   // It is for the text.
@@ -114,7 +108,9 @@ const OpenMenu = ({ options, index, x, y }: LinkPasteMenu) => {
             aria-selected={at === index}
             className="menu-row"
             onMouseMove={() => linkPasteMenuState.setState({ index: at })}
-            onMouseDown={event => event.button === 0 && void chooseLinkDisplay(option)}
+            onMouseDown={event => {
+              if (event.button === 0 && activeEditor) chooseLinkDisplay(activeEditor.view, option)
+            }}
           >
             <Icon aria-hidden />
             <span className="truncate">{translate(label)}</span>

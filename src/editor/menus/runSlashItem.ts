@@ -49,7 +49,7 @@ const newQuery = { filters: [], sorts: [{ field: "updated", desc: true }], layou
 
 const insertQuery: Run = (_view, _from, id) => {
   const spec: BlockSpec = { kind: "query", content: [], props: { query: newQuery } }
-  dispatchAndSelect({ type: "insertMedia", id, blocks: [spec] })
+  dispatchAndFocus({ type: "insertMedia", id, blocks: [spec], writeOn: true })
 }
 
 // Ready to be written in: letters typed while a block is selected would be commands.

@@ -11,7 +11,7 @@ import {
   keysBetween,
 } from "./orderKeys.ts"
 import type { TreeDraft } from "./treeDraft.ts"
-import { childrenOf, descendantIds, hasChildren, indexInParent } from "./treeReading.ts"
+import { childrenOf, descendantIds, hasChildren, indexInParent, isAncestor } from "./treeReading.ts"
 
 let lastHeard: () => number | null = () => null
 
@@ -213,6 +213,10 @@ export const spotAfter = (tree: TreeDraft, id: string): Spot => ({
 
 /** Where blocks go that follow another one; a pane shows what follows its own block inside it. */
 export const spotFollowing = (tree: TreeDraft, id: string, scope: string | null): Spot => {
+  // What follows the tabs that a pane is zoomed into is seen only in the open one.
+  if (scope !== null && isAncestor(tree, id, scope)) {
+    return { parentId: scope, index: childrenOf(tree, scope).length }
+  }
   if (id !== scope) return spotAfter(tree, id)
   expand(tree, id)
   return { parentId: id, index: 0 }

@@ -98,7 +98,14 @@ export const descendantIds = (tree: TreeView, id: string): string[] =>
 /** Every block, the hidden ones too. */
 export const documentOrder = (tree: TreeView): string[] => blocksUnder(tree, childrenOf(tree, null))
 
-const isCollapsed = (tree: TreeView, id: string): boolean => tree.blocks.get(id)?.collapsed ?? false
+/** Whether what is under a block is out of sight. Tabs show the lines of the open one in a pane of its own. */
+export const isCollapsed = ({ kind, collapsed }: Pick<Block, "kind" | "collapsed">): boolean =>
+  collapsed || kind === "tabs"
+
+const isClosed = (tree: TreeView, id: string): boolean => {
+  const block = tree.blocks.get(id)
+  return block !== undefined && isCollapsed(block)
+}
 
 /** A zoomed tab shows what is in it, not itself. */
 const isShownAsScope = (tree: TreeView, scope: string): boolean =>
@@ -110,7 +117,7 @@ export const visibleBlockIds = (tree: TreeView, scope: string | null): string[] 
   const ids: string[] = []
   walkBlocks(tree, scope === null ? childrenOf(tree, null) : [scope], id => {
     if (id !== scope || isShownAsScope(tree, id)) ids.push(id)
-    return isCollapsed(tree, id) ? "past" : "into"
+    return isClosed(tree, id) ? "past" : "into"
   })
   return ids
 }
@@ -128,7 +135,7 @@ export const isVisible = (tree: TreeView, scope: string | null, id: string): boo
   for (let at = id; at !== scope; ) {
     const parentId = tree.blocks.get(at)!.parentId
     if (parentId === null) break
-    if (isCollapsed(tree, parentId)) return false
+    if (isClosed(tree, parentId)) return false
     at = parentId
   }
   return true
@@ -136,7 +143,7 @@ export const isVisible = (tree: TreeView, scope: string | null, id: string): boo
 
 export const lastVisibleDescendant = (tree: TreeView, id: string): string => {
   let last = id
-  while (!isCollapsed(tree, last) && hasChildren(tree, last)) last = childrenOf(tree, last).at(-1)!
+  while (!isClosed(tree, last) && hasChildren(tree, last)) last = childrenOf(tree, last).at(-1)!
   return last
 }
 
@@ -154,7 +161,7 @@ export const nextAfterSubtree = (tree: TreeView, id: string): string | null => {
 }
 
 export const nextVisibleBlock = (tree: TreeView, id: string): string | null =>
-  (!isCollapsed(tree, id) && childrenOf(tree, id)[0]) || nextAfterSubtree(tree, id)
+  (!isClosed(tree, id) && childrenOf(tree, id)[0]) || nextAfterSubtree(tree, id)
 
 /** The block itself when it is visible, else the nearest one above it that is. */
 export const nearestVisibleAncestor = (

@@ -4,6 +4,7 @@ import {
   comesBefore,
   indexInParent,
   isAncestor,
+  isCollapsed,
   isInScope,
   isVisible,
   lastVisibleDescendant,
@@ -26,7 +27,7 @@ export const selectionRange = (
     walkBlocks(tree, start, id => {
       range.push(id)
       if (id === last) return "end"
-      return tree.blocks.get(id)!.collapsed ? "past" : "into"
+      return isCollapsed(tree.blocks.get(id)!) ? "past" : "into"
     })
   collect([first])
   // Then what follows the first block, what follows its parent, and so on.

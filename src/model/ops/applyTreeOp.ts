@@ -62,7 +62,7 @@ export const runTreeOp = (
   const pointed = typeof hint === "object" ? hint : null
   return {
     ...unchangedResult(tree),
-    focus: pointed && "id" in pointed ? pointed : null,
+    focus: pointed && "id" in pointed ? { id: pointed.id, at: pointed.at } : null,
     select: pointed && "select" in pointed ? pointed.select : null,
     ...changeOf(draft),
   }

@@ -2,7 +2,13 @@ import type { TreeView } from "../blocks/block.ts"
 import { type BlockKind, isContainerKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { detachBlocks, placeBlock, spotAfter } from "../blocks/treeEditing.ts"
-import { childrenOf, documentOrder, hasChildren, isInScope } from "../blocks/treeReading.ts"
+import {
+  childrenOf,
+  documentOrder,
+  hasChildren,
+  isCollapsed,
+  isInScope,
+} from "../blocks/treeReading.ts"
 import { AppError } from "../errors/appError.ts"
 import type { OpHandlers, TreeOpArguments } from "./treeOp.ts"
 
@@ -20,7 +26,7 @@ const foldableBlocks = (tree: TreeView, start: readonly string[], all: boolean):
   let level = start
   for (let depth = 0; level.length; depth++) {
     for (const id of level) if (canFold(tree, id)) found.push({ id, depth })
-    const open = all ? level : level.filter(id => !tree.blocks.get(id)!.collapsed)
+    const open = all ? level : level.filter(id => !isCollapsed(tree.blocks.get(id)!))
     level = open.flatMap(id => childrenOf(tree, id))
   }
   return found
@@ -31,7 +37,7 @@ const fold = (
   { ids = [], mode, collapsed }: TreeOpArguments["fold"],
   scope: string | null,
 ): boolean => {
-  const isCollapsed = (id: string) => tree.blocks.get(id)!.collapsed
+  const isFolded = (id: string) => tree.blocks.get(id)!.collapsed
   let targets: string[]
   if (mode === "targets") {
     targets = [...new Set(ids)].filter(id => isInScope(tree, scope, id) && canFold(tree, id))
@@ -41,14 +47,14 @@ const fold = (
     let blocks = foldableBlocks(tree, start, mode === "all")
     if (mode === "level" && collapsed !== "toggle") {
       // One level at a time: the deepest open one closes, the highest closed one opens.
-      blocks = blocks.filter(({ id }) => isCollapsed(id) !== collapsed)
+      blocks = blocks.filter(({ id }) => isFolded(id) !== collapsed)
       const level = blocks.at(collapsed ? -1 : 0)?.depth
       blocks = blocks.filter(({ depth }) => depth === level)
     }
     targets = blocks.map(({ id }) => id)
   }
   if (!targets.length) return false
-  const toggled = mode === "all" ? !targets.some(isCollapsed) : !isCollapsed(targets[0]!)
+  const toggled = mode === "all" ? !targets.some(isFolded) : !isFolded(targets[0]!)
   const value = collapsed === "toggle" ? toggled : collapsed
   for (const id of targets) tree.update(id, { collapsed: value })
   return true

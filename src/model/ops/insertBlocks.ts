@@ -14,6 +14,7 @@ import {
 import {
   childrenOf,
   hasChildren,
+  isCollapsed,
   lastVisibleDescendant,
   walkBlocks,
 } from "../blocks/treeReading.ts"
@@ -96,13 +97,23 @@ const startsApart = (
   )
 }
 
-/** Where to go on writing behind a block: at its end, or in an empty line below it. */
-const caretBehind = (tree: TreeDraft, id: string, { now, scope }: OpContext): CaretFocus => {
-  const block = tree.blocks.get(id)!
-  if (holdsCaret(block)) return { id, at: contentLength(block.content) }
+/** The empty line below a block, which may have to be made. */
+export const emptyLineBelow = (
+  tree: TreeDraft,
+  id: string,
+  { now, scope }: OpContext,
+): CaretFocus => {
   const spot = spotBelow(tree, id, scope)
   const next = tree.blocks.get(childrenOf(tree, spot.parentId)[spot.index] ?? "")
   return next && isPlainEmpty(next) ? { id: next.id, at: "start" } : addBlock(tree, now, spot)
+}
+
+/** Where to go on writing behind a block: at its end, or in an empty line below it. */
+const caretBehind = (tree: TreeDraft, id: string, context: OpContext): CaretFocus => {
+  const block = tree.blocks.get(id)!
+  // The text of a bookmark is the title of its page.
+  const isWritten = holdsCaret(block) && block.kind !== "bookmark"
+  return isWritten ? { id, at: contentLength(block.content) } : emptyLineBelow(tree, id, context)
 }
 
 /** At either end of a line, what was cut joins none but moves as itself, so that references to it hold. */
@@ -141,7 +152,7 @@ const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): Care
   if (op.blocks[0]!.id && isAtEnd) return pasteMoved(tree, op, context)
   const isApart = startsApart(op, block.kind) || cannotHold(tree, id, op.blocks[0]!, scope)
   const [first, ...others] = isApart ? [emptySpec, ...op.blocks] : op.blocks
-  const showedChildren = hasChildren(tree, id) && !block.collapsed
+  const showedChildren = hasChildren(tree, id) && !isCollapsed(block)
 
   const takesKind = isContentEmpty(before) && !block.kind && first!.kind
   const kind = takesKind ? first!.kind : block.kind
@@ -154,8 +165,7 @@ const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): Care
     now,
   )
   const children = insertSpecs(tree, now, first!.children ?? [], id, 0)
-  // Tabs show one child at a time, so their block is never open.
-  const staysClosed = isContainerKind(kind) && first!.collapsed === true
+  const staysClosed = kind === "tabs"
   if (id === scope || children.length) tree.update(id, { collapsed: staysClosed })
   const spot =
     showedChildren || id === scope ? { parentId: id, index: children.length } : spotAfter(tree, id)
@@ -195,11 +205,18 @@ export const insertBlockOps: OpHandlers<
     return inserted.length ? rangeOf(inserted) : null
   },
 
-  insertMedia: (tree, { id, blocks, place = "replaceEmpty", scope }, context) => {
+  insertMedia: (tree, { id, blocks, place, scope, writeOn }, context) => {
     if (!blocks.every(({ kind }) => isMediaKind(kind))) return null
     const shownIn = scope === undefined ? context.scope : scope
-    const inserted = insertSpecsAt(tree, context.now, id, blocks, place, shownIn)
-    return inserted.length ? rangeOf(inserted) : null
+    const line = tree.blocks.get(id)
+    const staysBelow = writeOn && !place && line && isPlainEmpty(line)
+    const spot = place ?? (staysBelow ? "before" : "replaceEmpty")
+    const inserted = insertSpecsAt(tree, context.now, id, blocks, spot, shownIn)
+    if (!inserted.length) return null
+    const range = rangeOf(inserted)
+    if (!writeOn) return range
+    if (staysBelow && id !== shownIn) return { ...range, id, at: "start" }
+    return { ...range, ...caretBehind(tree, inserted.at(-1)!, { ...context, scope: shownIn }) }
   },
 
   insertTemplate: (tree, { id, blocks }, context) => {
@@ -212,7 +229,7 @@ export const insertBlockOps: OpHandlers<
       const block = tree.blocks.get(visited)!
       focus = isPlainEmpty(block) ? { id: visited, at: "start" } : { id: visited, at: "end" }
       if (focus.at === "start") return "end"
-      return block.collapsed ? "past" : "into"
+      return isCollapsed(block) ? "past" : "into"
     })
     return focus.at === "start" ? focus : caretBehind(tree, focus.id, context)
   },

@@ -21,8 +21,20 @@ test.each<[string, Expected, object, Expected | null]>([
   [
     "a link becomes a player",
     linkSpec(video, "Talk"),
-    { type: "linkDisplay", as: "video", meta: { title: "T", author: 7, thumbnail: "" } },
-    { kind: "video", props: { ...videoProps, title: "T" }, content: plain("Talk") },
+    { type: "linkDisplay", as: "video" },
+    { kind: "video", props: videoProps, content: plain("Talk") },
+  ],
+  [
+    "whose title comes later",
+    { kind: "video", props: videoProps },
+    { type: "describeLink", src: video, meta: { title: "T", author: 7, thumbnail: "" } },
+    { kind: "video", props: { ...videoProps, title: "T" } },
+  ],
+  [
+    "unless it shows something else by then",
+    { kind: "video", props: videoProps },
+    { type: "describeLink", src: "https://youtu.be/other", meta: { title: "T" } },
+    null,
   ],
   [
     "and a link again",
@@ -32,8 +44,8 @@ test.each<[string, Expected, object, Expected | null]>([
   ],
   [
     "a card without a caption shows the title",
-    linkSpec(video),
-    { type: "linkDisplay", as: "bookmark", meta: { title: "T" } },
+    { kind: "bookmark", props: { src: video } },
+    { type: "describeLink", src: video, meta: { title: "T" } },
     { kind: "bookmark", props: { src: video, title: "T" }, content: plain("T") },
   ],
   [
@@ -63,12 +75,6 @@ test.each<[string, Expected, object, Expected | null]>([
     { content: [...plain("see "), ...linkTo(video)] },
     { type: "linkToEmbed", objectId: "o" },
     null,
-  ],
-  [
-    "an image address",
-    { content: plain("https://a.org/b.png") },
-    { type: "imageFromLink", src: "https://a.org/b.png" },
-    { kind: "image", props: { src: "https://a.org/b.png" } },
   ],
   [
     "small images stay visible",

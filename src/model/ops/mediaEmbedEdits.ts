@@ -1,5 +1,5 @@
 import type { Block, BlockProps } from "../blocks/block.ts"
-import { kindCaps } from "../blocks/blockKinds.ts"
+import { isLinkDisplayKind, kindCaps } from "../blocks/blockKinds.ts"
 import {
   contentDisplayText,
   contentPlainText,
@@ -15,6 +15,7 @@ import { canSetDisplayWidth, clampFrameHeight, minDisplayWidth } from "../links/
 import { parseVideoUrl } from "../links/videoLinks.ts"
 import { parseWebEmbed, tweetIdOf } from "../links/webEmbeds.ts"
 import { blockOfKind, propsOrNone, propsWith, setProp } from "./blockContent.ts"
+import { emptyLineBelow } from "./insertBlocks.ts"
 import type { OpHandlers } from "./treeOp.ts"
 
 type BlockForm = Pick<Block, "content" | "kind" | "props">
@@ -70,6 +71,7 @@ const embedOf = (objectId: string): InlineContent => [{ type: "wikiLink", attrs:
 export const mediaEmbedOps: OpHandlers<
   | "imageFromLink"
   | "linkDisplay"
+  | "describeLink"
   | "linkToEmbed"
   | "setImageWidth"
   | "setFrameHeight"
@@ -81,22 +83,36 @@ export const mediaEmbedOps: OpHandlers<
   | "queryToEmbed"
   | "setDiagram"
 > = {
-  imageFromLink: (tree, { id, src }, { now }) => {
+  imageFromLink: (tree, { id, src }, context) => {
     const block = tree.blocks.get(id)
     if (!block || block.kind || contentPlainText(block.content) !== src) return false
-    return tree.edit(id, { kind: "image", props: { src }, content: [] }, now)
+    tree.edit(id, { kind: "image", props: { src }, content: [] }, context.now)
+    return emptyLineBelow(tree, id, context)
   },
 
-  linkDisplay: (tree, { id, as, titles = {}, meta }, { now, titleOf }) => {
+  linkDisplay: (tree, { id, as, titles = {}, writeOn }, context) => {
+    const { now, titleOf } = context
     const block = tree.blocks.get(id)
     const source = linkBlockSource(block)
     // Articles become objects, which no edit of a single tree can make.
     if (!source || as === source.current || as === "zevrin") return false
     const titleOfLink = (objectId: string) =>
       (Object.hasOwn(titles, objectId) && titles[objectId]) || titleOf(objectId) || objectId
-    const metadata = metadataOf(meta ?? block?.props ?? {})
-    const form = linkBlockForm(source, as, metadata, titleOfLink)
-    return form !== null && tree.edit(id, form, now)
+    const form = linkBlockForm(source, as, metadataOf(block?.props ?? {}), titleOfLink)
+    if (!form) return false
+    tree.edit(id, form, now)
+    return writeOn ? emptyLineBelow(tree, id, context) : true
+  },
+
+  describeLink: (tree, { id, src, meta }, { now }) => {
+    const block = tree.blocks.get(id)
+    // A page in a frame shows its title itself.
+    const isDescribed = isLinkDisplayKind(block?.kind) && block?.kind !== "webembed"
+    if (!block || !isDescribed || block.props?.src !== src) return false
+    const metadata = metadataOf(meta)
+    const isUntitled = block.kind === "bookmark" && isContentEmpty(block.content)
+    const content = isUntitled ? textToContent(metadata.title ?? "") : block.content
+    return tree.edit(id, { content, props: { ...block.props, ...metadata } }, now)
   },
 
   linkToEmbed: (tree, { id, objectId }, { now }) => {

@@ -27,6 +27,8 @@ export interface TreeOpArguments {
     blocks: readonly BlockSpec[]
     place?: "replaceEmpty" | "before" | "after"
     scope?: string | null
+    /** An empty line stays below the blocks. The caret goes there, or wherever else one goes on. */
+    writeOn?: boolean
   }
   insertTemplate: { id: string; blocks: readonly BlockSpec[] }
   imageFromLink: { id: string; src: string }
@@ -34,8 +36,11 @@ export interface TreeOpArguments {
     id: string
     as: string
     titles?: Readonly<Record<string, string>>
-    meta?: Readonly<Record<string, unknown>> | null
+    /** The caret goes into an empty line below. */
+    writeOn?: boolean
   }
+  /** What is known of the page behind the address, once its site has answered. */
+  describeLink: { id: string; src: string; meta: Readonly<Record<string, unknown>> }
   linkToEmbed: { id: string; objectId: string }
   setEmbedView: { id: string; viewId: string | null }
   setPreviewRows: { id: string; rows?: number | null }
@@ -125,7 +130,11 @@ export interface OpContext {
  * Where the caret or the selection goes. Whether anything changed is decided by the draft alone:
  * some operations change the tree and have nothing to point at.
  */
-export type OpHint = boolean | null | CaretFocus | { readonly select: BlockRange }
+export type OpHint = boolean | null | CaretFocus | Selecting | (CaretFocus & Selecting)
+
+interface Selecting {
+  readonly select: BlockRange
+}
 
 export type OpHandler<Type extends TreeOpType> = (
   tree: TreeDraft,

@@ -46,7 +46,9 @@ export const recordEdit = (
   result: OpResult,
   now: number,
 ): Stacks => {
-  if (op.type === "commitTask") return joinCommit(state, op.id, treeKey(objectId, part), result)
+  if (op.type === "commitTask" || op.type === "describeLink") {
+    return joinAnswer(state, op.id, treeKey(objectId, part), result)
+  }
   const mergeKey = mergeKeyOf(op, objectId)
   const newest = state.undoStack.at(-1)
   if (mergeKey && newest?.mergeKey === mergeKey && now - newest.time < mergeWindow) {
@@ -64,10 +66,11 @@ export const recordEdit = (
 }
 
 /**
- * A draft becomes a task when the caret has left it. Nobody does that, so it is no step of its own: it
- * is undone with the one that left the draft, or changed it last.
+ * A draft becomes a task when the caret has left it, and a video has its title when the site has answered.
+ * Nobody does that, so it is no step of its own: it is undone with the one that left the block, or changed
+ * it last.
  */
-const joinCommit = (
+const joinAnswer = (
   { undoStack, redoStack }: Stacks,
   id: string,
   tree: string,

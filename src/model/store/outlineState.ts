@@ -180,6 +180,13 @@ export const paneAroundTabs = (pane: string): string => {
   return tabs ? paneAroundTabs(tabs.pane) : pane
 }
 
+/** The pane to write in: inside tabs that one is zoomed into, lines go into the open one. */
+export const paneToWriteIn = (state: Pick<OutlineState, "panes">, pane: string): string => {
+  const { scope } = state.panes.get(pane) ?? {}
+  const inside = scope ? tabPaneKey(pane, scope) : pane
+  return state.panes.has(inside) ? inside : pane
+}
+
 /** The pane that an edit without a target goes to. */
 export const currentPane = (state: Pick<OutlineState, "editing" | "selection">): string =>
   state.editing?.pane ?? state.selection?.pane ?? "main"

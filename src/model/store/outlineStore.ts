@@ -43,6 +43,7 @@ import {
   initialOutlineState,
   type OutlineState,
   type PaneState,
+  paneToWriteIn,
   type ReferencedBlock,
   resolvePane,
   resolveRedirect,
@@ -281,7 +282,7 @@ export const dispatch = (
 }
 
 const placeOf = (state: OutlineState, target: DispatchTarget = currentPane(state)) => {
-  if (typeof target === "string") return resolvePane(state, target)
+  if (typeof target === "string") return resolvePane(state, paneToWriteIn(state, target))
   const { objectId } = target
   const part = normalizePart(target.part)
   const tree = state.trees.get(treeKey(objectId, part))

@@ -1,11 +1,14 @@
 /** Inserts a template at the caret: those for outlines first, the rest on demand. */
 import { FileText, SquareDashed } from "lucide-react"
 import { useRef, useState } from "react"
+import { flushSync } from "react-dom"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { mediaInsertStore, reportMediaError } from "#data/assets/importFiles.ts"
 import { loadTemplateBody } from "#data/objects/templateChoice.ts"
+import { existingNote, expectCaret } from "#editor/surface/typeAhead.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import {
@@ -22,14 +25,19 @@ const close = (): void => mediaInsertStore.setState({ templateTarget: null })
 
 const insert = async ({ scope, choice }: TemplateInsertItem): Promise<void> => {
   const target = mediaInsertStore.getState().templateTarget
-  close()
+  flushSync(close)
   if (!target) return
+  const { objectId, part } = target
+  const note = existingNote(objectId, part)
+  const leaveCaret = expectCaret(document.body, note, translate("blockMenu.text"))
   try {
-    insertTemplateAt(target, await loadTemplateBody(scope, choice))
-    emitEvent("template.applied", { objectId: target.objectId, scope: "block" })
+    const blocks = await loadTemplateBody(scope, choice)
+    flushSync(() => insertTemplateAt(target, blocks))
+    emitEvent("template.applied", { objectId, scope: "block" })
   } catch (error) {
     reportMediaError(error)
   }
+  if (!outlineStore.getState().editing) leaveCaret()
 }
 
 const Items = ({ items }: { readonly items: readonly TemplateInsertItem[] }) =>

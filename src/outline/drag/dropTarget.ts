@@ -1,6 +1,6 @@
 /** The blocks that are being dragged, and where they would land. */
 import { isContainerKind } from "#model/blocks/blockKinds.ts"
-import { ancestorsOf, hasChildren } from "#model/blocks/treeReading.ts"
+import { ancestorsOf, hasChildren, isCollapsed } from "#model/blocks/treeReading.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -58,11 +58,11 @@ export const placeOnRow = (
 }
 
 const rulesOf = ({ tree, scope }: ResolvedPane, id: string): RowRules => {
-  const { kind, collapsed } = tree.blocks.get(id)!
+  const block = tree.blocks.get(id)!
   return {
     isScope: id === scope,
-    isOpenParent: !collapsed && hasChildren(tree, id),
-    isContainer: isContainerKind(kind),
+    isOpenParent: !isCollapsed(block) && hasChildren(tree, id),
+    isContainer: isContainerKind(block.kind),
   }
 }
 

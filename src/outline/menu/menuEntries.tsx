@@ -29,7 +29,7 @@ import {
   copyNoteWebLink,
 } from "#core/navigation/links/linkSharing.ts"
 import { zoomPane } from "#core/navigation/routes/router.ts"
-import { fetchLinkMetadata, linkToZevrinEmbed, targetAfterWait } from "#data/assets/linkServices.ts"
+import { describeLinkBlock, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
 import { copyBlocks } from "#editor/content/blockClipboard.ts"
 import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import {
@@ -127,13 +127,9 @@ const changeLinkDisplay = async (
   const titles = Object.fromEntries(
     contentRefs(block.content).objects.map(id => [id, objectTitleOrMissing(id)]),
   )
+  dispatch({ type: "linkDisplay", id: blockId, as, titles }, undefined, pane)
   const isKnown = Boolean(block.props?.title || block.props?.thumbnail)
-  const meta = as === "link" || isKnown ? null : await fetchLinkMetadata(src)
-  dispatch(
-    { type: "linkDisplay", id: blockId, as, titles, meta: meta && { ...meta } },
-    undefined,
-    targetAfterWait(blockId, pane),
-  )
+  if (!isKnown) await describeLinkBlock(blockId, src)
 }
 
 /** Attributes by which others find an item. */

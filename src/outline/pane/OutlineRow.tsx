@@ -2,6 +2,7 @@ import { memo, useLayoutEffect, useRef, useState } from "react"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
 import { emptyTree, parseTreeKey } from "#model/blocks/block.ts"
+import { isCollapsed } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
@@ -95,7 +96,7 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
   if (!view) return null
 
   const { block, kids, refCount } = view
-  const { collapsed } = block
+  const collapsed = isCollapsed(block)
   const kind = rowKind(block.kind)
   const layout = rowLayout(block.kind, parseTreeKey(tree).part)
   const isParent = kids.length > 0 && !kind.showsChildren

@@ -1,6 +1,6 @@
 import type { BlockTree, ObjectPart } from "#model/blocks/block.ts"
 import { hasCaption } from "#model/blocks/blockKinds.ts"
-import { walkBlocks } from "#model/blocks/treeReading.ts"
+import { isCollapsed, walkBlocks } from "#model/blocks/treeReading.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPhoneWidth } from "#shared/lib/platform.ts"
@@ -43,7 +43,7 @@ const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): R
       height += layout.height + moreLines * layout.line + air
     }
     texts.push(text)
-    return block.collapsed ? "past" : "into"
+    return isCollapsed(block) ? "past" : "into"
   })
   return { height, text: texts.join("\n") }
 }

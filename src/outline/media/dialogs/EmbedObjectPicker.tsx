@@ -1,6 +1,6 @@
 import { useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { insertMediaBlocks, mediaInsertStore, reportMediaError } from "#data/assets/importFiles.ts"
+import { mediaInsertStore } from "#data/assets/importFiles.ts"
 import { suggestObjects } from "#editor/menus/objectSuggestions.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -15,19 +15,15 @@ import {
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
+import { insertFromDialog } from "./insertFromDialog.ts"
 
 /** Which note to embed, after the slash command. */
 export const EmbedObjectPicker = () => {
   const target = useStateStore(mediaInsertStore, ({ embedTarget }) => embedTarget)
   const close = () => mediaInsertStore.setState({ embedTarget: null })
   const choose = (id: string) => {
-    if (!target) return
-    try {
-      insertMediaBlocks(target, [{ kind: "embed", content: [{ type: "wikiLink", attrs: { id } }] }])
-    } catch (error) {
-      reportMediaError(error)
-    }
-    close()
+    const content = [{ type: "wikiLink", attrs: { id } }] as const
+    if (target) insertFromDialog(target, { kind: "embed", content }, close)
   }
   return (
     <Dialog open={target !== null} onOpenChange={open => !open && close()}>

@@ -1,26 +1,20 @@
 import { type FormEvent, useState } from "react"
-import {
-  insertMediaBlocks,
-  type MediaInsertState,
-  mediaInsertStore,
-  pickFiles,
-  reportMediaError,
-} from "#data/assets/importFiles.ts"
-import { fetchLinkMetadata } from "#data/assets/linkServices.ts"
+import { type MediaInsertState, mediaInsertStore, pickFiles } from "#data/assets/importFiles.ts"
+import { describeLinkBlock } from "#data/assets/linkServices.ts"
 import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { textToContent } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isHttpUrl } from "#model/links/httpUrl.ts"
 import { formatMegabytes } from "#model/links/mediaFiles.ts"
 import { parseVideoUrl } from "#model/links/videoLinks.ts"
-import { type LinkMetadata, parseWebEmbed } from "#model/links/webEmbeds.ts"
+import { parseWebEmbed } from "#model/links/webEmbeds.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { Tab, TabList, TabPanel, Tabs } from "#shared/controls/Tabs.tsx"
+import { insertFromDialog } from "./insertFromDialog.ts"
 
 type LinkTarget = NonNullable<MediaInsertState["linkTarget"]>
 
@@ -104,29 +98,18 @@ const LinkForm = ({ target, label }: LinkFormProps) => {
   const { kind } = target
   const [text, setText] = useState("")
   const [isRefused, setRefused] = useState(false)
-  const [isBusy, setBusy] = useState(false)
 
-  const submit = async (event: FormEvent) => {
+  const submit = (event: FormEvent) => {
     event.preventDefault()
-    if (isBusy) return
     const link = text.trim()
     const block = linkedBlock(kind, link)
     if (!block) return setRefused(true)
-    setBusy(true)
-    const metadata = await fetchLinkMetadata(link)
-    // Whoever has closed the dialog meanwhile wants no block.
-    if (mediaInsertStore.getState().linkTarget !== target) return
-    try {
-      insertMediaBlocks(target.target, [withMetadata(block, metadata)])
-      close()
-    } catch (error) {
-      reportMediaError(error)
-      setBusy(false)
-    }
+    const id = insertFromDialog(target.target, block, close)
+    if (id) void describeLinkBlock(id, link)
   }
 
   return (
-    <form onSubmit={event => void submit(event)} className="grid gap-2">
+    <form onSubmit={submit} className="grid gap-2">
       <div className="flex gap-2">
         <TextInput
           aria-label={label}
@@ -136,14 +119,12 @@ const LinkForm = ({ target, label }: LinkFormProps) => {
           autoComplete="off"
           placeholder="https://"
           value={text}
-          // Whoever types on while the title is looked up doesn't mean the address.
-          readOnly={isBusy}
           onChange={event => {
             setText(event.target.value)
             setRefused(false)
           }}
         />
-        <Button type="submit" look="primary" disabled={isBusy}>
+        <Button type="submit" look="primary">
           {translate("mediaDialogs.insert")}
         </Button>
       </div>
@@ -167,10 +148,4 @@ const linkedBlock = (kind: LinkedKind, src: string): BlockSpec | null => {
   }
   const page = parseWebEmbed(src)
   return page && { kind, props: { src, site: page.provider }, content: [] }
-}
-
-const withMetadata = (block: BlockSpec, metadata: LinkMetadata | null): BlockSpec => {
-  if (!metadata || block.kind === "webembed") return block
-  const content = block.kind === "bookmark" ? textToContent(metadata.title ?? "") : block.content
-  return { ...block, props: { ...block.props, ...metadata }, content }
 }
