@@ -1,5 +1,5 @@
 // @ts-expect-error: a plain script without types
-import { chromiumHint, findChromium } from "../scripts/findChromium.mjs"
+import { chromiumHint, findChromium } from "../scripts/findBrowsers.mjs"
 
 /** The browser that tests and measurements drive. */
 export const chromiumPath = (): string => {

@@ -19,7 +19,7 @@ const compressFile = async path => {
 const paths = readdirSync(app, { recursive: true })
   .map(path => path.replaceAll("\\", "/"))
   .filter(path => /\.(?:js|css|html|svg|wasm|json|webmanifest)$/.test(path))
-  // Versions of the database for other browser storages, which nobody loads.
-  .filter(path => !/mc-wa-sqlite|wa-sqlite-async/.test(path))
+  // Versions of the database that nobody loads.
+  .filter(path => !/mc-wa-sqlite/.test(path))
   .filter(path => path !== "version.json" && statSync(join(app, path)).size > 1000)
 await Promise.all(paths.map(compressFile))

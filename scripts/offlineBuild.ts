@@ -9,9 +9,12 @@ import type { Plugin } from "vite"
 import { buildInfo } from "../src/shared/lib/buildInfo.ts"
 import type { WorkerBuild } from "../src/shared/lib/pwa/requestRules.ts"
 
-/** The sync client brings a database for every kind of browser storage; only one is ever used. */
-const unusedDatabases =
+/** The sync client brings a database for every kind of browser storage. */
+const otherDatabases =
   /\/(?:mc-wa-sqlite|wa-sqlite-async|AccessHandlePoolVFS|IDBBatchAtomicVFS|MemoryVFS|OPFSWriteAheadVFS)-/
+
+/** The one for browsers that refuse files. */
+const indexedDbDatabase = /\/wa-sqlite-async-.*\.wasm$/
 
 /** What they do needs a connection anyway. */
 const onlineOnly = /\/(?:initErrorReporting|pwa-install[^/]*)-/
@@ -27,7 +30,7 @@ const drawingTools =
 const largestPrecached = 1_500_000
 
 const isPrecached = (folder: string, path: string): boolean => {
-  const left = [unusedDatabases, onlineOnly, shellsOnly, drawingTools]
+  const left = [otherDatabases, onlineOnly, shellsOnly, drawingTools]
   if (left.some(each => each.test(path))) return false
   const isPart = /^(?:assets\/.*\.(?:js|css|wasm|woff2)$|emojibase\/|[^/]*$)/.test(path)
   return isPart && statSync(join(folder, path)).size <= largestPrecached
@@ -51,6 +54,7 @@ const describeBuild = (folder: string): WorkerBuild => {
   return {
     version: `${buildInfo.version}-${buildInfo.build}-${hash.digest("hex").slice(0, 12)}`,
     precache,
+    precacheWithoutFiles: paths.filter(path => indexedDbDatabase.test(path)),
     assets: paths.filter(path => path.startsWith("assets/")),
   }
 }

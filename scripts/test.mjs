@@ -3,7 +3,7 @@ import { spawnSync } from "node:child_process"
 import { mkdtempSync, readFileSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { chromiumHint, findChromium } from "./findChromium.mjs"
+import { chromiumHint, findChromium } from "./findBrowsers.mjs"
 
 const reports = mkdtempSync(join(tmpdir(), "morvi-tests-"))
 const totals = { passed: 0, failed: 0, skipped: 0 }

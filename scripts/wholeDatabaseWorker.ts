@@ -1,9 +1,11 @@
 import type { Plugin } from "vite"
 
-/** What the worker of the device database always needs. */
+/** What the worker of the device database needs, with the browser's files or without them. */
 const parts = [
   "@journeyapps/wa-sqlite/dist/wa-sqlite.mjs",
   "@journeyapps/wa-sqlite/src/examples/OPFSCoopSyncVFS.js",
+  "@journeyapps/wa-sqlite/dist/wa-sqlite-async.mjs",
+  "@journeyapps/wa-sqlite/src/examples/IDBBatchAtomicVFS.js",
 ]
 
 /**

@@ -3,6 +3,7 @@ import "./styles/app.css"
 import { cachedAccount, fetchAccount } from "#data/account/account.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { setShellUpgradeState } from "#data/api/clientVersion.ts"
+import { chooseStoragePlace } from "#data/open/storagePlace.ts"
 import { setDatabaseFactory, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { openWebDatabase } from "#data/sync/webDatabase.ts"
 import { isSignInPage, signedIn } from "./startup/signInPage.ts"
@@ -22,7 +23,6 @@ const warm = (): void => {
  * on any other as soon as the server lets the user in.
  */
 const warmDatabase = async (access: Promise<GateResult | null>): Promise<void> => {
-  setDatabaseFactory(openWebDatabase)
   if (!isNewDevice || isSignInPage || (await access) === null) warm()
 }
 
@@ -42,9 +42,12 @@ const checkAccess = async (): Promise<GateResult | null> => {
 Object.assign(globalThis, { morviUpgradeState: setShellUpgradeState })
 
 const start = async (): Promise<void> => {
+  setDatabaseFactory(openWebDatabase)
+  const isPlaceChosen = chooseStoragePlace()
   const access = signedIn().then(checkAccess)
-  void warmDatabase(access)
+  void isPlaceChosen.then(() => warmDatabase(access))
   const { startApplication } = await import("./startup/boot.ts")
+  await isPlaceChosen
   startApplication(access)
 }
 

@@ -1,4 +1,5 @@
 /** The service worker: the application opens without a network, and at once with a slow one. */
+import { hasBrowserFiles } from "#shared/lib/browserFiles.ts"
 import {
   classifyRequest,
   isCacheable,
@@ -62,7 +63,8 @@ const storeInShell = async (cache: Cache, path: string): Promise<void> => {
 
 const precache = async (): Promise<void> => {
   const cache = await openShell()
-  const paths = build.precache.values()
+  const more = (await hasBrowserFiles()) ? [] : build.precacheWithoutFiles
+  const paths = [...build.precache, ...more].values()
   const takeFromQueue = async () => {
     for (const path of paths) await storeInShell(cache, path)
   }

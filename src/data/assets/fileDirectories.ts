@@ -1,4 +1,7 @@
 /** Directories of files that belong to this device alone. */
+import { areFilesInIndexedDb } from "../open/storagePlace.ts"
+import { openIndexedDbDirectory } from "./indexedDbDirectory.ts"
+
 export interface FileDirectory {
   /** Fails with the file system's own error when there is no such file. */
   read(name: string): Promise<File>
@@ -37,7 +40,8 @@ const openPrivateDirectory: DirectoryOpener = async name => {
   }
 }
 
-let opener = openPrivateDirectory
+let opener: DirectoryOpener = async name =>
+  areFilesInIndexedDb() ? openIndexedDbDirectory(name) : openPrivateDirectory(name)
 
 /** For places that have no such file system. */
 export const setDirectoryOpener = (next: DirectoryOpener): void => {

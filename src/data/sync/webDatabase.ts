@@ -1,14 +1,16 @@
 import { LogLevels } from "@powersync/common"
 import { PowerSyncDatabase, WASQLiteVFS } from "@powersync/web"
 import { isNewDevice } from "../account/accountSwitch.ts"
+import { isDatabaseInIndexedDb } from "../open/storagePlace.ts"
 import type { DatabaseFactory } from "./syncDatabase.ts"
 
-/** The device database in the browser's private file system, shared by all tabs. */
+/** The device database, shared by all tabs. */
 export const openWebDatabase: DatabaseFactory = ({ schema, fileName, logger, workerLogs }) => {
+  const vfs = isDatabaseInIndexedDb() ? WASQLiteVFS.IDBBatchAtomicVFS : WASQLiteVFS.OPFSCoopSyncVFS
   const database = new PowerSyncDatabase({
     schema,
     logger,
-    database: { dbFilename: fileName, vfs: WASQLiteVFS.OPFSCoopSyncVFS },
+    database: { dbFilename: fileName, vfs },
     sync: { logLevel: workerLogs ? LogLevels.debug : LogLevels.warn },
   })
   // Private windows take a millisecond for each access to a file, however much it reads or writes:

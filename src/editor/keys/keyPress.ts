@@ -89,7 +89,8 @@ export const readKeyPress = (
   const state = event.isTrusted ? readDomSelection(view) : view.state
   const { empty: isCaret, from } = state.selection
   return {
-    key: event.key,
+    // WebKit on Linux has no name for Tab with Shift.
+    key: event.key === "Unidentified" ? event.code : event.key,
     event,
     mod: isModHeld(event),
     alt: event.altKey || false,

@@ -61,7 +61,7 @@ const Row = ({ value, mark, name, label, children }: RowProps) => (
       value={value}
       aria-label={translate("templates.defaultOf", { name })}
       title={translate("templates.default")}
-      className="touch-area relative size-4 flex-none rounded-full shadow-[inset_0_0_0_1.5px_var(--color-control)] aria-checked:shadow-[inset_0_0_0_5px_var(--primary)]"
+      className="touch-area relative size-4 flex-none rounded-full border-[1.5px] border-control aria-checked:border-[5px] aria-checked:border-primary"
     />
     {label}
     <span className="ms-auto" />

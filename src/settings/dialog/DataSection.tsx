@@ -9,6 +9,7 @@ import { isTag } from "#model/titles/objectNames.ts"
 import { duplicateTitleGroups } from "#model/titles/titleConflicts.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Setting, SettingsPageHeading } from "#shared/controls/SettingsHeadings.tsx"
+import { KeepNotesSetting } from "./KeepNotesSetting.tsx"
 
 const ExportSetting = lazyComponent(
   async () => (await import("#exports/ExportSetting.tsx")).ExportSetting,
@@ -82,5 +83,6 @@ export const DataSection = () => (
     <ExportSetting />
     <ImportSetting />
     <SpaceDuplicatesSetting />
+    <KeepNotesSetting />
   </>
 )

@@ -109,7 +109,7 @@ export const Choices = <Value extends string>({
         lang={option.lang}
         className="group flex h-10 items-center gap-2.5 rounded-md px-3 text-start shadow-[inset_0_0_0_1px_var(--border)] transition-colors hover:bg-accent aria-checked:bg-accent aria-checked:shadow-[inset_0_0_0_1.5px_var(--color-control)] max-md:h-11"
       >
-        <span className="grid size-4 flex-none place-items-center rounded-full shadow-[inset_0_0_0_1.5px_var(--color-control)] group-aria-checked:shadow-[inset_0_0_0_5px_var(--primary)]" />
+        <span className="grid size-4 flex-none place-items-center rounded-full border-[1.5px] border-control group-aria-checked:border-[5px] group-aria-checked:border-primary" />
         <span className="truncate">{option.label}</span>
         {option.picture}
       </RadioGroup.Item>

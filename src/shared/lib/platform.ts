@@ -95,6 +95,11 @@ export const isAppleMobile = (): boolean =>
 
 const isAndroid = (): boolean => /Android/.test(userAgent())
 
+/** A computer with one of the desktops of Linux. */
+export const isLinuxDesktop = (): boolean => /Linux/.test(userAgent()) && !isAndroid()
+
+export const isFirefox = (): boolean => /Firefox\//.test(userAgent())
+
 export const isMobileDevice = (): boolean => isAppleMobile() || isAndroid()
 
 const otherSafariEngines = /(CriOS|FxiOS|EdgiOS|OPiOS|GSA)\/|DuckDuckGo|MicroMessenger/

@@ -41,6 +41,7 @@ import {
 } from "lucide-react"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import type { MessageParams } from "#model/i18n/translate.ts"
+import { isLinuxDesktop } from "#shared/lib/platform.ts"
 
 /** The layer of keys that a single-key command belongs to. */
 export type ShortcutLayer = "selection" | "page"
@@ -182,7 +183,8 @@ export const commandTable = {
     "registry.toggleBlockCollapse",
     "Mod+Semicolon",
     "registry.currentOrSelectedBlocksNoChangeIf",
-    handled,
+    // Ctrl+; chooses emoji on the desktops of Linux.
+    isLinuxDesktop() ? { ...handled, windows: ["Ctrl+Alt+Semicolon"] } : handled,
   ),
   foldAll: inApp(
     structure("registry.expandOrCollapseAll", "Shift+KeyF", "singleKeys.ctxPage", {

@@ -74,6 +74,27 @@ export const settingsTexts = {
     "沒有同名的筆記。",
     "No two notes share a name.",
   ],
+  "settings.keepNotes": [
+    "在这台设备上保留笔记",
+    "在這台裝置上保留筆記",
+    "Keep the notes on this device",
+  ],
+  "settings.keepNotesHint": [
+    "磁盘快满时，浏览器可能会清除笔记。允许它长期保存数据，还没上传的内容就不会丢失。",
+    "磁碟快滿時，瀏覽器可能會清除筆記。允許它長期保存資料，還沒上傳的內容就不會遺失。",
+    "When the disk is nearly full, the browser may clear them. If you let it store data permanently, nothing that has yet to be uploaded gets lost.",
+  ],
+  "settings.keepNotesAsk": ["允许保留…", "允許保留…", "Allow…"],
+  "settings.keepNotesGranted": [
+    "浏览器会一直保留这些笔记。",
+    "瀏覽器會一直保留這些筆記。",
+    "The browser keeps them.",
+  ],
+  "settings.keepNotesDenied": [
+    "浏览器没有获准保留。可以在地址栏旁的网站权限里更改。",
+    "瀏覽器沒有獲准保留。可以在網址列旁的網站權限裡更改。",
+    "The browser may still clear them. You can change this in the site’s permissions beside the address.",
+  ],
   "settings.appearanceHint": [
     "颜色、明暗、字体和图谱的样子。",
     "顏色、明暗、字體和圖譜的樣子。",

@@ -1,7 +1,7 @@
 /** The page's side of the service worker, which only plain browsers have. */
 
 import { pause } from "../pause.ts"
-import { inShellForServiceWorker } from "../platform.ts"
+import { inShellForServiceWorker, isFirefox } from "../platform.ts"
 import { reporter } from "../reporter.ts"
 import { cachePrefix } from "./requestRules.ts"
 
@@ -60,13 +60,18 @@ const unregisterServiceWorkers = async (): Promise<void> => {
   } catch {}
 }
 
-/** Browsers clear the storage of sites when they run out of space, unless they promised not to. */
-const requestPersistentStorage = async (
-  storage: Partial<Pick<StorageManager, "persist" | "persisted">> | undefined,
-): Promise<"unsupported" | "already" | "granted" | "denied"> => {
+/**
+ * Browsers clear the storage of sites when they run out of space, unless they promised not to. Firefox
+ * asks the person about it, who can only know why beside the button that was pressed.
+ */
+export const requestPersistentStorage = async ({
+  isPressed = false,
+} = {}): Promise<"unsupported" | "already" | "unasked" | "granted" | "denied"> => {
+  const storage = navigator.storage as Partial<StorageManager> | undefined
   try {
     if (!storage?.persist) return "unsupported"
     if (await storage.persisted?.()) return "already"
+    if (isFirefox() && !isPressed) return "unasked"
     return (await storage.persist()) ? "granted" : "denied"
   } catch {
     return "unsupported"
@@ -77,7 +82,7 @@ const setUp = async (): Promise<void> => {
   const action = serviceWorkerAction(serviceWorkerEnvironment())
   if (action === "register") await registerServiceWorker()
   if (action === "unregister") await unregisterServiceWorkers()
-  note(`persistent storage: ${await requestPersistentStorage(navigator.storage)}`)
+  note(`persistent storage: ${await requestPersistentStorage()}`)
 }
 
 let started = false

@@ -6,6 +6,8 @@ export interface WorkerBuild {
   readonly version: string
   /** The files of the application's shell, relative to the scope. */
   readonly precache: readonly string[]
+  /** Those that only browsers need which refuse files. */
+  readonly precacheWithoutFiles: readonly string[]
   /** All files under "assets/" that belong to this build. */
   readonly assets: readonly string[]
 }

@@ -1,0 +1,58 @@
+import type { FileDirectory } from "./fileDirectories.ts"
+
+const databaseName = "plenk-os-files"
+const storeName = "files"
+
+/** Its key is the directory and the name. Private windows of Safari store bytes, but no files. */
+interface StoredFile {
+  readonly content: ArrayBuffer
+  readonly lastModified: number
+}
+
+const openDatabase = (): Promise<IDBDatabase> =>
+  new Promise((resolve, reject) => {
+    const request = indexedDB.open(databaseName, 1)
+    request.onupgradeneeded = () => request.result.createObjectStore(storeName)
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+  })
+
+/** Opened each time: phones cut the connections of pages that they put to sleep. */
+const run = async <Result>(
+  mode: IDBTransactionMode,
+  ask: (store: IDBObjectStore) => IDBRequest<Result>,
+): Promise<Result> => {
+  const database = await openDatabase()
+  try {
+    return await new Promise((resolve, reject) => {
+      const transaction = database.transaction(storeName, mode)
+      const request = ask(transaction.objectStore(storeName))
+      transaction.oncomplete = () => resolve(request.result)
+      transaction.onabort = () => reject(transaction.error)
+    })
+  } finally {
+    database.close()
+  }
+}
+
+/** Stands in where a page can't write to files. */
+export const openIndexedDbDirectory = (directory: string): FileDirectory => ({
+  read: async name => {
+    const file = await run<StoredFile | undefined>("readonly", files =>
+      files.get([directory, name]),
+    )
+    if (!file) throw new DOMException(`no file ${name}`, "NotFoundError")
+    return new File([file.content], name, { lastModified: file.lastModified })
+  },
+  write: async (name, blob) => {
+    const file: StoredFile = { content: await blob.arrayBuffer(), lastModified: Date.now() }
+    await run("readwrite", files => files.put(file, [directory, name]))
+  },
+  remove: name => run("readwrite", files => files.delete([directory, name])),
+  list: async () => {
+    // A list comes behind every text.
+    const range = IDBKeyRange.bound([directory], [directory, []])
+    const keys = await run("readonly", files => files.getAllKeys(range))
+    return keys.map(key => (key as string[])[1]!)
+  },
+})
