@@ -3,7 +3,7 @@
 import type { Page } from "playwright-core"
 import { openApp, openPage, type TestApp, waitUntilSaved } from "../e2e/browser.ts"
 import { createAccount } from "../harness/testClient.ts"
-import { spacesOfUser } from "../server/accounts/accounts.ts"
+import { spacesOfUser } from "../server/store/ownRows.ts"
 import { type Figure, median, quantile } from "./figure.ts"
 import { linkEnds } from "./graphLayout.ts"
 import { seedObjects } from "./seedObjects.ts"

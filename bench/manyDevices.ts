@@ -6,9 +6,10 @@ import { pause } from "#shared/lib/pause.ts"
 import { headLength, requestFrame, setUpFrame } from "../harness/syncFrames.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
 import { waitUntil } from "../harness/waitUntil.ts"
-import { spacesOfUser, startSession } from "../server/accounts/accounts.ts"
+import { startSession } from "../server/accounts/accounts.ts"
 import { createStarterSpace } from "../server/accounts/starterSpace.ts"
 import type { Store } from "../server/store/openStore.ts"
+import { spacesOfUser } from "../server/store/ownRows.ts"
 import type { Figure } from "./figure.ts"
 
 const deviceCount = 2000

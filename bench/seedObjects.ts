@@ -1,6 +1,6 @@
 import type { TestAccount } from "../harness/testClient.ts"
-import { spacesOfUser } from "../server/accounts/accounts.ts"
 import type { Store } from "../server/store/openStore.ts"
+import { spacesOfUser } from "../server/store/ownRows.ts"
 
 /** Ordinary notes for an account, written straight into the server's store. Answers their ids. */
 export const seedObjects = (

@@ -1,7 +1,7 @@
 import { openApp, openPage, waitUntilSaved } from "../e2e/browser.ts"
 import { createAccount } from "../harness/testClient.ts"
-import { spacesOfUser } from "../server/accounts/accounts.ts"
 import type { Store } from "../server/store/openStore.ts"
+import { spacesOfUser } from "../server/store/ownRows.ts"
 import { addDays } from "../src/model/dates/dayMath.ts"
 import { todayString } from "../src/model/dates/timeZone.ts"
 import {

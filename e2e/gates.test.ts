@@ -1,6 +1,6 @@
 import type { BrowserContext } from "playwright-core"
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
-import type { Reply } from "../server/http/exchange.ts"
+import type { Reply } from "../server/http/reply.ts"
 import {
   accessProblems,
   openApp,

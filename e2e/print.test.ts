@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { createAccount } from "../harness/testClient.ts"
-import { spacesOfUser } from "../server/accounts/accounts.ts"
+import { spacesOfUser } from "../server/store/ownRows.ts"
 import { accessProblems, collectErrors, openApp, openNote, type TestApp } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 

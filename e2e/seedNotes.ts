@@ -2,8 +2,8 @@ import type { BrowserContext } from "playwright-core"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { createAccount } from "../harness/testClient.ts"
-import { spacesOfUser } from "../server/accounts/accounts.ts"
 import { updateRefs } from "../server/links/blockRefs.ts"
+import { spacesOfUser } from "../server/store/ownRows.ts"
 import type { TestApp } from "./browser.ts"
 
 export interface SeededNote {

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty } from "#model/objects/builtinProperties.ts"
-import { spacesOfUser } from "../server/accounts/accounts.ts"
+import { spacesOfUser } from "../server/store/ownRows.ts"
 import {
   openApp,
   openNote,

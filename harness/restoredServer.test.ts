@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { keptAccountCookie } from "#exchange/serverTerms.ts"
-import { json } from "../server/http/exchange.ts"
+import { json } from "../server/http/reply.ts"
 import { folderOf, type ImportFile, uploadPackage } from "./importPackages.ts"
 import { createNote, line, openOn, settle, shows } from "./openNotes.ts"
 import {

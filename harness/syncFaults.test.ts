@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from "vitest"
 import { pause } from "#shared/lib/pause.ts"
-import { json } from "../server/http/exchange.ts"
+import { json } from "../server/http/reply.ts"
 import type { Row } from "../server/store/buckets.ts"
 import { openNetwork } from "./network.ts"
 import { soak } from "./soak.ts"

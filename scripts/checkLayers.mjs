@@ -1,4 +1,5 @@
-// Holds the order of the layers: a file may import from its own layer and from those before it.
+// Holds the order of the layers: a file may import from its own layer and from those before it. No files
+// import each other in a circle.
 import { readdirSync, readFileSync } from "node:fs"
 import { dirname, join, relative, resolve } from "node:path"
 import { fileURLToPath } from "node:url"
@@ -43,7 +44,10 @@ const sourceFiles = folder =>
   })
 
 const importPattern =
-  /(?:^|[\s;])(?:import|export)\s[^"'`;]*?from\s*["']([^"']+)["']|import\s*\(?\s*["']([^"']+)["']/g
+  /(?:^|[\s;])(?:import|export)\s[^"'`;]*?from\s*["']([^"']+)["']|import\s*(\(?)\s*["']([^"']+)["']/g
+
+/** What each file needs before it can run, or to be understood. */
+const needs = new Map()
 
 const problems = []
 for (const file of [...sourceFiles(join(root, "src")), ...sourceFiles(join(root, "server"))]) {
@@ -52,8 +56,10 @@ for (const file of [...sourceFiles(join(root, "src")), ...sourceFiles(join(root,
   const layer = layerOf(from)
   if (!layer && !isServer) problems.push(`${from}: lies in no layer`)
   const isTest = /\.test\.tsx?$/.test(from)
+  const needed = []
+  needs.set(from, needed)
   for (const match of readFileSync(file, "utf8").matchAll(importPattern)) {
-    const name = match[1] ?? match[2]
+    const [, , isLater, name = match[1]] = match
     const owner = ownedPackages[name]
     if (owner && from !== owner) problems.push(`${from}: only ${owner} imports ${name}`)
     const target = name.startsWith("#")
@@ -62,6 +68,7 @@ for (const file of [...sourceFiles(join(root, "src")), ...sourceFiles(join(root,
         ? relative(root, resolve(dirname(file), name))
         : null
     if (!target) continue
+    if (!isLater) needed.push(target)
     const targetLayer = layerOf(target)
     if (isServer) {
       if (targetLayer && !isTest && !serverMayImport.has(targetLayer.name)) {
@@ -78,6 +85,18 @@ for (const file of [...sourceFiles(join(root, "src")), ...sourceFiles(join(root,
     }
   }
 }
+
+/** Files that lead to none. */
+const open = new Set()
+
+const findCircles = (file, way) => {
+  const start = way.indexOf(file)
+  if (start >= 0) problems.push(`a circle: ${[...way.slice(start), file].join(" → ")}`)
+  if (start >= 0 || open.has(file)) return
+  for (const target of needs.get(file) ?? []) findCircles(target, [...way, file])
+  open.add(file)
+}
+for (const file of needs.keys()) findCircles(file, [])
 
 if (problems.length) {
   console.error(problems.join("\n"))

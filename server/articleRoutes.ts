@@ -1,5 +1,6 @@
 import { parseArticleUrl } from "#model/links/articles.ts"
-import { failure, json, type Route } from "./http/exchange.ts"
+import type { Route } from "./http/exchange.ts"
+import { failure, json } from "./http/reply.ts"
 
 /**
  * What the article service would tell about its articles. This server keeps a few of them and never

@@ -6,18 +6,8 @@ import { accountOfSession } from "./accounts/accounts.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
 import { createAllowances } from "./fairness/fairShares.ts"
 import { pruneHistory } from "./history/pastNotes.ts"
-import {
-  busy,
-  createRouter,
-  type Exchange,
-  failure,
-  HttpError,
-  json,
-  type Reply,
-  type Route,
-  redirect,
-  sendReply,
-} from "./http/exchange.ts"
+import { createRouter, type Exchange, type Route } from "./http/exchange.ts"
+import { busy, failure, HttpError, json, type Reply, redirect, sendReply } from "./http/reply.ts"
 import { isForeign, isOwnHost, sessionOf } from "./http/requestHead.ts"
 import { serveStatic } from "./http/sendFile.ts"
 import { resumeImports } from "./imports/runImport.ts"

@@ -1,8 +1,9 @@
 import type { IncomingMessage } from "node:http"
 import { pickLanguage } from "#model/i18n/languages.ts"
 import { offerGuides } from "../guides/ownGuides.ts"
-import { json, type Reply, type Route, redirect } from "../http/exchange.ts"
+import type { Route } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
+import { json, type Reply, redirect } from "../http/reply.ts"
 import {
   addressOf,
   clearedCookie,
@@ -15,6 +16,7 @@ import {
 } from "../http/requestHead.ts"
 import { offerTemplates } from "../store/officialTemplates.ts"
 import { perStore } from "../store/openStore.ts"
+import { spacesOfUser } from "../store/ownRows.ts"
 import { restoredFrom, startOf } from "../sync/opReader.ts"
 import { languageOfAccount } from "./accountLanguage.ts"
 import {
@@ -26,7 +28,6 @@ import {
   restoreAccount,
   sessionIdOf,
   signIn,
-  spacesOfUser,
   startSession,
 } from "./accounts.ts"
 import { findLostAccount, keepAccount } from "./keptAccounts.ts"

@@ -176,13 +176,6 @@ export const endOfSession = (store: Store, sessionId: string): AbortSignal | nul
   return ending.signal
 }
 
-/** The spaces that a user may read and write. */
-export const spacesOfUser = (store: Store, userId: string): string[] =>
-  store.db
-    .prepare<[string], string>("SELECT id FROM spaces WHERE created_by = ? ORDER BY created_at, id")
-    .pluck()
-    .all(userId)
-
 const keptMs = 15 * 60_000
 const mostKept = 1000
 

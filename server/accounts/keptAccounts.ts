@@ -7,7 +7,7 @@ import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:cr
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { spacesOfUser } from "./accounts.ts"
+import { spacesOfUser } from "../store/ownRows.ts"
 import { checkPassword, hashByHint, passwordHint } from "./passwords.ts"
 
 interface AccountIds {

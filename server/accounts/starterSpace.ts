@@ -3,7 +3,6 @@ import type { Language } from "#model/i18n/languages.ts"
 import { installOwnTemplates } from "../store/officialTemplates.ts"
 import type { Store } from "../store/openStore.ts"
 import { type Texts, textIn } from "./accountLanguage.ts"
-import type { Account } from "./accounts.ts"
 
 const homeTitle: Texts = ["首页", "首頁", "Home"]
 
@@ -16,7 +15,7 @@ export const isHomeTitle = (title: unknown): boolean => homeTitle.some(usual => 
  */
 export const createStarterSpace = (
   store: Store,
-  account: Account,
+  account: { readonly id: string; readonly name: string },
   language: Language,
   old?: { readonly spaceId: string; readonly homeId: string },
 ): void => {

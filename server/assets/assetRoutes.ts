@@ -1,8 +1,9 @@
 import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { failure, json, type Reply, type Route, type SignedInExchange } from "../http/exchange.ts"
+import type { Route, SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
+import { failure, json, type Reply } from "../http/reply.ts"
 import { sendFile } from "../http/sendFile.ts"
 import { AssetTooLarge, assetsOf } from "./assetStore.ts"
 

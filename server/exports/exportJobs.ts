@@ -5,11 +5,11 @@ import { rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import type { LibraryCounts } from "#exchange/library/libraryFormat.ts"
 import { exportPauseMs, incompleteExport, startsExportPause } from "#exchange/serverTerms.ts"
-import { spacesOfUser } from "../accounts/accounts.ts"
 import { assetsOf } from "../assets/assetStore.ts"
 import { createTurns, startThread } from "../fairness/fairShares.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
+import { spacesOfUser } from "../store/ownRows.ts"
 import type { LibraryPackage } from "./libraryPackage.ts"
 
 /** As long as there can be no newer one. */

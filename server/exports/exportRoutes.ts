@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises"
 import { isDayString } from "#model/dates/dayMath.ts"
-import { failure, json, type Route, type SignedInExchange } from "../http/exchange.ts"
+import type { Route, SignedInExchange } from "../http/exchange.ts"
+import { failure, json } from "../http/reply.ts"
 import { sendFile } from "../http/sendFile.ts"
 import { packageOf, startExport } from "./exportJobs.ts"
 

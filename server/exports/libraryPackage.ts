@@ -1,5 +1,5 @@
 import { createWriteStream } from "node:fs"
-import { Readable } from "node:stream"
+import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
 import Database from "better-sqlite3"
 import { ZipFile } from "yazl"
@@ -18,21 +18,7 @@ import { isAssetId } from "#model/links/mediaFiles.ts"
 import type { StoredAsset } from "../assets/assetStore.ts"
 import type { Row } from "../store/buckets.ts"
 import { addNoteFiles } from "./noteFiles.ts"
-
-/**
- * Adds a file that is made when its turn comes. What goes wrong with it ends the package: left alone, a
- * stream or a callback that fails ends the whole server.
- */
-export const addMadeFile = (
-  zip: ZipFile,
-  path: string,
-  make: () => Iterable<Buffer> | AsyncIterable<Buffer>,
-): void =>
-  zip.addReadStreamLazy(path, { compress: true }, give => {
-    const stream = Readable.from(make(), { objectMode: false })
-    stream.on("error", error => zip.emit("error", error))
-    give(null, stream)
-  })
+import { addMadeFile, type Library } from "./packageContent.ts"
 
 const chunkLength = 65_536
 
@@ -46,15 +32,6 @@ function* toLines(groups: Iterable<readonly Row[]>, json: readonly string[]): Ge
     text = ""
   }
   if (text) yield Buffer.from(text)
-}
-
-export interface Library {
-  readonly db: Database.Database
-  readonly spaceId: string
-  /** By id, the first made first. */
-  readonly objects: ReadonlyMap<string, LibraryNote>
-  /** The names of the uploaded files by their ids. */
-  readonly files: ReadonlyMap<string, string>
 }
 
 const readObjects = (db: Database.Database, spaceId: string): Library["objects"] =>

@@ -3,7 +3,7 @@ import { createNoteWriter, type LibraryNote } from "#exchange/library/libraryNot
 import { blockColumns, blockRowFromSql } from "#exchange/rowMappers.ts"
 import type { Row } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
-import { addMadeFile, type Library } from "./libraryPackage.ts"
+import { addMadeFile, type Library } from "./packageContent.ts"
 
 /** The notes that aren't in the trash as Markdown, each written when its turn comes. */
 export const addNoteFiles = (zip: ZipFile, library: Library): void => {

@@ -1,15 +1,9 @@
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
-import {
-  failure,
-  HttpError,
-  json,
-  jsonText,
-  type Route,
-  type SignedInExchange,
-} from "../http/exchange.ts"
+import type { Route, SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
+import { failure, HttpError, json, jsonText } from "../http/reply.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import {

@@ -1,8 +1,8 @@
 import { createServer, type Server } from "node:http"
 import type { AddressInfo } from "node:net"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { type HttpError, sendReply } from "./exchange.ts"
 import { readJson } from "./readBody.ts"
+import { type HttpError, sendReply } from "./reply.ts"
 
 let server: Server
 let url: string

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from "node:http"
 import { measureJson, nextTurn } from "../fairness/fairShares.ts"
-import { failure } from "./exchange.ts"
+import { failure } from "./reply.ts"
 
 const defaultLimit = 1024 * 1024
 

@@ -2,7 +2,8 @@ import { createReadStream } from "node:fs"
 import { stat } from "node:fs/promises"
 import { extname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
-import type { Exchange, Reply } from "./exchange.ts"
+import type { Exchange } from "./exchange.ts"
+import type { Reply } from "./reply.ts"
 
 /** Answers with a file as it lies on the disk, a `HEAD` request with its headers alone. */
 export const sendFile = async (

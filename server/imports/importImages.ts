@@ -21,7 +21,7 @@ import type { Ask } from "./importDesk.ts"
 import { pathFrom } from "./importNames.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
 import { fieldsAsCode } from "./noteFields.ts"
-import { type NoteText, readMarkdownNote } from "./noteText.ts"
+import { type Drawing, type NoteText, readMarkdownNote } from "./noteText.ts"
 import { type PackageFile, parsePackedJson } from "./openPackage.ts"
 
 /** Answers its id. */
@@ -53,14 +53,6 @@ export const imageFinder = <T>(images: ReadonlyMap<string, T>) => {
     images.get(pathFrom("", target.replace(/^\/+/, ""))) ??
     byName.get(posix.basename(pathFrom("", target)).toLowerCase()) ??
     null
-}
-
-/** A file of a drawing tool. The first device that shows it draws its preview. */
-export interface Drawing {
-  /** The JSON text of the drawing tool. */
-  readonly scene: string
-  /** Pictures that lie beside the file, by their ids in the drawing. */
-  readonly pictures: ReadonlyMap<string, string>
 }
 
 const dataStart = /^(?:%%\s*\n)?#{1,2} (?:Excalidraw Data|Text Elements|Drawing)\s*$/m

@@ -5,8 +5,9 @@ import {
   maxImportBytes,
 } from "#exchange/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { failure, json, type Reply, type Route, type SignedInExchange } from "../http/exchange.ts"
+import type { Route, SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
+import { failure, json, type Reply } from "../http/reply.ts"
 import {
   changeJob,
   createJob,

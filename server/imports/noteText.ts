@@ -2,8 +2,15 @@
 import { exportFileName } from "#model/kinds/svgImages.ts"
 import { type ReadDay, readUsualDay } from "./dayNames.ts"
 import { outlineText } from "./foreignMarkdown.ts"
-import type { Drawing } from "./importImages.ts"
 import { fieldsOf, listOf, type NoteField, type NoteFields, textsOf } from "./noteFields.ts"
+
+/** A file of a drawing tool. The first device that shows it draws its preview. */
+export interface Drawing {
+  /** The JSON text of the drawing tool. */
+  readonly scene: string
+  /** Pictures that lie beside the file, by their ids in the drawing. */
+  readonly pictures: ReadonlyMap<string, string>
+}
 
 export interface NoteText {
   readonly title: string

@@ -5,9 +5,9 @@
  */
 import { existsSync } from "node:fs"
 import { canReadSource, type ImportReason } from "#exchange/importSources.ts"
-import { spacesOfUser } from "../accounts/accounts.ts"
 import { createTurns, startThread } from "../fairness/fairShares.ts"
 import type { Store } from "../store/openStore.ts"
+import { spacesOfUser } from "../store/ownRows.ts"
 import { createImportDesk, type ImportDesk } from "./importDesk.ts"
 import { changeJob, packagesOf, readJob, type StoredJob, workingJobs } from "./importJobs.ts"
 import type { ImportReport } from "./importReport.ts"

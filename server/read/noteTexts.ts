@@ -1,5 +1,6 @@
 import { linkLabel, type TitleOf } from "#model/content/contentText.ts"
-import { type InlineContent, readStoredContent } from "#model/content/inlineContent.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
 import { blockSearchText, hasMediaName, namedMediaKinds } from "#model/links/mediaFiles.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"

@@ -1,5 +1,4 @@
 import type { SyncedTable } from "#exchange/syncedTables.ts"
-import { spacesOfUser } from "../accounts/accounts.ts"
 import { type Row, type SqlValue, tableRules } from "./buckets.ts"
 import type { Store } from "./openStore.ts"
 
@@ -12,6 +11,13 @@ export interface Reach {
   readonly userId: string
   readonly spaces: ReadonlySet<string>
 }
+
+/** The spaces that a user may read and write. */
+export const spacesOfUser = (store: Store, userId: string): string[] =>
+  store.db
+    .prepare<[string], string>("SELECT id FROM spaces WHERE created_by = ? ORDER BY created_at, id")
+    .pluck()
+    .all(userId)
 
 export const reachOf = (store: Store, userId: string): Reach => ({
   userId,

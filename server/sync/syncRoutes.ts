@@ -1,9 +1,10 @@
 import { once } from "node:events"
 import { deserialize } from "bson"
-import { type Exchange, failure, json, type Route } from "../http/exchange.ts"
+import type { Exchange, Route } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
-import { type SyncGrant, tokenOfHeader } from "./syncService.ts"
-import { maxRequestBytes } from "./syncStream.ts"
+import { failure, json } from "../http/reply.ts"
+import { tokenOfHeader } from "./syncService.ts"
+import { maxRequestBytes, type SyncGrant } from "./syncStream.ts"
 
 const grantOf = ({ request, sync }: Exchange): SyncGrant => {
   const grant = sync.tokens.verify(tokenOfHeader(request.headers.authorization))

@@ -6,14 +6,15 @@ import { endOfSession } from "../accounts/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 import { createOpReader } from "./opReader.ts"
 import { type LinePace, serveRSocket } from "./rsocket.ts"
-import { maxRequestBytes, parseSyncRequest, type SyncSources, syncLines } from "./syncStream.ts"
-
-/** Publish and subscribe by topic: news of one topic cost nothing to those who follow others. */
-export interface Topics {
-  /** Returns the way out. */
-  listen(topic: string, listener: () => void): () => void
-  tell(topic: string): void
-}
+import {
+  maxRequestBytes,
+  parseSyncRequest,
+  type SyncGrant,
+  type SyncSources,
+  syncLines,
+  type Topics,
+  type WriteCheckpoints,
+} from "./syncStream.ts"
 
 const createTopics = (): Topics => {
   const listeners = new Map<string, Set<() => void>>()
@@ -30,18 +31,6 @@ const createTopics = (): Topics => {
       for (const listener of [...(listeners.get(topic) ?? [])]) listener()
     },
   }
-}
-
-/**
- * After its uploads a device asks for a number and takes no rows until a checkpoint carries that
- * number or a higher one: such a checkpoint holds what it uploaded. Uploads are applied before
- * they are answered, so one rising number for the whole server is enough.
- */
-export interface WriteCheckpoints {
-  current(): number
-  /** For a device of this user, whose streams hear of it. */
-  next(userId: string): number
-  onNext(userId: string, listener: () => void): () => void
 }
 
 /**
@@ -87,14 +76,6 @@ interface SyncTokens {
   issue(userId: string, sessionId: string, now?: number): string
   /** Null for a token that is forged, damaged, past its time or from before the user signed out. */
   verify(token: string, now?: number): SyncGrant | null
-}
-
-export interface SyncGrant {
-  readonly userId: string
-  /** Epoch ms. */
-  readonly expiresAt: number
-  /** Aborts when the user signs out. */
-  readonly signedOut?: AbortSignal
 }
 
 interface Claims extends Pick<SyncGrant, "userId" | "expiresAt"> {

@@ -1,15 +1,14 @@
 import { serialize } from "bson"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { spacesOfUser } from "../accounts/accounts.ts"
 import { nextTurn } from "../fairness/fairShares.ts"
 import { whenWhole } from "../fairness/groupCommit.ts"
-import { failure } from "../http/exchange.ts"
+import { failure } from "../http/reply.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
+import { spacesOfUser } from "../store/ownRows.ts"
 import { type BucketState, emptyBucket, type OpReader } from "./opReader.ts"
 import type { LinePace } from "./rsocket.ts"
-import type { SyncGrant, Topics, WriteCheckpoints } from "./syncService.ts"
 
 /** What a device asks for when it opens a stream. */
 interface SyncRequest {
@@ -63,6 +62,33 @@ export const parseSyncRequest = (text: string): SyncRequest => {
       }),
     ),
   }
+}
+
+/** Publish and subscribe by topic: news of one topic cost nothing to those who follow others. */
+export interface Topics {
+  /** Returns the way out. */
+  listen(topic: string, listener: () => void): () => void
+  tell(topic: string): void
+}
+
+/**
+ * After its uploads a device asks for a number and takes no rows until a checkpoint carries that
+ * number or a higher one: such a checkpoint holds what it uploaded. Uploads are applied before
+ * they are answered, so one rising number for the whole server is enough.
+ */
+export interface WriteCheckpoints {
+  current(): number
+  /** For a device of this user, whose streams hear of it. */
+  next(userId: string): number
+  onNext(userId: string, listener: () => void): () => void
+}
+
+export interface SyncGrant {
+  readonly userId: string
+  /** Epoch ms. */
+  readonly expiresAt: number
+  /** Aborts when the user signs out. */
+  readonly signedOut?: AbortSignal
 }
 
 export interface SyncSources {

@@ -6,7 +6,7 @@ import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { sameBlockData } from "#model/snapshots/mergePlan.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { readStoredContent } from "../model/content/inlineContent.ts"
+import { readStoredContent } from "../model/content/storedContent.ts"
 
 /** An object as the data operations pass it: the columns of its row, times in milliseconds. */
 export interface ObjectRow {

@@ -11,7 +11,7 @@ import { type BlockSpec, type ObjectPart, objectParts, treeKey } from "#model/bl
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
-import { readStoredContent } from "#model/content/inlineContent.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"

@@ -2,7 +2,7 @@ import { useState } from "react"
 import { addDays, dayNumber } from "#model/dates/dayMath.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { clamp } from "#shared/lib/clamp.ts"
-import type { HealthSnapshot } from "./healthReport.ts"
+import type { HealthSnapshot } from "./healthScores.ts"
 
 const curveDays = 90
 

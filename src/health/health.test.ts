@@ -2,8 +2,9 @@ import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { curvePoints } from "./HealthCurve.tsx"
-import { computeHealthReport, type HealthSnapshot } from "./healthReport.ts"
+import { computeHealthReport } from "./healthReport.ts"
 import {
+  type HealthSnapshot,
   healthGrade,
   healthItemNames,
   healthVersion,

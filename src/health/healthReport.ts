@@ -8,6 +8,7 @@ import { tagsOf } from "#model/objects/propertyValues.ts"
 import {
   discountNotes,
   type HealthItem,
+  type HealthSnapshot,
   healthGrade,
   healthItemNames,
   healthItems,
@@ -296,13 +297,6 @@ export const computeHealthReport = (input: HealthInput): HealthReport => {
 
   const total = toTenth(Object.values(items).reduce((sum, score) => sum + score, 0))
   return { total, grade: healthGrade(total), items, nextSteps, lists, indegrees }
-}
-
-export interface HealthSnapshot {
-  readonly date: string
-  readonly version: number
-  readonly total: number
-  readonly items: Readonly<Record<HealthItem, number>>
 }
 
 export const snapshotOfReport = ({ total, items }: HealthReport, date: string): HealthSnapshot => ({

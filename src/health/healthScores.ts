@@ -5,7 +5,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import type { HealthSnapshot } from "./healthReport.ts"
 
 // What the health score rates, each with its points and with what earns all of them
 
@@ -68,6 +67,13 @@ export const journalWindowDays = 30
 
 export const toTenth = (value: number): number =>
   Number.isFinite(value) ? Math.round(value * 10) / 10 : 0
+
+export interface HealthSnapshot {
+  readonly date: string
+  readonly version: number
+  readonly total: number
+  readonly items: Readonly<Record<HealthItem, number>>
+}
 
 type History = readonly HealthSnapshot[]
 

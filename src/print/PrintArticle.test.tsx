@@ -6,7 +6,7 @@ import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { PrintOutline } from "./PrintArticle.tsx"
+import { PrintOutline } from "./PrintBlock.tsx"
 import { PrintContextProvider } from "./printContext.ts"
 
 const task = (id: string, status: string): [string, ObjectRecord] => [

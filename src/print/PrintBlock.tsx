@@ -1,8 +1,8 @@
-import type { JSX } from "react"
+import type { CSSProperties, JSX } from "react"
 import { highlightTokens } from "#editor/view/codeHighlighter.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { MathSpan } from "#editor/view/mathTypesetter.tsx"
-import type { BlockSpec } from "#model/blocks/block.ts"
+import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import { knownKind } from "#model/blocks/blockKinds.ts"
 import { codeLanguageInfo, codeViewOf, isDiagramLanguage } from "#model/blocks/codeLanguages.ts"
 import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
@@ -18,11 +18,17 @@ import { cellColorOf, itemAt } from "#outline/kinds/table/TableRow.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
 import "#editor/view/codeColours.css"
 import "#outline/kinds/callout/callout.css"
-import { PrintImage, PrintOutline } from "./PrintArticle.tsx"
+import { isGuideStepDone } from "#guides/guidesStore.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
+import { httpSrc } from "#model/links/httpUrl.ts"
+import { displayWidthOf } from "#model/links/mediaFiles.ts"
+import { taskLinkTarget, taskStatusOf } from "#model/tasks/taskModel.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { PrintDatabase } from "./PrintDatabase.tsx"
-import { PrintContextProvider, usePrintContext } from "./printContext.ts"
+import { type PrintContext, PrintContextProvider, usePrintContext } from "./printContext.ts"
+import type { Objects } from "./printDocument.ts"
 
-interface BlockProps {
+interface PrintBlockProps {
   readonly block: BlockSpec
 }
 
@@ -39,7 +45,7 @@ const calloutIcons: Readonly<Record<CalloutType, string>> = {
   example: "📖",
 }
 
-const Callout = ({ block: { content, props } }: BlockProps) => {
+const Callout = ({ block: { content, props } }: PrintBlockProps) => {
   const type = calloutOf(props)
   return (
     <div className="print-callout callout-tint" data-callout={type}>
@@ -51,7 +57,7 @@ const Callout = ({ block: { content, props } }: BlockProps) => {
   )
 }
 
-const Code = ({ block: { content, props } }: BlockProps) => {
+const Code = ({ block: { content, props } }: PrintBlockProps) => {
   const text = contentPlainText(content)
   const { id } = codeLanguageInfo(textOf(props?.lang))
   if (id === "math" && text.trim()) return <MathSpan tex={text} display />
@@ -80,7 +86,7 @@ const Code = ({ block: { content, props } }: BlockProps) => {
   )
 }
 
-const Picture = ({ block }: BlockProps) => {
+const Picture = ({ block }: PrintBlockProps) => {
   const { kind, content, props } = block
   const caption = useTextOf(block)
   const isDiagram = kind === "diagram"
@@ -100,7 +106,7 @@ const Picture = ({ block }: BlockProps) => {
   )
 }
 
-const LinkCard = ({ block }: BlockProps) => {
+const LinkCard = ({ block }: PrintBlockProps) => {
   const { kind, props } = block
   const text = useTextOf(block)
   return (
@@ -114,7 +120,7 @@ const LinkCard = ({ block }: BlockProps) => {
   )
 }
 
-const File = ({ block }: BlockProps) => {
+const File = ({ block }: PrintBlockProps) => {
   const { kind, props } = block
   const text = useTextOf(block)
   const label = kind === "audio" ? "print.audio" : isPdfFile(props) ? "print.pdf" : "print.file"
@@ -126,7 +132,7 @@ const File = ({ block }: BlockProps) => {
   )
 }
 
-const Tabs = ({ block }: BlockProps) => (
+const Tabs = ({ block }: PrintBlockProps) => (
   <div className="print-tabs">
     {block.children?.map((tab, index) => (
       <section key={index}>
@@ -139,7 +145,7 @@ const Tabs = ({ block }: BlockProps) => (
   </div>
 )
 
-const Table = ({ block }: BlockProps) => {
+const Table = ({ block }: PrintBlockProps) => {
   const { props } = block
   const cells = tableCellsOf(block)
   if (!cells?.length) return null
@@ -177,7 +183,7 @@ const Table = ({ block }: BlockProps) => {
   )
 }
 
-const Embed = ({ block: { content, props } }: BlockProps) => {
+const Embed = ({ block: { content, props } }: PrintBlockProps) => {
   const context = usePrintContext()
   const id = embeddedObjectId(content) ?? ""
   const object = context.objects.get(id)
@@ -204,7 +210,7 @@ const Embed = ({ block: { content, props } }: BlockProps) => {
 }
 
 /** What stands beside the marker of a block, by its kind. */
-export const PrintBlock = ({ block }: BlockProps): JSX.Element => {
+export const PrintBlock = ({ block }: PrintBlockProps): JSX.Element => {
   const text = <InlineContentView content={block.content} />
   switch (knownKind(block.kind)) {
     case "h1":
@@ -253,4 +259,87 @@ export const PrintBlock = ({ block }: BlockProps): JSX.Element => {
     case "guideStep":
       return text
   }
+}
+
+interface PrintImageProps {
+  readonly props: BlockProps | undefined
+  readonly alt: string
+  readonly className?: string
+  readonly style?: CSSProperties
+}
+
+/** A picture of the notes or of the web; nothing where it couldn't be read. */
+export const PrintImage = ({ props, alt, ...look }: PrintImageProps) => {
+  const { assets } = usePrintContext()
+  const src = props?.assetId ? assets.get(String(props.assetId)) : httpSrc(props)
+  return src ? <img src={src} alt={alt} width={displayWidthOf(props)} {...look} /> : null
+}
+
+/** Each run of numbered blocks counts from 1. */
+const numbersOf = (blocks: readonly BlockSpec[]): number[] => {
+  let last = 0
+  return blocks.map(({ kind }) => (last = kind === "numbered" ? last + 1 : 0))
+}
+
+/** A task that is no object yet is still to be done. */
+const isTaskDone = (content: InlineContent, objects: Objects): boolean => {
+  const task = objects.get(taskLinkTarget(content) ?? "")
+  return task !== undefined && taskStatusOf(task) === "done"
+}
+
+const isStepDone = ({ guide, step }: BlockProps = {}): boolean =>
+  typeof guide === "string" && typeof step === "string" && isGuideStepDone(guide, step)
+
+const markerOf = (
+  { kind, content, props }: BlockSpec,
+  number: number,
+  { objects, documentLayout }: Pick<PrintContext, "objects" | "documentLayout">,
+): string => {
+  switch (kind) {
+    case "numbered":
+      return `${number}.`
+    case "todo":
+      return "☐"
+    case "guideStep":
+      return isStepDone(props) ? "☑" : "☐"
+    case "done":
+      return "☑"
+    case "task":
+      return isTaskDone(content, objects) ? "☑" : "☐"
+    default:
+      return documentLayout && kind !== "bullet" ? "" : "•"
+  }
+}
+
+/** Blocks with everything under them; folded ones are open. */
+export const PrintOutline = ({ blocks }: { readonly blocks: readonly BlockSpec[] }) => {
+  const context = usePrintContext()
+  if (!blocks.length) return null
+  const numbers = numbersOf(blocks)
+  return (
+    <ul className="print-outline">
+      {blocks.map((block, index) => {
+        const { kind, content, children } = block
+        const marker = markerOf(block, numbers[index]!, context)
+        return (
+          <li key={index} className="print-block">
+            <div className="print-line" data-kind={kind}>
+              {marker && (
+                <span aria-hidden className="print-marker">
+                  {marker}
+                </span>
+              )}
+              <div
+                className="print-content"
+                lang={kind === "code" ? undefined : textLanguageHint(contentPlainText(content))}
+              >
+                <PrintBlock block={block} />
+              </div>
+            </div>
+            {kind !== "tabs" && children && <PrintOutline blocks={children} />}
+          </li>
+        )
+      })}
+    </ul>
+  )
 }

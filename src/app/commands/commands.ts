@@ -24,7 +24,7 @@ import { relatedNotesOn } from "#core/navigation/notes/relatedNotes.ts"
 import { openKnowledgeTree } from "#core/navigation/notes/viewPreferences.ts"
 import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
 import { isObjectPath } from "#core/navigation/routes/routes.ts"
-import { focusedSide, type Side } from "#core/navigation/tabs/focusSide.ts"
+import { focusedSide } from "#core/navigation/tabs/focusSide.ts"
 import { closeOtherMainTabs } from "#core/navigation/tabs/mainTabs.ts"
 import {
   activePanelTab,
@@ -36,6 +36,7 @@ import {
   panelStore,
   togglePanel,
 } from "#core/navigation/tabs/panel.ts"
+import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { closeActiveTab, togglePinTab } from "#core/navigation/tabs/tabMoves.ts"
 import { toggleZen } from "#core/navigation/tabs/zen.ts"
 import {

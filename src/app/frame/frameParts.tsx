@@ -17,8 +17,8 @@ import {
   lazyWhenOpened,
 } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { handOffStore } from "#core/navigation/links/linkSharing.ts"
-import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import type { PanelTool } from "#core/navigation/tabs/panel.ts"
+import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { themeStore } from "#core/navigation/theme/themeStore.ts"
 import { mediaInsertStore } from "#data/assets/importFiles.ts"
 import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"

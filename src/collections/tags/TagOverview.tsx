@@ -27,8 +27,8 @@ import {
   type TagSort,
   tagWallPref,
   tagWallSections,
+  useTagStats,
 } from "./tagStats.ts"
-import { useTagStats } from "./tagUsage.ts"
 
 const NewTagButton = () => {
   const [isNaming, setNaming] = useState(false)

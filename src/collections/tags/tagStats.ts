@@ -1,5 +1,5 @@
 /** All tags with their use, and how the overview arranges them. */
-
+import { useMemo } from "react"
 import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { currentPref, jsonCodec, setPref } from "#data/prefs/preference.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
@@ -17,6 +17,7 @@ import {
   tagSubtree,
   tagUsageSummary,
   type UsageSummary,
+  useTagUsage,
 } from "./tagUsage.ts"
 
 export interface TagEntry {
@@ -59,6 +60,11 @@ export const buildTagStats = (
     ;(parent?.children ?? roots).push(entry)
   }
   return { all: [...entries.values()], roots }
+}
+
+export const useTagStats = (): TagStats => {
+  const { objects, usage, hierarchy } = useTagUsage()
+  return useMemo(() => buildTagStats(objects, usage, hierarchy), [objects, usage, hierarchy])
 }
 
 // Order

@@ -13,7 +13,6 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { type TitleTree, titleNodeOf, titleTreeOf } from "#model/titles/titleTree.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import { buildTagStats, type TagStats } from "./tagStats.ts"
 
 /** How many blocks of a note name a tag. */
 export interface TagRefRow {
@@ -167,9 +166,4 @@ export const useTagUsage = () => {
   const { rows, failed } = useTagRefs()
   const usage = useMemo(() => tagUsage(rows), [rows])
   return { objects, usage, hierarchy: tagHierarchy(objects), isKnown: !!rows, failed }
-}
-
-export const useTagStats = (): TagStats => {
-  const { objects, usage, hierarchy } = useTagUsage()
-  return useMemo(() => buildTagStats(objects, usage, hierarchy), [objects, usage, hierarchy])
 }

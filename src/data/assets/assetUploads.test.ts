@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createAccount, openClient, type TestClient } from "../../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
-import { json, type Reply } from "../../../server/http/exchange.ts"
+import { json, type Reply } from "../../../server/http/reply.ts"
 import { queueAssetUpload, startAssetUploads } from "./assetUploads.ts"
 import { pendingAssetCount } from "./uploadState.ts"
 

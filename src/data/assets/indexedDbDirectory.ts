@@ -1,5 +1,3 @@
-import type { FileDirectory } from "./fileDirectories.ts"
-
 const databaseName = "plenk-os-files"
 const storeName = "files"
 
@@ -36,19 +34,19 @@ const run = async <Result>(
 }
 
 /** Stands in where a page can't write to files. */
-export const openIndexedDbDirectory = (directory: string): FileDirectory => ({
-  read: async name => {
+export const openIndexedDbDirectory = (directory: string) => ({
+  read: async (name: string) => {
     const file = await run<StoredFile | undefined>("readonly", files =>
       files.get([directory, name]),
     )
     if (!file) throw new DOMException(`no file ${name}`, "NotFoundError")
     return new File([file.content], name, { lastModified: file.lastModified })
   },
-  write: async (name, blob) => {
+  write: async (name: string, blob: Blob) => {
     const file: StoredFile = { content: await blob.arrayBuffer(), lastModified: Date.now() }
     await run("readwrite", files => files.put(file, [directory, name]))
   },
-  remove: name => run("readwrite", files => files.delete([directory, name])),
+  remove: (name: string) => run("readwrite", files => files.delete([directory, name])),
   list: async () => {
     // A list comes behind every text.
     const range = IDBKeyRange.bound([directory], [directory, []])

@@ -5,7 +5,6 @@
 import type { LockContext } from "@powersync/common"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import { currentSpaceId } from "../sync/syncDatabase.ts"
-import type { BlockWrites } from "./blockRows.ts"
 import {
   type BlockColumn,
   blockDataColumns,
@@ -15,6 +14,14 @@ import {
 } from "./blockVersions.ts"
 import { type EditBase, type OvertakenEdit, queueEdit, tellEditBases } from "./editBases.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
+
+/** What one write does to the blocks of some objects. */
+export interface BlockWrites {
+  readonly upserts: readonly BlockRow[]
+  /** The blocks as they were before the edit, for those that the user saw. */
+  readonly seen?: readonly BlockRow[] | undefined
+  readonly objects: readonly { readonly objectId: string; readonly deletes: readonly string[] }[]
+}
 
 interface UnseenChange {
   readonly seen: BlockRow

@@ -11,6 +11,7 @@ import {
 import { markQuietTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { createdHereNotUploaded, currentSpaceId, syncDatabase } from "../sync/syncDatabase.ts"
 import {
+  type BlockWrites,
   findUnseenChanges,
   keepUnseenChange,
   lateBlockWrites,
@@ -186,14 +187,6 @@ export const upsertBlocks = async (
   await tx.execute(`UPDATE blocks SET collapsed = 0 WHERE collapsed = 1 AND id ${inIds}`, [
     idList(unfolded),
   ])
-}
-
-/** What one write does to the blocks of some objects. */
-export interface BlockWrites {
-  readonly upserts: readonly BlockRow[]
-  /** The blocks as they were before the edit, for those that the user saw. */
-  readonly seen?: readonly BlockRow[] | undefined
-  readonly objects: readonly { readonly objectId: string; readonly deletes: readonly string[] }[]
 }
 
 /** `quiet` writes are no edit of the user: the object doesn't count as changed. */

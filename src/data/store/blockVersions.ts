@@ -1,5 +1,5 @@
 import { type BlockRow, keepEqualJsonText } from "#exchange/rowMappers.ts"
-import { readStoredContent } from "#model/content/inlineContent.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
 
 /** What a block row says: compared column by column, and joined from two versions of the row. */
 

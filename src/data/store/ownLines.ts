@@ -13,7 +13,7 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
 import type { SyncDatabase } from "../sync/syncDatabase.ts"
-import type { BlockWrites } from "./blockRows.ts"
+import type { BlockWrites } from "./blockEdits.ts"
 import { idList, inIds } from "./rowReads.ts"
 
 const { columns } = syncedTables.blocks

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { repairContent } from "#model/content/inlineContent.ts"
+import { repairContent } from "#model/content/storedContent.ts"
 import { contentToEditorDoc, editorSchema } from "./schema.ts"
 
 const text = (value: string, marks?: readonly object[]) => ({

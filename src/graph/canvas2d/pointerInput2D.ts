@@ -1,12 +1,27 @@
 /** What pointer, wheel and keys do to the flat graph. */
-import { GraphTaps, isFar, pointIn, type ScreenPoint, wheelZoom } from "../shared/graphTaps.ts"
+import {
+  GraphTaps,
+  isFar,
+  pointIn,
+  type ScreenPoint,
+  type TapScene,
+  wheelZoom,
+} from "../shared/graphTaps.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"
-import type { GraphCanvas2D } from "./GlobalCanvas.tsx"
+import type { Camera2D } from "./camera2D.ts"
 
 const middle = (a: ScreenPoint, b: ScreenPoint): ScreenPoint => ({
   x: (a.x + b.x) / 2,
   y: (a.y + b.y) / 2,
 })
+
+interface PointedScene extends TapScene {
+  readonly container: HTMLElement
+  readonly camera: Camera2D
+  drag(node: SceneNode, point: ScreenPoint): void
+  letGo(node: SceneNode): void
+  changed(): void
+}
 
 interface Press {
   readonly at: ScreenPoint
@@ -19,13 +34,13 @@ export class PointerInput2D {
   /** Where the pointer is, as long as it is over the graph. */
   pointer: ScreenPoint | null = null
   press: Press | null = null
-  private readonly scene: GraphCanvas2D
+  private readonly scene: PointedScene
   private readonly listeners = new AbortController()
   /** Fingers on the screen; two of them zoom. */
   private readonly touches = new Map<number, ScreenPoint>()
   private readonly taps: GraphTaps
 
-  constructor(scene: GraphCanvas2D) {
+  constructor(scene: PointedScene) {
     this.scene = scene
     this.taps = new GraphTaps(scene)
     const listen = <Type extends keyof HTMLElementEventMap>(

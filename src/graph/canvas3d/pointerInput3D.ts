@@ -1,9 +1,29 @@
 /** What pointer, wheel and keys do to the deep graph, as long as nobody flies through it. */
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import { GraphTaps, isFar, pointIn, type ScreenPoint, wheelZoom } from "../shared/graphTaps.ts"
+import {
+  GraphTaps,
+  isFar,
+  pointIn,
+  type ScreenPoint,
+  type TapScene,
+  wheelZoom,
+} from "../shared/graphTaps.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"
-import type { GraphCanvas3D } from "./graphCanvas3D.ts"
+import type { DeepCamera } from "./deepCamera.ts"
+
+interface PointedScene extends TapScene {
+  readonly container: HTMLElement
+  readonly canvas: HTMLElement
+  readonly camera: DeepCamera
+  readonly isFlat: boolean
+  readonly isRoaming: boolean
+  take(node: SceneNode): void
+  drag(node: SceneNode, point: ScreenPoint): void
+  letGo(node: SceneNode): void
+  freeCamera(): void
+  changed(): void
+}
 
 interface Press {
   readonly event: PointerEvent
@@ -19,11 +39,11 @@ export class PointerInput3D {
   /** The space bar is down: every drag shifts the picture. */
   isShifting = false
   private press: Press | null = null
-  private readonly scene: GraphCanvas3D
+  private readonly scene: PointedScene
   private readonly taps: GraphTaps
   private readonly listeners = new AbortController()
 
-  constructor(scene: GraphCanvas3D) {
+  constructor(scene: PointedScene) {
     this.scene = scene
     this.taps = new GraphTaps(scene)
     const { signal } = this.listeners

@@ -1,11 +1,8 @@
 /** What is marked and what fades while a note has the focus, and how that moves. */
 import { hashStart, hashText } from "#shared/lib/hashText.ts"
-import type { SceneGraph, SceneNode } from "./sceneGraph.ts"
+import type { SceneGraph, SceneNode, Vector } from "./sceneGraph.ts"
 
 // How the neighbours of a selected note gather in a ring around it and float there
-
-/** Positions on two or three axes. */
-export type Vector = number[]
 
 /** A number from 0 to 1 that is the same for the same id, whenever and wherever. */
 export const unitHash = (id: string): number => hashText(id) / 2 ** 32

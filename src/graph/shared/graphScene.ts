@@ -6,12 +6,12 @@ import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { mediaQuery, prefersReducedMotion } from "#shared/lib/platform.ts"
 import { type GraphLayout, heldAlpha } from "../layout/layoutMessages.ts"
-import type { Vector } from "./graphFocus.ts"
 import type { GraphPalette } from "./graphPalette.ts"
 import { type GrowthPlan, GrowthPlayer } from "./growth.ts"
 import { LayoutClient, packPlaces } from "./layoutClient.ts"
 import { Morph } from "./morph.ts"
 import type { SavedPoint } from "./savedPositions.ts"
+import type { Vector } from "./sceneGraph.ts"
 import {
   type PlaceNew,
   type PlaceOf,

@@ -1,5 +1,7 @@
 /** The notes and links that a graph shows, flat or deep, as long as it is open. */
-import type { Vector } from "./graphFocus.ts"
+
+/** Positions on two or three axes. */
+export type Vector = number[]
 
 export interface SceneNodeLook {
   readonly id: string

@@ -1,6 +1,7 @@
 import type { Block, BlockProps } from "../blocks/block.ts"
 import { isContentEmpty, joinWithBreaks } from "../content/contentText.ts"
-import { type InlineContent, repairContent } from "../content/inlineContent.ts"
+import type { InlineContent } from "../content/inlineContent.ts"
+import { repairContent } from "../content/storedContent.ts"
 
 /** Rows of cells. The first row tells how many columns there are. */
 export type TableCells = readonly (readonly InlineContent[])[]

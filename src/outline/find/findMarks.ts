@@ -1,7 +1,7 @@
 /** Marks what was found in the rows that are on the page, without touching them. */
 
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
-import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import type { Side } from "#core/navigation/tabs/tabList.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
 import { paneAroundTabs } from "#model/store/outlineState.ts"
 import {

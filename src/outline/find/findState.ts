@@ -1,7 +1,7 @@
 /** What the find bar looks for, and on which side of the window. */
 
 import { getFindHost, selectedTextForFind } from "#core/navigation/notes/findHost.ts"
-import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 

@@ -11,7 +11,7 @@ import { setTaskQuadrant } from "../actions/taskWrites.ts"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
 import { quadrantColor, quadrantLabel } from "../taskLooks.ts"
-import type { SectionProps } from "./TasksPage.tsx"
+import type { SectionProps } from "./SectionLists.tsx"
 
 const dragType = "application/x-plenk-os-task"
 

@@ -6,8 +6,10 @@ import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import type { TaskLogEntry } from "#model/tasks/taskModel.ts"
 import {
   contextGroups,
+  type TaskSection,
   tasksForView,
   todayBuckets,
   upcomingGroups,
@@ -18,7 +20,13 @@ import { LateBulkActions } from "../day/DayTasks.tsx"
 import { taskTones } from "../rows/TaskGroup.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
 import { taskDayLabel } from "../taskLooks.ts"
-import type { SectionProps } from "./TasksPage.tsx"
+
+export interface SectionProps {
+  readonly tasks: readonly ObjectRecord[]
+  readonly today: string
+  readonly log: readonly TaskLogEntry[]
+  readonly section: TaskSection
+}
 
 type Tasks = readonly ObjectRecord[]
 

@@ -15,8 +15,7 @@ import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { useRouteSearch } from "#core/navigation/routes/router.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { isTaskClosed, type TaskLogEntry } from "#model/tasks/taskModel.ts"
+import { isTaskClosed } from "#model/tasks/taskModel.ts"
 import {
   sectionCount,
   sectionDefaults,
@@ -29,14 +28,13 @@ import { useTaskLog } from "../taskLog.ts"
 import { statusIcons } from "../taskLooks.ts"
 import { useLiveTasks } from "../useLiveTasks.ts"
 import { QuadrantBoard } from "./QuadrantBoard.tsx"
-import { ContextSection, FlatSection, TodaySection, UpcomingSection } from "./SectionLists.tsx"
-
-export interface SectionProps {
-  readonly tasks: readonly ObjectRecord[]
-  readonly today: string
-  readonly log: readonly TaskLogEntry[]
-  readonly section: TaskSection
-}
+import {
+  ContextSection,
+  FlatSection,
+  type SectionProps,
+  TodaySection,
+  UpcomingSection,
+} from "./SectionLists.tsx"
 
 const icons: Readonly<Record<TaskSection, LucideIcon>> = {
   inbox: statusIcons.inbox,

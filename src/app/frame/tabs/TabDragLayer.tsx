@@ -1,6 +1,6 @@
 import { Pin } from "lucide-react"
 import { createPortal } from "react-dom"
-import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"

@@ -1,5 +1,5 @@
 import type { KeyboardEvent, ReactNode, RefCallback, WheelEvent } from "react"
-import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"

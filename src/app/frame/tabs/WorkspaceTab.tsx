@@ -1,6 +1,6 @@
 import { X } from "lucide-react"
 import { type ReactNode, useEffect, useRef, useState } from "react"
-import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"

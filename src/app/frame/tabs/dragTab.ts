@@ -1,9 +1,9 @@
 /** Dragging a tab within its strip, or over to the other side of the window. */
 
 import type { ReactNode } from "react"
-import type { Side } from "#core/navigation/tabs/focusSide.ts"
 import { mainTabsStore } from "#core/navigation/tabs/mainTabs.ts"
 import { panelAllowed, panelStore } from "#core/navigation/tabs/panel.ts"
+import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { moveTabInList, type TabRecord } from "#core/navigation/tabs/tabList.ts"
 import { moveMainTabToPanel, movePanelTabToMain } from "#core/navigation/tabs/tabMoves.ts"
 import { translate } from "#model/i18n/translate.ts"

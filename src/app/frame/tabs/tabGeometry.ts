@@ -1,5 +1,5 @@
 /** Where the tabs stood when a drag began: meanwhile they move out of the way. */
-import type { Side } from "#core/navigation/tabs/focusSide.ts"
+import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { dropIndex } from "#core/navigation/tabs/tabList.ts"
 
 /** Places in a strip count from its beginning, also when it is scrolled. */

@@ -7,7 +7,7 @@ import { findNote, liveObjects, liveObjectsOf } from "#data/objects/findObjects.
 import { dataStore } from "#data/store/dataStore.ts"
 import { classifyNewTitle } from "#editor/menus/newTitleClasses.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
-import { readStoredContent } from "#model/content/inlineContent.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds, pinnedClasses } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"

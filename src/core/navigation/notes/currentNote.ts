@@ -9,8 +9,9 @@ import { inAppShell } from "#shared/lib/platform.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { getRouter, useRoute } from "../routes/router.ts"
 import { isObjectPath, objectIdOfPath } from "../routes/routes.ts"
-import { focusedSide, type Side } from "../tabs/focusSide.ts"
+import { focusedSide } from "../tabs/focusSide.ts"
 import { activePanelTab, panelStore } from "../tabs/panel.ts"
+import type { Side } from "../tabs/tabList.ts"
 import { dailyNoteDay, journalNotes, routeDay } from "./journalDays.ts"
 
 const journalNoteId = (path: string, state: OutlineState): string | null => {

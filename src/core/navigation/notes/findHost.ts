@@ -6,8 +6,8 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { getRouter } from "../routes/router.ts"
 import { objectIdOfPath } from "../routes/routes.ts"
-import type { Side } from "../tabs/focusSide.ts"
 import { activePanelTab, panelPaneKey, panelStore } from "../tabs/panel.ts"
+import type { Side } from "../tabs/tabList.ts"
 import { dailyNoteDay, routeDay } from "./journalDays.ts"
 
 export interface FindHost {

@@ -1,10 +1,8 @@
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
 import { panelStore } from "./panel.ts"
+import type { Side } from "./tabList.ts"
 import { zenStore } from "./zen.ts"
-
-/** The two halves of the window; commands act on the one that the user works in. */
-export type Side = "main" | "panel"
 
 let lastPressed: Side = "main"
 

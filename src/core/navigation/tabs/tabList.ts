@@ -7,6 +7,9 @@ import type { StateStore } from "#model/store/stateStore.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 
+/** The two halves of the window; commands act on the one that the user works in. */
+export type Side = "main" | "panel"
+
 export interface TabRecord {
   readonly id: string
   /** What the tab shows; no two tabs have the same. */

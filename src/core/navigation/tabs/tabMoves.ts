@@ -6,7 +6,7 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { objectPath } from "../links/linkForms.ts"
 import { navigateToHref } from "../routes/router.ts"
 import { routeKey } from "../routes/routes.ts"
-import { focusedSide, type Side } from "./focusSide.ts"
+import { focusedSide } from "./focusSide.ts"
 import { closeMainTab, mainTabsStore, openMainTab, togglePinMainTab } from "./mainTabs.ts"
 import {
   activePanelTab,
@@ -17,7 +17,7 @@ import {
   panelStore,
   togglePinPanelTab,
 } from "./panel.ts"
-import { moveTabInList, type TabRecord } from "./tabList.ts"
+import { moveTabInList, type Side, type TabRecord } from "./tabList.ts"
 
 const openObjectInNewMainTab = (objectId: string): void => {
   const href = objectPath(objectId)

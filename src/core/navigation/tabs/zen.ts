@@ -6,8 +6,8 @@ import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
 import type { RouterState } from "../routes/createRouter.ts"
 import { getRouter } from "../routes/router.ts"
-import type { Side } from "./focusSide.ts"
 import { closePanelOnPhoneWeb, type PanelState, panelStore } from "./panel.ts"
+import type { Side } from "./tabList.ts"
 
 interface ZenState {
   readonly on: boolean

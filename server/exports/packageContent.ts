@@ -1,0 +1,28 @@
+import { Readable } from "node:stream"
+import type Database from "better-sqlite3"
+import type { ZipFile } from "yazl"
+import type { LibraryNote } from "#exchange/library/libraryNotes.ts"
+
+export interface Library {
+  readonly db: Database.Database
+  readonly spaceId: string
+  /** By id, the first made first. */
+  readonly objects: ReadonlyMap<string, LibraryNote>
+  /** The names of the uploaded files by their ids. */
+  readonly files: ReadonlyMap<string, string>
+}
+
+/**
+ * Adds a file that is made when its turn comes. What goes wrong with it ends the package: left alone, a
+ * stream or a callback that fails ends the whole server.
+ */
+export const addMadeFile = (
+  zip: ZipFile,
+  path: string,
+  make: () => Iterable<Buffer> | AsyncIterable<Buffer>,
+): void =>
+  zip.addReadStreamLazy(path, { compress: true }, give => {
+    const stream = Readable.from(make(), { objectMode: false })
+    stream.on("error", error => zip.emit("error", error))
+    give(null, stream)
+  })
