@@ -1,6 +1,7 @@
 /** What the keyboard reaches, and what a screen reader says of it. */
-import type { Page } from "playwright-core"
+import type { Locator, Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   accessProblems,
   collectErrors,
@@ -19,7 +20,12 @@ let errors: string[]
 
 beforeAll(async () => {
   app = await openApp()
-  const notes = [{ title: "Garden", lines: ["Soil", "Seeds"] }]
+  const notes = [
+    { title: "Garden", lines: ["Soil", "Seeds"] },
+    { title: "Paths", lines: [{ to: "Garden" }] },
+    { title: "Buy milk", classId: classIds.task },
+    { title: "Buy eggs", classId: classIds.task },
+  ]
   const seeded = await openWithNotes(app, "Gardener", notes)
   ids = seeded.ids
   page = await openNote(seeded.device, ids.Garden)
@@ -67,4 +73,66 @@ test("selected lines have the focus and say what they are, and that they are gon
   // From nowhere back into the text.
   await press("Enter")
   await page.locator(`${outline} .ProseMirror-focused`).waitFor()
+})
+
+const go = async (place: string, sign: string) => {
+  await page.evaluate(hash => {
+    location.hash = hash
+  }, place)
+  await page.locator("main").getByText(sign).first().waitFor()
+}
+
+const hasFocus = (control: Locator) =>
+  expect.poll(() => control.evaluate(element => element === document.activeElement)).toBe(true)
+
+const button = (name: string | RegExp) => page.getByRole("button", { name })
+
+test("a menu leads back to its button, which it has replaced", async () => {
+  await go("/tasks?s=all", "Buy eggs")
+  const row = page.locator("[data-task-row]").filter({ hasText: "Buy eggs" })
+  const menu = row.getByRole("button", { name: "Task menu" })
+  await row.getByRole("link", { name: "Buy eggs" }).focus()
+  for (let tab = 0; tab < 9; tab++) {
+    await press("Tab")
+    if (await menu.evaluate(element => element === document.activeElement)) break
+  }
+  await press("Enter")
+  await page.getByRole("menu").waitFor()
+  await press("Escape")
+  await page.getByRole("menu").waitFor({ state: "detached" })
+  await hasFocus(menu)
+})
+
+test("what takes the place of a pressed button has the focus", async () => {
+  await go("/notes", "Paths")
+  await button(/^Sort/).first().press("Enter")
+  const rules = page.getByRole("dialog")
+  await rules.waitFor()
+  if (!(await rules.getByRole("listitem").count())) {
+    await rules.getByRole("button", { name: "Add a rule" }).press("Enter")
+    await press("Enter")
+  }
+  const field = rules.getByRole("listitem").first().getByRole("button").nth(1)
+  await field.press("Enter")
+  await page.getByRole("menuitem", { name: "Created" }).press("Enter")
+  await page.getByRole("menu").waitFor({ state: "detached" })
+  expect(await field.innerText()).toBe("Created")
+  await hasFocus(field)
+  await press("Escape")
+  await rules.waitFor({ state: "detached" })
+
+  await go(`/o/${ids.Paths}`, "Garden")
+  await button("Expand properties").press("Enter")
+  await hasFocus(button("Collapse properties"))
+})
+
+test("behind a link Tab goes on at the head of the new page", async () => {
+  await go(`/o/${ids.Paths}`, "Garden")
+  await page.locator(outline).getByRole("link", { name: "Garden" }).press("Enter")
+  await page.locator("[aria-live]").getByText("Garden").waitFor({ state: "attached" })
+  const isNowhere = () => page.evaluate(() => document.activeElement === document.body)
+  expect(await isNowhere()).toBe(true)
+  await press("Tab")
+  const { y } = (await page.locator(":focus").boundingBox())!
+  expect(y).toBeLessThan((await page.locator(outline).boundingBox())!.y)
 })

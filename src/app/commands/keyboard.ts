@@ -16,6 +16,7 @@ import { findStore, stepFind } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { enterOutline } from "#outline/selection/selectionKeys.ts"
 import type { OutlineCommand } from "#outline/state/outlineCommandsPort.ts"
+import { keepPlaceOfKeys } from "#shared/controls/focusPlace.ts"
 import {
   attributeSelector,
   elementOf,
@@ -188,10 +189,12 @@ const install = (): (() => void) => {
   for (const type of ["pointerdown", "focusin", "compositionstart"]) listen(document, type, reset)
   listen(window, "blur", reset)
   const endHolding = holdBackStrayKeys()
+  const endKeeping = keepPlaceOfKeys()
   const endKeys = onKeyLayer("page", handleKey, { composing: "pass" })
   return () => {
     listening.abort()
     endHolding()
+    endKeeping()
     endKeys()
   }
 }

@@ -10,10 +10,12 @@ import { isKnownKind } from "#model/blocks/blockKinds.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTaskClosed, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
 const names: Readonly<Record<Exclude<BlockKind, TextStyle>, MessageKey>> = {
@@ -85,10 +87,10 @@ export const selectedRowProps = (block: Block) => {
     ref: takeFocus,
     tabIndex: -1,
     role: "application",
-    "aria-label": label.filter(Boolean).join(", "),
+    "aria-label": joinItems(label.filter(part => part !== false)),
     "aria-roledescription": text ? kind : translate("blockSelection.block"),
   }
 }
 
 export const isSelectedRow = (target: EventTarget | null): boolean =>
-  target instanceof Element && target.matches("[data-selection-head]")
+  target instanceof Element && target.matches(attributeSelector("selectionHead"))

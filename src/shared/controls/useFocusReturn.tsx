@@ -2,12 +2,14 @@ import { type MouseEvent, type RefObject, useRef, useState } from "react"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
+import { focusFirst, rememberPlace } from "./focusPlace.ts"
 
 interface Before {
   readonly element: Element | null
-  /** Still there when a choice has taken the place of the button that asked for it. */
-  readonly place: Element | null
+  /** For when a choice has taken the place of the button that asked for it. */
+  readonly findNext: () => readonly HTMLElement[]
   /** The text gives up the editor as soon as the popup has the focus. */
   readonly caret: CaretSnapshot | null
   readonly address: string
@@ -15,18 +17,14 @@ interface Before {
   readonly under: Before | null
 }
 
-const controls = "a[href], button:enabled, input:enabled, textarea:enabled"
-
 /** Of the popup that was drawn last, until it has given the focus back. */
 let last: Before | null = null
 
 const lookAround = (): Before => {
-  const { activeElement: element, body } = document
-  const place = element?.parentElement ?? null
+  const { activeElement: element } = document
   return {
     element,
-    // All of the page is no place: its first control has nothing to do with what was there.
-    place: place?.parentElement && place !== body ? place : null,
+    findNext: element ? rememberPlace(element) : () => [],
     caret: captureCaret(outlineStore.getState()),
     address: location.hash,
     under: isInside(element, ["dialog"]) ? last : null,
@@ -44,14 +42,14 @@ const isTakenAlong = ({ editing }: CaretSnapshot, address: string): boolean => {
 /** Null when nothing is left of what was there. */
 const wayBack = (before: Before | null): (() => void) | null => {
   if (!before) return null
-  const { element, place, caret, address, under } = before
+  const { element, findNext, caret, address, under } = before
   const isThere = element !== document.body && element?.isConnected
   if (isThere && element instanceof HTMLElement) return () => element.focus({ preventScroll: true })
   if (caret && (address === location.hash || isTakenAlong(caret, address))) {
     return () => resumeWriting(caret)
   }
-  const next = place?.isConnected ? place.querySelector<HTMLElement>(controls) : null
-  return next ? () => next.focus({ preventScroll: true }) : wayBack(under)
+  const next = findNext()
+  return next.length ? () => focusFirst(next) : wayBack(under)
 }
 
 /** Drawn with the popup's first drawing, before anything in it takes the focus. */
@@ -84,9 +82,13 @@ export const useFocusReturn = (own?: (event: Event) => void, toButton = true) =>
       const { activeElement, body } = document
       const taken = activeElement !== null && activeElement !== body
       const goBack = wayBack(before.current)
-      if (toButton && !taken && !goBack) return
+      const line = document.querySelector<HTMLElement>(attributeSelector("selectionHead"))
+      if (toButton && !taken && !goBack && !line) return
       event.preventDefault()
-      if (!taken) goBack?.()
+      if (taken) return
+      goBack?.()
+      // It may be another one than before, or drawn anew.
+      if (document.activeElement === body) line?.focus({ preventScroll: true })
     },
   }
 }

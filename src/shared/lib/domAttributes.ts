@@ -7,6 +7,8 @@ export const domAttributes = {
   blockId: "data-block-id",
   /** Bullet and text of a block. */
   blockRow: "data-block-row",
+  /** On the row that the keys are about while whole blocks are selected. */
+  selectionHead: "data-selection-head",
   blockText: "data-block-text",
   /** The shared editor; its value is the id of the block being edited. */
   blockEditor: "data-block-editor",
