@@ -102,6 +102,76 @@ test("a new line of a database leads to a note of that name, and a new note is w
   await device.close()
 })
 
+test("a title that exists makes nothing, says so with a way to it, and makes room for the next one", async () => {
+  const database = { classIds: [classIds.page], views: defaultDatabaseViews, filters: [] }
+  const { device, ids } = await openWithNotes(app, "Namer", [
+    { title: "Pictures", lines: ["Lisbon"] },
+    { title: "trips", classId: classIds.tag },
+    { title: "Shelf", classId: classIds.database, properties: { database } },
+  ])
+  const page = await openReady(device, `/o/${ids.trips}`, "[data-wall-new]")
+  const errors = collectErrors(page)
+  const goTo = (place: string) =>
+    page.evaluate(hash => {
+      location.hash = hash
+    }, place)
+  const notice = page
+    .locator("[data-sonner-toast]")
+    .filter({ hasText: "“Pictures” exists already." })
+  const enter = async (title: string) => {
+    await page.keyboard.type(title)
+    await page.keyboard.press("Enter")
+  }
+  const pressNew = (name: string) => page.getByRole("button", { name, exact: true }).first().click()
+
+  const doors = {
+    Listed: async () => {
+      await goTo(`/notes?type=${classIds.page}`)
+      await pressNew("New Page")
+    },
+    Shelved: async () => {
+      await goTo(`/o/${ids.Shelf}`)
+      await pressNew("New")
+      await page.getByRole("dialog").waitFor()
+    },
+    Tagged: async () => {
+      await goTo(`/o/${ids.trips}`)
+      await page.locator("[data-wall-new]").click()
+      await page.getByRole("menuitem", { name: "Idea" }).click()
+    },
+  }
+  for (const [title, open] of Object.entries(doors)) {
+    await open()
+    await page.locator("input:focus").waitFor()
+    await enter("Pictures")
+    await notice.waitFor()
+    await enter(title)
+    // Its own page, which is written in at once, or its row.
+    const line = page.locator(`${outline} .ProseMirror-focused`)
+    await line
+      .or(page.getByRole("link", { name: "Tagged" }))
+      .first()
+      .waitFor()
+  }
+  const titles = await page.evaluate(() =>
+    [...(globalThis as unknown as DebuggedPage).__outline.getState().objects.values()].map(
+      ({ title, properties }) => [title, properties.tags],
+    ),
+  )
+  expect(titles).toEqual(
+    expect.arrayContaining([
+      ["Tagged", [ids.trips]],
+      ["Shelved", undefined],
+      ["Listed", undefined],
+      ["Pictures", undefined],
+    ]),
+  )
+  await notice.getByRole("button", { name: "Open" }).click()
+  await page.locator(outline).getByText("Lisbon").waitFor()
+  expect(errors).toEqual([])
+  await device.close()
+})
+
 test("a new line gets the type of its group, leads to a day that it is called like, and isn't left out without a word", async () => {
   const database = {
     classIds: [classIds.book, classIds.movie],

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { taskStatusProperty } from "#model/objects/builtinProperties.ts"
+import { taskDateProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import {
   collectErrors,
   openApp,
@@ -144,5 +144,41 @@ test("a done task that is typed again says so, after a reload too, and has its b
   const head = page.locator(".page-head").filter({ has: page.locator("[data-path-title]") })
   await expect.poll(() => head.getByRole("checkbox").isChecked()).toBe(true)
   await head.getByText("Deadline").waitFor()
+  await device.close()
+})
+
+test("errands that come back are done again, also by who has left the page without Enter", async () => {
+  const done = { [taskStatusProperty.id]: ["done"], [taskDateProperty.id]: "2025-01-02" }
+  const errands = ["Shopping", "Laundry", "Post"]
+  const tasks = errands.map(title => ({ title, classId: classIds.task, properties: done }))
+  const { device } = await openWithNotes(app, "Errands", tasks)
+  const page = await openReady(device, "/tasks?s=done", "[data-task-row]")
+  const errors = collectErrors(page)
+  await page.getByRole("link", { name: "Today" }).click()
+  const row = (title: string) => rowIn(page, "[data-task-row]", title)
+  const again = page.getByRole("button", { name: "Do it again" })
+  await page.getByRole("button", { name: "New task" }).click()
+  await page.keyboard.type("Shopping")
+  await page.keyboard.press("Enter")
+  await again.click()
+  await row("Shopping").waitFor()
+
+  await page.keyboard.type("Laundry")
+  await page.keyboard.press("Enter")
+  await again.waitFor()
+  // What is typed next is another task.
+  await page.keyboard.type("Ironing")
+  await page.keyboard.press("Enter")
+  await row("Ironing").waitFor()
+
+  await page.keyboard.type("Post")
+  await page.getByRole("link", { name: "All notes" }).click()
+  await page.getByText("“Post” is done already.").waitFor()
+  await again.click()
+  await page.getByRole("link", { name: "Tasks" }).first().click()
+  await row("Post").waitFor()
+  expect(await page.locator("[data-task-row]").count()).toBe(3)
+  expect(await page.getByText("late").count()).toBe(0)
+  expect(errors).toEqual([])
   await device.close()
 })

@@ -1,8 +1,11 @@
 import type { ComponentProps } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
+import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
+import { refuseTaken, tellConflict } from "#objects/fields/takenTitle.ts"
 import { MenuItem } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -20,17 +23,23 @@ interface NewTitleFieldProps {
 
 /**
  * For a field that stays open: it is empty at once, so that whoever types on loses no letter. A title that
- * nothing could be made of comes back, or stands in the notice when the next one is being typed.
+ * nothing could be made of comes back, or stands in the notice when the next one is being typed. What is
+ * typed next takes its place.
  */
 export const inSeries =
-  (create: (title: string) => Promise<unknown>) =>
+  (create: (title: string) => Promise<TitleAnswer>) =>
   async (title: string, field: HTMLInputElement): Promise<void> => {
+    const open = openObjectFrom(field)
+    if (refuseTaken(field, open)) return
     field.value = ""
     try {
-      await create(title)
+      const { conflict } = await create(title)
+      if (conflict !== undefined) tellConflict(conflict, open)
     } catch (error) {
       showErrorToast(issueText(toIssue(error)), { description: title })
-      if (!field.value) field.value = title
+      if (field.value) return
+      field.value = title
+      field.select()
     }
   }
 

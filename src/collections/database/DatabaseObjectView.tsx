@@ -1,7 +1,6 @@
 /** The page of a database: its notes through its own views. */
 import { Plus } from "lucide-react"
 import { useRef, useState } from "react"
-import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -13,7 +12,6 @@ import {
   databaseOf,
   parseDatabaseDefinition,
 } from "#model/views/viewDefinitions.ts"
-import { openCreated } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { databaseScope } from "../views/scopeFields.ts"
@@ -21,7 +19,6 @@ import { pickView } from "../views/viewLists.ts"
 import { createInDatabase } from "./createDatabase.ts"
 import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
 import { NotesDatabase } from "./NotesDatabase.tsx"
-import { offerIfThere, offerToOpen } from "./viewCommands.ts"
 
 /** Nothing when it would no longer show anything. */
 const saveDatabaseViews = (
@@ -57,14 +54,7 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
         onViewId={setViewId}
         q={q}
         onQ={setQ}
-        onCreate={async (title, group) => {
-          const open = openObjectFrom(frame.current)
-          if (offerIfThere(title, open)) return undefined
-          const object = await createInDatabase(definition, title, view, group)
-          if (definition.classIds.includes(object.objectClassId)) return object
-          offerToOpen(object, open)
-          return undefined
-        }}
+        onCreate={(title, group) => createInDatabase(definition, title, view, group)}
         actions={
           <Button size="sm" disabled={!isLive(object)} onClick={() => setAdding(true)}>
             <Plus aria-hidden className="size-3.5" />
@@ -77,7 +67,7 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
           spec={definition}
           view={view}
           onClose={() => setAdding(false)}
-          onCreated={id => openCreated(frame.current, id)}
+          place={frame}
         />
       )}
     </div>

@@ -1,8 +1,11 @@
-import { useRef, useState } from "react"
+import { type RefObject, useRef, useState } from "react"
 import { flushSync } from "react-dom"
+import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { DatabaseDefinition, DatabaseView } from "#model/views/viewDefinitions.ts"
+import { refuseTaken, tellConflict } from "#objects/fields/takenTitle.ts"
+import { openCreated } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -12,33 +15,38 @@ interface NewInDatabaseDialogProps {
   readonly spec: DatabaseDefinition
   readonly view: DatabaseView
   readonly onClose: () => void
-  readonly onCreated: (objectId: string) => void
+  /** Notes open in the half of the window that it stands in. */
+  readonly place: RefObject<Element | null>
 }
 
 /** Makes an object that fits the database. */
-export const NewInDatabaseDialog = ({
-  spec,
-  view,
-  onClose,
-  onCreated,
-}: NewInDatabaseDialogProps) => {
+export const NewInDatabaseDialog = ({ spec, view, onClose, place }: NewInDatabaseDialogProps) => {
   const [title, setTitle] = useState("")
   const [isCreating, setCreating] = useState(false)
   const isBusy = useRef(false)
+  const field = useRef<HTMLInputElement>(null)
+  const leaveFor = (open: (objectId: string) => void) => (objectId: string) => {
+    // An open dialog would hold on to the focus.
+    flushSync(onClose)
+    open(objectId)
+  }
+  const openExisting = leaveFor(openObjectFrom(place.current))
   const create = async () => {
-    if (!title.trim() || isBusy.current) return
+    if (!title.trim() || isBusy.current || refuseTaken(field.current!, openExisting)) return
     isBusy.current = true
     setCreating(true)
     try {
-      const { id } = await createInDatabase(spec, title.trim(), view)
-      // An open dialog would hold on to the focus.
-      flushSync(onClose)
-      onCreated(id)
+      const { made, conflict } = await createInDatabase(spec, title.trim(), view)
+      if (made) {
+        leaveFor(id => openCreated(place.current, id))(made.id)
+        return
+      }
+      tellConflict(conflict, openExisting)
     } catch (error) {
       toastFailure(error)
-      isBusy.current = false
-      setCreating(false)
     }
+    isBusy.current = false
+    setCreating(false)
   }
   return (
     <Dialog open onOpenChange={isOpen => !isOpen && !isCreating && onClose()}>
@@ -56,6 +64,7 @@ export const NewInDatabaseDialog = ({
         }
       >
         <input
+          ref={field}
           autoFocus
           type="text"
           aria-label={translate("notesDb.newTitle")}

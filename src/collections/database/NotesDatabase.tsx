@@ -2,6 +2,7 @@
 import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react"
 import { type ReactNode, useCallback, useRef, useState } from "react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
+import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -10,6 +11,7 @@ import { customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
+import { offerToOpen } from "#objects/fields/takenTitle.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { EmptyState } from "#shared/controls/Placeholders.tsx"
@@ -64,7 +66,6 @@ import {
   createdClasses,
   createInGroup,
   newItemClass,
-  offerToOpen,
 } from "./viewCommands.ts"
 
 type Views = readonly DatabaseView[]
@@ -82,8 +83,7 @@ interface NotesDatabaseProps {
   readonly own?: { readonly views: Views; readonly onViews: (views: Views) => void }
   /** They hold before the filters of the view and are not shown. */
   readonly fixed?: readonly ViewFilter[]
-  /** Answers what it has made. */
-  readonly onCreate?: (title: string, group: ViewGroup) => Promise<ObjectRecord | undefined>
+  readonly onCreate?: (title: string, group: ViewGroup) => Promise<TitleAnswer>
   readonly preview?: {
     readonly limit: number
     readonly expanded: boolean
@@ -176,13 +176,14 @@ export const NotesDatabase = ({
     [onCreate === undefined, group, scope.classId, view.filters],
   )
   const create = async (target: ViewGroup, title: string) => {
-    const made = await (onCreate
+    const answer = await (onCreate
       ? onCreate(title, target)
       : createInGroup(title, target, scope, view.filters, properties))
     // A filter or the search leaves it out, and it would look as if it had never been made.
-    if (made && !isListed(made)) {
-      offerToOpen(made, openObjectFrom(root.current), "notesDb.notShown")
+    if (answer.made && !isListed(answer.made)) {
+      offerToOpen(answer.made, openObjectFrom(root.current), "notesDb.notShown")
     }
+    return answer
   }
   const toggleGroup = (key: string) =>
     change({

@@ -1,8 +1,8 @@
 /** Makes databases, and objects that belong into one. */
-import { findOrCreateTitled } from "#data/objects/byTitle.ts"
+import { createTitled, type TitleAnswer } from "#data/objects/byTitle.ts"
 import { persistClass } from "#data/objects/classes.ts"
 import { persistNewObject } from "#data/objects/createObject.ts"
-import { findNote, liveObjectsCalled } from "#data/objects/findObjects.ts"
+import { liveObjectsCalled } from "#data/objects/findObjects.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -49,15 +49,13 @@ export const createDatabase = async (
   return record
 }
 
-/** An object that has the title already is returned as it is, and so is the note of a day or a period. */
-export const createInDatabase = async (
+/** In the group of the view, if they are given. */
+export const createInDatabase = (
   definition: DatabaseDefinition,
   title: string,
   view?: DatabaseView,
   group?: ViewGroup,
-): Promise<ObjectRecord> => {
-  const existing = findNote(title)
-  if (existing) return existing
+): Promise<TitleAnswer> => {
   const { scope, fixed } = databaseScope(definition)
   const viewFilters = view?.filters ?? []
   const classId = newItemClass(group ?? {}, scope, viewFilters, definition.classIds[0])
@@ -70,5 +68,5 @@ export const createInDatabase = async (
     filters,
     scopeProperties(scope, filters),
   )
-  return findOrCreateTitled(title, classId, { ...properties, ...preset })
+  return createTitled(title, classId, { ...properties, ...preset })
 }

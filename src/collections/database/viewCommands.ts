@@ -1,11 +1,8 @@
 /** What making an object in a view means, and where the columns of its table lead. */
-import { navigateToObject } from "#core/navigation/routes/router.ts"
-import { findOrCreateTitled } from "#data/objects/byTitle.ts"
-import { findNote } from "#data/objects/findObjects.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { createTitled, type TitleAnswer } from "#data/objects/byTitle.ts"
 import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
 import { customClassIds, labelProperties } from "#model/objects/classRegistry.ts"
-import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { isLabelProperty, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
 import type {
@@ -14,7 +11,6 @@ import type {
   ViewFilter,
   ViewSort,
 } from "#model/views/viewDefinitions.ts"
-import { showToast } from "#shared/lib/toasts.ts"
 import type { GroupPreset, ViewGroup } from "../views/queryCollection.ts"
 import {
   type CollectionScope,
@@ -99,43 +95,18 @@ export const newItemClass = (
   filteredClass(filters) ??
   usual
 
-type Open = (objectId: string) => void
-
-/** Whoever enters one title after the other isn't led away from the list. */
-export const offerToOpen = (
-  { id, title }: ObjectRecord,
-  open: Open = navigateToObject,
-  reason: "notesDb.exists" | "notesDb.notShown" = "notesDb.exists",
-): void => {
-  showToast(translate(reason, { name: title }), {
-    action: { label: translate("batchTrash.open"), run: () => open(id) },
-  })
-}
-
-/** Offers to open the object that has the title already, which stays as it is. False when there is none. */
-export const offerIfThere = (title: string, open?: Open): boolean => {
-  const existing = findNote(title)
-  if (existing) offerToOpen(existing, open)
-  return existing !== undefined
-}
-
-/** Undefined when it was another object that has the title. */
-export const createInGroup = async (
+export const createInGroup = (
   title: string,
   group: ViewGroup,
   scope: CollectionScope,
   filters: readonly ViewFilter[],
   properties: readonly PropertyDefinition[],
-): Promise<ObjectRecord | undefined> => {
-  if (offerIfThere(title)) return undefined
-  const classId = newItemClass(group, scope, filters)
-  const preset = presetForNewItem({}, group.preset, scope, filters, properties)
-  const object = await findOrCreateTitled(title, classId, preset)
-  // The title is a day or a period, whose note is no part of the group.
-  if (object.objectClassId === classId) return object
-  offerToOpen(object)
-  return undefined
-}
+): Promise<TitleAnswer> =>
+  createTitled(
+    title,
+    newItemClass(group, scope, filters),
+    presetForNewItem({}, group.preset, scope, filters, properties),
+  )
 
 const sortFieldOfColumn: Readonly<Record<string, ViewSort["field"]>> = { iteration: "iterated" }
 const filterFieldOfColumn: Readonly<Record<string, ViewFilter["field"]>> = {

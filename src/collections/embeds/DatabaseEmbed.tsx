@@ -7,7 +7,6 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { databaseOf } from "#model/views/viewDefinitions.ts"
-import { openCreated } from "#objects/page/openAndWrite.ts"
 import type { EmbedRendererProps } from "#outline/state/blockRegistries.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -112,7 +111,7 @@ export const DatabaseEmbed = ({ object, blockId, viewId, rows }: EmbedRendererPr
               spec={definition}
               view={view}
               onClose={() => setAdding(false)}
-              onCreated={id => openCreated(frame.current, id)}
+              place={frame}
             />
           )}
         </>

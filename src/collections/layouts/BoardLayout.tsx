@@ -2,6 +2,7 @@
 import { type DragEvent, memo, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { formatNumber } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
@@ -97,7 +98,7 @@ interface BoardProps extends CardLook {
   readonly canDrop: (object: ObjectRecord, key: string) => boolean
   readonly onDrop: (object: ObjectRecord, key: string) => void
   readonly canCreate: (group: ViewGroup) => boolean
-  readonly onCreate: (group: ViewGroup, title: string) => Promise<unknown>
+  readonly onCreate: (group: ViewGroup, title: string) => Promise<TitleAnswer>
 }
 
 interface BoardColumnProps extends BoardProps {

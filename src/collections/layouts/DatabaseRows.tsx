@@ -2,6 +2,7 @@
 
 import { ArrowDown, ArrowUp, EyeOff, ListFilter } from "lucide-react"
 import { type PointerEvent, type ReactNode, useCallback, useMemo, useRef, useState } from "react"
+import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
@@ -142,7 +143,7 @@ interface DatabaseRowsProps extends ColumnActions {
   readonly liveTag: (id: string) => boolean
   readonly canCreate: (group: ViewGroup) => boolean
   readonly onCollapse: (key: string) => void
-  readonly onCreate: (group: ViewGroup, title: string) => Promise<unknown>
+  readonly onCreate: (group: ViewGroup, title: string) => Promise<TitleAnswer>
   readonly pick?: RowPicks | undefined
 }
 

@@ -2,6 +2,7 @@
 import { memo, useLayoutEffect, useMemo, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { readCover } from "#model/links/iconsAndCovers.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -79,7 +80,7 @@ interface GalleryLayoutProps extends Omit<GalleryCardProps, "object" | "readOnly
   readonly collapsed: readonly string[]
   readonly canCreate: (group: ViewGroup) => boolean
   readonly onCollapse: (key: string) => void
-  readonly onCreate: (group: ViewGroup, title: string) => Promise<unknown>
+  readonly onCreate: (group: ViewGroup, title: string) => Promise<TitleAnswer>
 }
 
 const cardSize = { width: 232, gap: 12 }

@@ -1,5 +1,6 @@
 import { ChevronRight, Plus } from "lucide-react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -87,7 +88,7 @@ interface NewItemFieldProps {
   readonly active: boolean
   readonly onStart: () => void
   readonly onDone: () => void
-  readonly onCreate: (group: ViewGroup, title: string) => Promise<unknown>
+  readonly onCreate: (group: ViewGroup, title: string) => Promise<TitleAnswer>
   readonly wide?: boolean
 }
 

@@ -13,6 +13,7 @@ import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { refuseTaken } from "#objects/fields/takenTitle.ts"
 import { openOrCreateTitled } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
@@ -79,7 +80,9 @@ const NewObject = ({ classId }: { readonly classId: string | null }) => {
         placeholder={translate("objectsPage.newValueTitlePressEnterToCreate", {
           v0: classLabel(chosen),
         })}
-        onCreate={title => create(title, chosen)}
+        onCreate={(title, field) => {
+          if (!refuseTaken(field)) create(title, chosen)
+        }}
         onLeave={() => setChosen(null)}
       />
     )

@@ -2,8 +2,7 @@
 import { act } from "react"
 import { createRoot } from "react-dom/client"
 import { expect, test, vi } from "vitest"
-import { findOrCreateTitled } from "#data/objects/byTitle.ts"
-import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { createTitled } from "#data/objects/byTitle.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { setObjects, upsertObject } from "#model/store/outlineStore.ts"
@@ -11,8 +10,10 @@ import { TaggedObjectsSection } from "./TaggedObjectsSection.tsx"
 import { setListedTag } from "./tagStats.ts"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
-vi.mock("#data/objects/byTitle.ts", () => ({ findOrCreateTitled: vi.fn() }))
-vi.mock("#data/objects/updateObject.ts", () => ({ updateObjectFields: vi.fn() }))
+vi.mock("#data/objects/byTitle.ts", () => ({
+  createTitled: vi.fn(),
+  titleConflict: () => undefined,
+}))
 
 test("the page of a tag counts the notes that its list shows, which tasks are not among", () => {
   const page = document.createElement("div")
@@ -32,10 +33,10 @@ test("the page of a tag counts the notes that its list shows, which tasks are no
 test("the first note of a tag leaves the field open in which the second one is being typed", async () => {
   const tag = newObjectRecord("Travel", classIds.tag, {}, "t")
   setObjects([tag])
-  vi.mocked(findOrCreateTitled).mockImplementation(async title => newObjectRecord(title, "x"))
-  vi.mocked(updateObjectFields).mockImplementation(async () => {
-    upsertObject(newObjectRecord("Kyoto", classIds.concept, { tags: ["t"] }))
-    return true
+  vi.mocked(createTitled).mockImplementation(async (title, classId, properties) => {
+    const made = newObjectRecord(title, classId, properties)
+    upsertObject(made)
+    return { made }
   })
   const page = document.body.appendChild(document.createElement("div"))
   const root = createRoot(page)

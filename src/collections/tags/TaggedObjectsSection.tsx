@@ -2,9 +2,8 @@
 
 import { ChevronRight, Plus } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
-import { ObjectLink, openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
-import { findOrCreateTitled } from "#data/objects/byTitle.ts"
-import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { createTitled } from "#data/objects/byTitle.ts"
 import { usePref } from "#data/prefs/preference.ts"
 import { createMenuClasses } from "#editor/menus/newTitleClasses.ts"
 import { relativeDateLabel } from "#model/dates/dayLabels.ts"
@@ -13,7 +12,6 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
-import { addUnique, tagsOf } from "#model/objects/propertyValues.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
@@ -22,7 +20,6 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { ClassMenuItems, inSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
-import { offerIfThere } from "../database/viewCommands.ts"
 import { useViewQuery } from "../views/useDatabaseView.ts"
 import { setListedTag, setTagWall, tagWallPref } from "./tagStats.ts"
 import { sameNameNote, tagSubtree, tagUsageSummary, useTagUsage } from "./tagUsage.ts"
@@ -33,11 +30,6 @@ const previewRows = 10
 const allListed = { layout: "list", sorts: [], group: "none" } as const
 const noFilters: readonly [] = []
 const noContext = { linking: new Map() }
-
-const createTagged = async (tagId: string, title: string, classId: string): Promise<void> => {
-  const note = await findOrCreateTitled(title, classId)
-  await updateObjectFields(note.id, { properties: { tags: addUnique(tagsOf(note), tagId) } })
-}
 
 interface TaggedNewNoteButtonProps {
   readonly tagId: string
@@ -54,10 +46,7 @@ const TaggedNewNoteButton = ({ tagId, classId, onClassId }: TaggedNewNoteButtonP
         placeholder={translate("objectsPage.newValueTitlePressEnterToCreate", {
           v0: classLabel(classId),
         })}
-        onCreate={(title, field) => {
-          if (offerIfThere(title, openObjectFrom(field))) return
-          void inSeries(text => createTagged(tagId, text, classId))(title, field)
-        }}
+        onCreate={inSeries(title => createTitled(title, classId, { tags: [tagId] }))}
         onLeave={() => onClassId(null)}
       />
     )

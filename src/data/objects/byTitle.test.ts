@@ -9,13 +9,13 @@ test("a task takes no name that something has, and keeps the text that it was ma
   const { data } = await openDevice()
   const note = data.newObjectRecord("Read", classIds.concept, { aliases: ["Reading list"] })
   await data.persistNewObject(note)
-  expect(await data.createTaskObject(" ")).toEqual({ conflict: null })
+  expect(await data.createTitled(" ", classIds.task)).toEqual({ conflict: null })
   for (const title of ["read", "reading  list"]) {
-    expect((await data.createTaskObject(title)).conflict?.id).toBe(note.id)
+    expect((await data.createTitled(title, classIds.task)).conflict?.id).toBe(note.id)
   }
   const specs = [{ content: textToContent("https://example.org/spec") }]
-  const { task } = await data.createTaskObject("Read the spec", {}, specs)
-  const { rows } = await data.dataStore.readBlocks({ objectId: task!.id })
+  const { made } = await data.createTitled("Read the spec", classIds.task, {}, specs)
+  const { rows } = await data.dataStore.readBlocks({ objectId: made!.id })
   expect(rows.map(({ content }) => JSON.parse(content))).toEqual([specs[0]!.content])
 })
 

@@ -14,6 +14,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { articleLinkProperty } from "#model/objects/builtinProperties.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { normalizeTitle, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { deletedHere, pendingCreations } from "../saving/creations.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
@@ -22,28 +23,26 @@ import { dailyNoteIdNow, ensureDailyNote, ensurePeriodNote, periodNoteIdNow } fr
 import { findNote, liveObjectsCalled, liveObjectsOf, loadedObject } from "./findObjects.ts"
 import { updateObjectFields } from "./updateObject.ts"
 
-/**
- * A title that is a day or a period leads to the note of that time, whatever the class. The properties
- * are for an object of the class, unless it was found by its title.
- */
+/** The note of the day or the period that the title is, whatever the class. */
+const ensureDated = async (title: string, classId: string): Promise<ObjectRecord | undefined> => {
+  const period = parsePeriodKey(title, { year: classId === classIds.period })
+  if (period) return loadedObject(await ensurePeriodNote(period))
+  if (classId === classIds.period) throw new AppError("errors.notPeriod")
+  const day = title.trim()
+  if (isDayString(day)) return loadedObject(await ensureDailyNote(day))
+  if (classId === classIds.dailyNote) throw new AppError("errors.notDay")
+  return undefined
+}
+
+/** For whoever wants the note that has the title, be it new or not. */
 export const findOrCreateTitled = async (
   title: string,
   classId: string = classIds.concept,
-  properties: ObjectProperties = {},
 ): Promise<ObjectRecord> => {
-  const period = parsePeriodKey(title, { year: classId === classIds.period })
-  if (classId === classIds.period && !period) throw new AppError("errors.notPeriod")
   const found = classId === classIds.period ? undefined : findNote(title)
-  if (found) return found
-  const day = title.trim()
-  if (period || isDayString(day)) {
-    const id = await (period ? ensurePeriodNote(period) : ensureDailyNote(day))
-    const isOfClass = loadedObject(id)!.objectClassId === classId
-    if (isOfClass && Object.keys(properties).length) await updateObjectFields(id, { properties })
-    return loadedObject(id)!
-  }
-  if (classId === classIds.dailyNote) throw new AppError("errors.notDay")
-  const record = newObjectRecord(title, classId, properties)
+  const known = found ?? (await ensureDated(title, classId))
+  if (known) return known
+  const record = newObjectRecord(title, classId)
   await persistNewObject(record)
   return record
 }
@@ -59,28 +58,37 @@ export const resolveOrCreateId = (title: string, classId: string = classIds.conc
   return createInBackground(newObjectRecord(title, classId))
 }
 
-/** What already has the name; null when the title is empty. */
-type TaskCreation =
-  | { readonly task: ObjectRecord; readonly conflict?: undefined }
-  | { readonly conflict: ObjectRecord | null; readonly task?: undefined }
-
-/** What keeps a task from having the title: another object, or null for a text that cannot be one. */
-export const taskTitleConflict = (title: string): ObjectRecord | null | undefined => {
+/** What keeps something new from having the title: another object, or null for a text that can be none. */
+export const titleConflict = (title: string): ObjectRecord | null | undefined => {
   if (normalizeTitle(title) === "") return null
   return findNote(title) ?? liveObjectsCalled(title, false)[0]
 }
 
-/** The specs become the first blocks of the task's notes. */
-export const createTaskObject = async (
+/** Something new was made of the title, or nothing because of the conflict. */
+export type TitleAnswer =
+  | { readonly made: ObjectRecord; readonly conflict?: undefined }
+  | { readonly conflict: ObjectRecord | null; readonly made?: undefined }
+
+/** For whoever wants something new of that title. The specs become the first blocks of its notes. */
+export const createTitled = async (
   title: string,
+  classId: string,
   properties: ObjectProperties = {},
   specs?: readonly BlockSpec[],
-): Promise<TaskCreation> => {
-  const conflict = taskTitleConflict(title)
+): Promise<TitleAnswer> => {
+  const conflict = titleConflict(title)
   if (conflict !== undefined) return { conflict }
-  const task = newObjectRecord(title, classIds.task, properties)
-  await persistNewObject(task, specs)
-  return { task }
+  const { objects } = outlineStore.getState()
+  const dated = classId === classIds.task ? undefined : await ensureDated(title, classId)
+  if (dated) {
+    // It belongs to its day and not to where the title was typed.
+    if (objects.has(dated.id) || dated.objectClassId !== classId) return { conflict: dated }
+    await updateObjectFields(dated.id, { properties })
+    return { made: loadedObject(dated.id)! }
+  }
+  const made = newObjectRecord(title, classId, properties)
+  await persistNewObject(made, specs)
+  return { made }
 }
 
 /** The object of an article of the article service; the same one on every device. */

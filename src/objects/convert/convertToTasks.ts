@@ -15,10 +15,9 @@ import {
 } from "#model/snapshots/convertBlocks.ts"
 import { currentBlocks } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { isTask, isTaskClosed } from "#model/tasks/taskModel.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { titleRefusal } from "../fields/refusalReason.ts"
+import { isDoneTask, titleRefusal } from "../fields/takenTitle.ts"
 import {
   contentToPlainText,
   conversionGuard,
@@ -51,7 +50,7 @@ const tellSkipped = (titles: readonly string[]): void => {
   const [title] = titles
   if (title === undefined) return
   const other = titles.length === 1 ? findNote(title) : undefined
-  if (other && isTask(other) && isTaskClosed(other)) {
+  if (other && isDoneTask(other)) {
     const run = () => navigateToObject(other.id)
     showToast(titleRefusal(other), { action: { label: translate("tasks.open"), run } })
   } else showToast(translate("tasks.convertSkipped", { v0: joinItems(titles) }))

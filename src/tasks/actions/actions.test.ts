@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   taskCompletedProperty,
   taskDateProperty,
@@ -24,12 +25,12 @@ interface Dates {
 }
 
 const createTask = async ({ data }: TestClient, title: string, dates: Dates) => {
-  const { task } = await data.createTaskObject(title, {
+  const { made } = await data.createTitled(title, classIds.task, {
     [taskDateProperty.id]: dates.date,
     [taskDeadlineProperty.id]: dates.deadline,
     [taskRepeatProperty.id]: dates.repeat,
   })
-  return task!.id
+  return made!.id
 }
 
 const taskIn = ({ data }: TestClient, id: string) => data.outlineStore.getState().objects.get(id)!

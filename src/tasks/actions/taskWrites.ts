@@ -1,11 +1,15 @@
 /** Writing the properties of tasks. */
+import { pushLocalTransactionEntry } from "#data/history/transactionEntries.ts"
 import { updateObjectFields, updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { formatDateValue } from "#model/dates/dateValue.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
+  taskCompletedProperty,
   taskDateProperty,
+  taskDeadlineProperty,
   taskQuadrantProperty,
+  taskRelatedProperty,
   taskRepeatProperty,
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
@@ -17,6 +21,7 @@ import {
   type TaskQuadrant,
   type TaskStatus,
   taskDateOf,
+  taskRelatedIds,
 } from "#model/tasks/taskModel.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { hasRepeatRule } from "../taskLog.ts"
@@ -65,6 +70,28 @@ export const setTaskRepeat = (task: Task, rule: RepeatRule | null, day: string):
     [taskRepeatProperty.id]: rule ?? undefined,
     ...(rule && !taskDateOf(task) && { [taskDateProperty.id]: day }),
   })
+
+/**
+ * Errands come back every week. A task that is done already is to do once more, planned as a new one of
+ * that name would have been; its notes and what it belongs to stay.
+ */
+export const doAgain = async (task: ObjectRecord, planned: ObjectProperties): Promise<void> => {
+  const properties = {
+    [taskStatusProperty.id]: [],
+    [taskDateProperty.id]: undefined,
+    [taskDeadlineProperty.id]: undefined,
+    [taskRepeatProperty.id]: undefined,
+    ...planned,
+    [taskRelatedProperty.id]: [
+      ...new Set([...taskRelatedIds(task), ...taskRelatedIds({ properties: planned })]),
+    ],
+  }
+  const changed = [...Object.keys(properties), taskCompletedProperty.id]
+  const writing = setTaskProperties(task, properties)
+  const after = outlineStore.getState().objects.get(task.id)!
+  pushLocalTransactionEntry(task.id, undone => void returnTo([undone ? task : after], changed))
+  await writing
+}
 
 /** Today at the same time, or without a date; a repeating task needs its date. */
 export const bulkSetTaskDate = async (

@@ -1,7 +1,7 @@
 /** A task is written as the text of a block, and becomes an object when the caret leaves it. */
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { trashObject } from "#data/history/trash.ts"
-import { createTaskObject, taskTitleConflict } from "#data/objects/byTitle.ts"
+import { createTitled, titleConflict } from "#data/objects/byTitle.ts"
 import { createInBackground } from "#data/objects/createObject.ts"
 import { findNote } from "#data/objects/findObjects.ts"
 import { pendingCreations } from "#data/saving/creations.ts"
@@ -61,8 +61,9 @@ const createTask = async (tree: string, block: Block, title: string): Promise<vo
   }
   // Links and line breaks would be lost in a title; they stay in the notes of the task.
   const specs = keepsFirstBlock(block.content) ? [{ content: block.content }] : undefined
-  const { task, conflict } = await createTaskObject(
+  const { made: task, conflict } = await createTitled(
     title,
+    classIds.task,
     defaultsIn(parseTreeKey(tree).objectId),
     specs,
   )
@@ -94,7 +95,7 @@ export const commitDraftWhileLeaving = (tree: string, blockId: string): void => 
   const block = draftIn(tree, blockId)
   if (!block || inFlight.has(blockId) || keepsFirstBlock(block.content)) return
   const title = titleOf(block)
-  if (!title || taskTitleConflict(title) !== undefined) return
+  if (!title || titleConflict(title) !== undefined) return
   const task = newObjectRecord(title, classIds.task, defaultsIn(parseTreeKey(tree).objectId))
   commit(tree, block, undoneTaskOf(block) ?? createInBackground(task))
 }
@@ -103,7 +104,7 @@ export const commitDraftWhileLeaving = (tree: string, blockId: string): void => 
 export const warnAgain = (tree: string, blockId: string): void => {
   const block = draftIn(tree, blockId)
   if (!block || inFlight.has(blockId) || madeTasks.has(blockId)) return
-  const conflict = titleOf(block) ? taskTitleConflict(titleOf(block)) : undefined
+  const conflict = titleOf(block) ? titleConflict(titleOf(block)) : undefined
   if (conflict !== undefined) setTaskConflict(blockId, conflict?.id ?? null)
 }
 

@@ -2,14 +2,14 @@
 import { act } from "react"
 import { createRoot } from "react-dom/client"
 import { expect, test, vi } from "vitest"
-import { createTaskObject } from "#data/objects/byTitle.ts"
+import { createTitled } from "#data/objects/byTitle.ts"
 import { QuickAdd } from "./QuickAdd.tsx"
 import { quickAddStore } from "./quickAddStore.ts"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
 vi.mock("#data/objects/byTitle.ts", () => ({
-  createTaskObject: vi.fn(),
-  taskTitleConflict: () => undefined,
+  createTitled: vi.fn(),
+  titleConflict: () => undefined,
 }))
 
 const field = () => document.querySelector("input")
@@ -30,12 +30,12 @@ const pressEnter = () =>
 
 test("a line that could not be saved comes back once the next one is typed", async () => {
   let fail = (_: Error) => {}
-  vi.mocked(createTaskObject).mockReturnValueOnce(
+  vi.mocked(createTitled).mockReturnValueOnce(
     new Promise((_, reject) => {
       fail = reject
     }),
   )
-  vi.mocked(createTaskObject).mockResolvedValue({ id: "task" } as never)
+  vi.mocked(createTitled).mockResolvedValue({ made: { id: "task" } } as never)
   const root = createRoot(document.body.appendChild(document.createElement("div")))
   await act(async () => root.render(<QuickAdd />))
   await open()

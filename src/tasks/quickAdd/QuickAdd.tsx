@@ -3,17 +3,19 @@ import { CalendarDays, Clock, Flag, type LucideIcon, Repeat, X } from "lucide-re
 import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react"
 import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
 import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
-import { createTaskObject, taskTitleConflict } from "#data/objects/byTitle.ts"
+import { createTitled, titleConflict } from "#data/objects/byTitle.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { useToday } from "#model/dates/useToday.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { anyClassTargets } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { rankObjectsByTitle } from "#model/titles/objectNames.ts"
-import { titleRefusal } from "#objects/fields/refusalReason.ts"
+import { isDoneTask, titleRefusal } from "#objects/fields/takenTitle.ts"
 import { openWhileMade } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -22,6 +24,7 @@ import { KeyHint } from "#shared/controls/KeyHints.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { doAgain } from "../actions/taskWrites.ts"
 import { quadrantColor } from "../taskLooks.ts"
 import {
   parseTaskInput,
@@ -141,17 +144,17 @@ const QuickAddForm = () => {
     field.current?.focus()
   }
 
+  const properties = () => taskPropertiesFromParse(parse, context, start.defaults)
   /** Closes at once: whoever adds one task after the other types on before the first is stored. */
   const submit = async (opensTask: boolean): Promise<void> => {
     if (!parse.title) return
-    const taken = taskTitleConflict(parse.title)
+    const taken = titleConflict(parse.title)
     setConflict(taken)
     if (taken !== undefined) return
     closeQuickAdd()
     try {
-      const properties = taskPropertiesFromParse(parse, context, start.defaults)
-      const creation = createTaskObject(parse.title, properties)
-      const noteId = creation.then(({ task }) => task!.id)
+      const creation = createTitled(parse.title, classIds.task, properties())
+      const noteId = creation.then(({ made }) => made!.id)
       await (opensTask ? openWhileMade(parse.title, noteId) : noteId)
     } catch (error) {
       showSaveFailure(error)
@@ -307,13 +310,25 @@ const QuickAddForm = () => {
               </span>
             </Button>
           )}
-          <Button
-            look="primary"
-            disabled={!parse.title || Boolean(conflict)}
-            onClick={() => void submit(false)}
-          >
-            {translate("tasks.new")}
-          </Button>
+          {conflict && isDoneTask(conflict) ? (
+            <Button
+              look="primary"
+              onClick={() => {
+                closeQuickAdd()
+                doAgain(conflict, properties()).catch(toastFailure)
+              }}
+            >
+              {translate("tasks.doAgain")}
+            </Button>
+          ) : (
+            <Button
+              look="primary"
+              disabled={!parse.title || Boolean(conflict)}
+              onClick={() => void submit(false)}
+            >
+              {translate("tasks.new")}
+            </Button>
+          )}
         </span>
       </footer>
     </DialogContent>

@@ -2,11 +2,11 @@
 import { act } from "react"
 import { createRoot } from "react-dom/client"
 import { expect, test, vi } from "vitest"
-import { createTaskObject } from "#data/objects/byTitle.ts"
+import { createTitled } from "#data/objects/byTitle.ts"
 import { NewTaskRow } from "./NewTaskRow.tsx"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
-vi.mock("#data/objects/byTitle.ts", () => ({ createTaskObject: vi.fn() }))
+vi.mock("#data/objects/byTitle.ts", () => ({ createTitled: vi.fn() }))
 
 const fields = () => [...document.querySelectorAll("input")]
 
@@ -24,7 +24,7 @@ const pressEnter = (field: HTMLInputElement) =>
 
 test("a title that could not be saved comes back beside the one that is being typed", async () => {
   let fail = (_: Error) => {}
-  vi.mocked(createTaskObject).mockReturnValueOnce(
+  vi.mocked(createTitled).mockReturnValueOnce(
     new Promise((_, reject) => {
       fail = reject
     }),
@@ -38,12 +38,12 @@ test("a title that could not be saved comes back beside the one that is being ty
   await act(async () => fail(new Error("disk full")))
   expect(fields().map(({ value }) => value)).toEqual(["first", "sec"])
 
-  vi.mocked(createTaskObject).mockResolvedValue({ id: "task" } as never)
+  vi.mocked(createTitled).mockResolvedValue({ made: { id: "task" } } as never)
   // Going to it leaves the other one, which is made too.
   await act(async () => fields()[0]!.focus())
   await pressEnter(fields()[0]!)
   expect(fields()).toEqual([])
-  const titles = vi.mocked(createTaskObject).mock.calls.map(([title]) => title)
+  const titles = vi.mocked(createTitled).mock.calls.map(([title]) => title)
   expect(titles).toEqual(["first", "sec", "first"])
   await act(async () => root.unmount())
 })

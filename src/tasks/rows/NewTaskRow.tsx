@@ -1,16 +1,21 @@
 import "./taskRows.css"
 import { Plus } from "lucide-react"
-import { type KeyboardEvent, useEffect, useRef, useState } from "react"
+import { type ComponentProps, type KeyboardEvent, useEffect, useRef, useState } from "react"
+import { flushSync } from "react-dom"
 import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
-import { createTaskObject } from "#data/objects/byTitle.ts"
-import { toastFailure } from "#model/errors/issueText.ts"
+import { createTitled } from "#data/objects/byTitle.ts"
+import { toIssue } from "#model/errors/appError.ts"
+import { issueText, toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskQuadrantProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
-import { titleRefusal } from "#objects/fields/refusalReason.ts"
+import { isDoneTask, tellConflict, titleRefusal } from "#objects/fields/takenTitle.ts"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
+import { doAgain } from "../actions/taskWrites.ts"
 
 /** A title that no task could be made of. */
 interface ReturnedTitle {
@@ -28,6 +33,26 @@ interface NewTaskRowProps {
   readonly returned?: ReturnedTitle
 }
 
+/** The row is gone, and with it the place to say so. */
+const tellTaken = (taken: ObjectRecord | null, properties: ObjectProperties): void => {
+  if (!taken || !isDoneTask(taken)) {
+    tellConflict(taken)
+    return
+  }
+  const run = () => void doAgain(taken, properties).catch(toastFailure)
+  showToast(titleRefusal(taken), { action: { label: translate("tasks.doAgain"), run } })
+}
+
+const WayOut = (button: ComponentProps<"button">) => (
+  <button
+    type="button"
+    className="font-medium underline underline-offset-4"
+    // The field would try its title again, and take the button away from under the press.
+    onMouseDown={keepFocus}
+    {...button}
+  />
+)
+
 /**
  * Makes one task after another: the field is empty again as soon as Enter is pressed, so that whoever
  * types on loses no letter. A title that is not taken comes back to be mended: into the field, or into
@@ -40,28 +65,37 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
   const [conflict, setConflict] = useState(returned?.conflict)
   const [left, setLeft] = useState<readonly ReturnedTitle[]>([])
   const typed = useRef(text)
+  const field = useRef<HTMLInputElement>(null)
+  const isGone = useRef(false)
+  const properties = { ...defaults, ...(quadrant && { [taskQuadrantProperty.id]: [quadrant] }) }
   const edit = (next: string, why?: ObjectRecord | null) => {
     typed.current = next
     setText(next)
     setConflict(why)
   }
 
+  /** What is typed next takes its place. */
   const giveBack = (title: string, why?: ObjectRecord | null) => {
-    if (typed.current) setLeft(others => [...others, { title, conflict: why }])
-    else edit(title, why)
+    if (typed.current) {
+      setLeft(others => [...others, { title, conflict: why }])
+      return
+    }
+    flushSync(() => edit(title, why))
+    if (document.activeElement === field.current) field.current?.select()
   }
 
   const create = async (): Promise<void> => {
     const title = typed.current.trim()
     edit("")
     if (!title) return
-    const properties = { ...defaults, ...(quadrant && { [taskQuadrantProperty.id]: [quadrant] }) }
     try {
-      const { conflict: taken } = await createTaskObject(title, properties)
-      if (taken !== undefined) giveBack(title, taken)
+      const { conflict: taken } = await createTitled(title, classIds.task, properties)
+      if (taken === undefined) return
+      if (isGone.current) tellTaken(taken, properties)
+      else giveBack(title, taken)
     } catch (error) {
-      toastFailure(error)
-      giveBack(title)
+      showErrorToast(issueText(toIssue(error)), { description: title })
+      if (!isGone.current) giveBack(title)
     }
   }
 
@@ -72,10 +106,12 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
   // The page, or the whole window, may go away under the caret.
   useEffect(() => {
     const createNow = () => void latest.current()
+    isGone.current = false
     // Before the page writes what is left to be saved.
     addEventListener("pagehide", createNow, { capture: true })
     return () => {
       removeEventListener("pagehide", createNow, { capture: true })
+      isGone.current = true
       createNow()
     }
   }, [])
@@ -95,14 +131,15 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
       {label ?? translate("tasks.new")}
     </button>
   )
-  const field = (
+  const row = (
     <div className="task-row">
       <span aria-hidden className="task-box border-dashed" />
       <span className="min-w-0 flex-1">
         <input
-          ref={field => {
+          ref={input => {
+            field.current = input
             // What came back was left on purpose; only whoever pressed the button wants to type.
-            if (field && isOpen && conflict === undefined) field.focus()
+            if (input && isOpen && conflict === undefined) input.focus()
           }}
           value={text}
           aria-label={translate("tasks.new")}
@@ -124,16 +161,22 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
         {conflict !== undefined && (
           <span role="alert" className="block pb-1 text-compact text-warning">
             {titleRefusal(conflict)}{" "}
+            {conflict && isDoneTask(conflict) && (
+              <>
+                <WayOut
+                  onClick={() => {
+                    edit("")
+                    doAgain(conflict, properties).catch(toastFailure)
+                  }}
+                >
+                  {translate("tasks.doAgain")}
+                </WayOut>{" "}
+              </>
+            )}
             {conflict && (
-              <button
-                type="button"
-                className="font-medium underline underline-offset-4"
-                // The field would try its title again, and take the button away from under the press.
-                onMouseDown={keepFocus}
-                onClick={event => handleObjectLinkClick(conflict.id, null, event)}
-              >
+              <WayOut onClick={event => handleObjectLinkClick(conflict.id, null, event)}>
                 {translate("tasks.openExisting", { title: conflict.title })}
-              </button>
+              </WayOut>
             )}
           </span>
         )}
@@ -145,7 +188,7 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
       {left.map((each, index) => (
         <NewTaskRow key={index} {...place} returned={each} />
       ))}
-      {isOpen || text ? field : button}
+      {isOpen || text ? row : button}
     </>
   )
 }

@@ -2,7 +2,7 @@
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { journalDayHref, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
-import { createTaskObject, findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { createTitled, findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { findNote } from "#data/objects/findObjects.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
@@ -19,6 +19,7 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import {
@@ -121,8 +122,9 @@ export const taskPreview = ({ text }: CallArguments) => {
 export const createTask = async ({ text }: CallArguments) => {
   const parse = parseTaskInput(textArgument(text), todayString())
   try {
-    const { task, conflict } = await createTaskObject(parse.title, taskPropertiesFromParse(parse))
-    if (task) return { objectId: task.id }
+    const properties = taskPropertiesFromParse(parse)
+    const { made, conflict } = await createTitled(parse.title, classIds.task, properties)
+    if (made) return { objectId: made.id }
     return { conflict: conflict ? shellObjectSummary(conflict) : null }
   } catch (error) {
     return failure(error)

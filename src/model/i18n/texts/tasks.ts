@@ -101,10 +101,11 @@ export const tasksTexts = {
     "“{{title}}” already exists. Choose another name.",
   ],
   "tasks.conflictDone": [
-    "“{{title}}”已经完成了。打开它可以再做一次，或者换个名字",
-    "「{{title}}」已經完成了。打開它可以再做一次，或者換個名字",
-    "“{{title}}” is done already. Open it to do it again, or choose another name.",
+    "“{{title}}”已经完成了",
+    "「{{title}}」已經完成了",
+    "“{{title}}” is done already.",
   ],
+  "tasks.doAgain": ["再做一次", "再做一次", "Do it again"],
   "tasks.badName": [
     "这个名字不能用作任务标题",
     "這個名字不能當作任務標題",
