@@ -20,7 +20,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { detectPastedTables, type PastedRows, showTablePasteCut } from "../foreign/foreignTables.ts"
-import { clipboardHtmlHasTable, htmlToBlocks } from "../foreign/htmlReader.ts"
+import { htmlToBlocks } from "../foreign/htmlReader.ts"
 import { hasWebFormulas } from "../foreign/webFormulas.ts"
 import { blocksToHtml } from "./htmlWriter.ts"
 
@@ -225,8 +225,3 @@ export const htmlClipboardSpecs = (
   const saysMore = html.includes(domAttributes.wikiLink) || hasWebFormulas(html)
   return saysMore || htmlHasLines(specs, html) ? specs : null
 }
-
-/** Spreadsheets put a picture of the cells beside the cells; then the cells are wanted. */
-export const clipboardHasFiles = (data: DataTransfer): boolean =>
-  data.files.length > 0 &&
-  !clipboardHtmlHasTable(data.getData("text/html"), data.getData("text/plain"))

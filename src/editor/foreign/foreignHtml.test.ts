@@ -4,11 +4,8 @@ import { inlineToMarkdown } from "#exchange/markdown/markdownInlineWriter.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { setToaster, type Toast } from "#shared/lib/toasts.ts"
 import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
-import {
-  clipboardHasFiles,
-  htmlClipboardSpecs,
-  readClipboardBlocks,
-} from "../content/blockClipboard.ts"
+import { htmlClipboardSpecs, readClipboardBlocks } from "../content/blockClipboard.ts"
+import { clipboardHasFiles } from "../content/clipboardFiles.ts"
 import { editorSchema } from "../content/schema.ts"
 import { htmlFragmentToContent } from "./foreignTables.ts"
 import { htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
@@ -320,13 +317,22 @@ test("every blank of a note's own text arrives", () => {
   ]).toEqual(["a  b ", " a  b", "a b", "a **b**", "a\n**b** *c* d", "**a** \n*b*"])
 })
 
+test.each([
+  ["cells of a spreadsheet", "a\tb", "<table><tr><td>a</td><td>b</td></tr></table>", false],
+  ["words of an office program", "Minutes", "<style>p { }</style><p>Minutes</p>", false],
+  ["words without HTML", "Minutes\r\nof May", "", false],
+  ["a picture of a page", "", "<meta charset=utf-8><img src=x alt=cat>", true],
+  ["with its address", "https://example.org/cat", "<img src=x>", true],
+  ["files of a file manager", "/home/ann/shot.png\nnotes", "", true],
+  ["a screenshot", "", "", true],
+])("%s on the clipboard: is it the files that were copied?", (_what, text, html, isFiles) => {
+  const files = [new File([], "shot.png"), new File([], "notes.txt")]
+  const clipboard = fakeClipboard({ "text/html": html, "text/plain": text }, files)
+  expect(clipboardHasFiles(clipboard)).toBe(isFiles)
+})
+
 test("the flavour that says most is read", () => {
   const table = "<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>"
-  const picture = [new File([], "cells.png")]
-  const sheet = fakeClipboard({ "text/html": table, "text/plain": "a\tb\nc\td" }, picture)
-  const photo = fakeClipboard({ "text/html": "<img src=x>" }, picture)
-  expect([clipboardHasFiles(sheet), clipboardHasFiles(photo)]).toEqual([false, true])
-
   const specs = (text: string, html: string) => {
     const clipboard = fakeClipboard({ "text/plain": text, "text/html": html })
     const found = readClipboardBlocks(clipboard)

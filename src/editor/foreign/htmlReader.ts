@@ -88,11 +88,6 @@ export const parseClipboardHtml = (html: string, text: string): Element | null =
 const hasFilledCell = (element: Element): boolean =>
   [...element.querySelectorAll("td, th")].some(cell => !isBlank(cell))
 
-export const clipboardHtmlHasTable = (html: string, text: string): boolean => {
-  const element = /<t[dh]\b/i.test(html) ? parseClipboardHtml(html, text) : null
-  return element !== null && hasFilledCell(element)
-}
-
 // Blocks
 
 const blockTags = new Set(

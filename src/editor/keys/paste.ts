@@ -14,6 +14,7 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { historyGroup, outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
+import { clipboardHasFiles } from "../content/clipboardFiles.ts"
 import { pastedMeta } from "../menus/triggers.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { contentFragment, holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
@@ -83,8 +84,7 @@ const moveCaret = (view: EditorView, to: number): void => {
 const pasteNow = (id: string, view: EditorView, clipboard: DataTransfer): Promise<void> | void => {
   if (pasteIntoBlock?.(id, view, clipboard)) return
   // The network may have gone before the code was here. Files and plain text need none of it.
-  const hasTable = /<t[dh]\b/i.test(clipboard.getData("text/html"))
-  const target = clipboard.files.length && !hasTable ? mediaTarget(id) : null
+  const target = clipboardHasFiles(clipboard) ? mediaTarget(id) : null
   if (target) return importFiles(clipboard.files, target)
   dispatchPaste(view, replaceByText(readDomSelection(view), plainTextOf(clipboard)))
 }

@@ -2,8 +2,9 @@
 import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { findNote } from "#data/objects/findObjects.ts"
 import { tagFinder } from "#data/objects/tags.ts"
-import { resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
+import { areCodeBrackets, resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
 import { markdownToInline } from "#exchange/markdown/markdownInlineReader.ts"
 import { findLinks } from "#exchange/markdown/textScanners.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -30,8 +31,11 @@ import {
 } from "./paste.ts"
 
 /** Links that were pasted by their titles lead to their objects, which are made if need be. */
-export const resolvePastedLinks = (specs: readonly BlockSpec[]): BlockSpec[] =>
-  resolveLinkTitles(specs, resolveOrCreateId, objectTitleOrMissing, tagFinder)
+export const resolvePastedLinks = (specs: readonly BlockSpec[]): BlockSpec[] => {
+  const resolve = (title: string, before: string, after: string) =>
+    findNote(title) || !areCodeBrackets(title, before, after) ? resolveOrCreateId(title) : ""
+  return resolveLinkTitles(specs, resolve, objectTitleOrMissing, tagFinder)
+}
 
 /** The address, when the text is nothing but one address or one path. */
 const onlyAddress = (text: string, { href, fromPath }: LinkInput): string | null => {

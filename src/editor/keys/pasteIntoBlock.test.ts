@@ -40,6 +40,9 @@ const cases: readonly Case[] = [
   ["so do lines", "a«b»c", "1\n2", "a1\n2|c"],
   ["code isn't read", "ab|cd", "```js\na*b*c\n[[x]]\n```", "ab\ncode: a*b*c⏎[[x]]\n|cd"],
   ["nor what goes into code", "code: a|b", "*1*\r\n2\r- 3", "code: a*1*⏎2⏎- 3|b"],
+  ["brackets of a script are text", "|", "if [[ -f .env ]]; then", "if [[ -f .env ]]; then|"],
+  ["so are those of a program", "|", "array([[1, 2]]) x[[i]]", "array([[1, 2]]) x[[i]]|"],
+  ["and in a statement", "|", "[[nodiscard]] int f();", "[[nodiscard]] int f();|"],
   ["links by title are found", "a |", "see [[Foo]] #Foo", "a see [[foo]] #Foo|"],
   [
     "links to notes come along",

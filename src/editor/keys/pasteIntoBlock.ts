@@ -21,7 +21,6 @@ import { domAttributes } from "#shared/lib/domAttributes.ts"
 import {
   blocksFlavor,
   type ClipboardBlocks,
-  clipboardHasFiles,
   htmlClipboardSpecs,
   htmlHasLines,
   isMultiBlockSpecs,
@@ -30,6 +29,7 @@ import {
   readClipboardBlocks,
   specsHaveTable,
 } from "../content/blockClipboard.ts"
+import { clipboardHasFiles } from "../content/clipboardFiles.ts"
 import { editorSchema } from "../content/schema.ts"
 import {
   detectPastedTables,

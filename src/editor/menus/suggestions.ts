@@ -4,6 +4,7 @@ import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
 import { findNote } from "#data/objects/findObjects.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { pushRecentEmoji, readRecentEmoji, recentTagsPref } from "#data/prefs/recentChoices.ts"
+import { areCodeBrackets } from "#exchange/markdown/linkTitles.ts"
 import { hasCaption } from "#model/blocks/blockKinds.ts"
 import { objectCharacter } from "#model/content/contentText.ts"
 import { AppError } from "#model/errors/appError.ts"
@@ -100,6 +101,7 @@ const completeWikiLink = ({ view, text }: Typed): boolean => {
   if (isInOpenCode(text.slice(0, link.at))) return false
   const { title } = link
   const found = findNote(title)
+  if (!found && areCodeBrackets(title)) return false
   const isAlias = found && straightKey(found.title) !== straightKey(title)
   const item = { kind: "newObject", title, objectClassId: classIds.concept } as const
   try {

@@ -6,8 +6,26 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { withMarks } from "./markRuns.ts"
 import { specCells } from "./specParts.ts"
 
-/** Finds an object by its title or makes one. May throw. */
-type ResolveTitle = (title: string) => string
+/**
+ * Finds an object by its title or makes one; empty leaves the text as it is, and so does throwing. Gets the
+ * text on both sides of the link as well.
+ */
+type ResolveTitle = (title: string, before: string, after: string) => string
+
+const behindName = /[\w$]\(?$/
+const statementEnd = /[;{}]\s*$/
+const numbers = /^[-+\d.]+(?:[\s,]+[-+\d.]+)+$|^\d{1,2}$/
+const quotedWords = /^(["'])[^"']*\1,/
+
+/**
+ * Whether the brackets are those of a program or of rows of numbers, and no note is meant:
+ * `array([[1, 2]])`, `x[[i]]`, `[["a", "b"]]`, `[[nodiscard]] int next();`.
+ */
+export const areCodeBrackets = (title: string, before = "", after = ""): boolean =>
+  behindName.test(before) ||
+  statementEnd.test(after) ||
+  numbers.test(title) ||
+  quotedWords.test(title)
 
 interface TagLookup {
   /** Existing tags only: not every word after a "#" is meant as one. */
@@ -15,6 +33,9 @@ interface TagLookup {
   /** Makes the tag when there is none. May throw. */
   readonly ensure: (title: string) => string | null | undefined
 }
+
+const textOfNode = (node: InlineNode | undefined): string =>
+  node?.type === "text" ? node.text : ""
 
 const tryResolve = (resolve: () => string | null | undefined): string | null => {
   try {
@@ -40,11 +61,11 @@ export const resolveLinkTitles = (
   titleOf?: (objectId: string) => string | undefined,
   tags?: TagLookup,
 ): BlockSpec[] => {
-  const resolveNode = (node: InlineNode): InlineNode => {
+  const resolveNode = (node: InlineNode, at: number, content: InlineContent): InlineNode => {
     if (node.type !== "wikiLink" || node.attrs.id || !node.attrs.title) return node
     const { title, label, tag } = node.attrs
     const id = tryResolve(() => {
-      if (!tag) return resolve(title)
+      if (!tag) return resolve(title, textOfNode(content[at - 1]), textOfNode(content[at + 1]))
       return tag === "bare" ? tags?.find(title) : tags?.ensure(title)
     })
     if (!id) return asText(node)

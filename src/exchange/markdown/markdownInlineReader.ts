@@ -215,7 +215,9 @@ class PieceReader {
   }
 
   #readLink(at: number): number {
-    const wikiLink = parseWikiLinkSyntax(this.#text, at)
+    // "[[ " is text, as it is for who types it: `if [[ -f .env ]]`.
+    const isText = /\s/.test(this.#text.charAt(at + 2))
+    const wikiLink = isText ? null : parseWikiLinkSyntax(this.#text, at)
     if (wikiLink) {
       const { length, ...attrs } = wikiLink
       return this.#addNodes(placeholder(attrs), length)

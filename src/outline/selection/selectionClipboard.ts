@@ -5,13 +5,13 @@ import { markdownLookups } from "#data/objects/findObjects.ts"
 import { type NoteLayout, noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import {
   type ClipboardBlocks,
-  clipboardHasFiles,
   htmlClipboardSpecs,
   issueCutToken,
   pastedBlocks,
   readClipboardBlocks,
   writeBlocksToClipboard,
 } from "#editor/content/blockClipboard.ts"
+import { clipboardHasFiles } from "#editor/content/clipboardFiles.ts"
 import { editorSchema } from "#editor/content/schema.ts"
 import { resolvePastedLinks } from "#editor/keys/pasteInline.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
