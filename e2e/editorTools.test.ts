@@ -115,6 +115,21 @@ test("an at sign in an address takes no letter away", async () => {
   ])
 })
 
+test("an at sign behind a word is text until a note is chosen, and can be taken back", async () => {
+  await edit([])
+  await type("react@19 and root@Kyo")
+  await press("ArrowDown", "Enter")
+  await type(" ssh root@server")
+  await press("Enter")
+  await type("Next")
+  expect(await written()).toEqual(["react@19 and root", "<kyoto>", " ssh root@server"])
+  await edit([])
+  await type("to @")
+  await press("Backspace")
+  await type("be")
+  expect(await written()).toEqual(["to be"])
+})
+
 test("an at sign with a blank behind it is only a sign", async () => {
   await edit([])
   await type("meet @ 5pm")

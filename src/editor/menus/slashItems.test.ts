@@ -20,6 +20,9 @@ test.each([
   ["項目符號", ["bullet"]],
   ["Bulleted", ["bullet"]],
   ["google docs", ["webembed"]],
+  ["heading3", ["h3"]],
+  ["codeblock", ["code"]],
+  ["embedanote", ["embed"]],
   ["TS", ["callout", "diagram"]],
   ["zt", ["yesterday"]],
 ])("%s finds its rows in the order of the menu, whatever the language", (query, ids) => {

@@ -177,7 +177,9 @@ export const filterSlashItems = (
   return slashItems.filter(({ id, hidden, ...rest }) => {
     if (id === "divider" && !blockEmpty) return false
     if (!query) return !hidden
-    const terms = searchTerms({ id, ...rest })
-    return terms.some(term => (hidden ? term.startsWith(query) : term.includes(query)))
+    // A blank ends what is typed for the menu, so "Heading 3" is found by "heading3", too.
+    return searchTerms({ id, ...rest }).some(
+      term => term.replaceAll(" ", "").startsWith(query) || (!hidden && term.includes(query)),
+    )
   })
 }

@@ -22,8 +22,11 @@ import { pressKey } from "../surface/typeAhead.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
   currentSuperLink,
+  isBehindWord,
   isMailAddress,
   keepTyped,
+  removeAtSign,
+  replacesAtSign,
   type SelectionLink,
   superLinkItems,
   wikiLinkFromSelection,
@@ -83,7 +86,8 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   const [query, setQuery] = useState(() => snapshot?.text.trim() ?? "")
   /** The title that a class is being chosen for. */
   const [moreFor, setMoreFor] = useState<string | null>(null)
-  const [index, setIndex] = useState(0)
+  const [firstIndex] = useState(() => (isBehindWord(snapshot) ? -1 : 0))
+  const [index, setIndex] = useState(firstIndex)
   const list = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" })
@@ -100,7 +104,8 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   const items = moreFor === null ? superLinkItems(objects, query) : classRows(moreFor)
   const notice = noticeOf(snapshot)
   const isBlocked = notice?.kind === "blocked"
-  const isAddress = isMailAddress(snapshot, query)
+  /** Nothing is chosen, and what was typed behind the "@" is no name. */
+  const isText = index < 0 || isMailAddress(snapshot, query)
 
   const openClasses = (title: string) => {
     setMoreFor(title)
@@ -128,12 +133,12 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   }
 
   const type = (text: string) => {
-    // The blank behind an address or a lone "@": one is in the middle of a sentence.
+    // The blank behind such a text or a lone "@": one is in the middle of a sentence.
     const isLone = snapshot?.insert && !query && text.trim() === ""
-    if (isLone || (isAddress && text === `${query} `)) return keepTyped(view, text)
+    if (isLone || (isText && text === `${query} `)) return keepTyped(view, text)
     setQuery(text)
     setMoreFor(null)
-    setIndex(0)
+    setIndex(firstIndex)
   }
 
   const press = (event: KeyboardEvent) => {
@@ -143,8 +148,9 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     const direction = arrowDirection(key)
     let action: (() => void) | null = null
     if (direction && items.length) {
-      action = () => setIndex(wrapIndex(index, direction, items.length))
-    } else if (key === "Enter" && isAddress) {
+      const start = direction < 0 ? Math.max(index, 0) : index
+      action = () => setIndex(wrapIndex(start, direction, items.length))
+    } else if (key === "Enter" && isText) {
       action = () => {
         keepTyped(view, query)
         pressKey(view, "Enter")
@@ -154,6 +160,9 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
       action = () => openClasses(item.title)
     } else if (moreFor !== null && (key === "ArrowLeft" || key === "Escape")) action = leaveClasses
     else if (key === "Escape") action = () => keepTyped(view, query)
+    else if (key === "Backspace" && !query && replacesAtSign(snapshot)) {
+      action = () => removeAtSign(view)
+    }
     // There is nothing else here to go to, and on the page letters are commands.
     else if (key === "Tab") action = () => {}
     if (!action) return
@@ -202,7 +211,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
               key={at}
               id={`super-link-${at}`}
               item={item}
-              isHighlighted={at === index && !isAddress}
+              isHighlighted={at === index && !isText}
               isDisabled={isBlocked}
               onChoose={() => choose(item)}
             />

@@ -108,6 +108,17 @@ const cancelSuperLink = (view: EditorView): void => {
   showFormatToolbar(view, snapshot.editing.id)
 }
 
+/** A selection is replaced as well, and without an "@" the caret only marks a place. */
+export const replacesAtSign = (snapshot: SuperLinkSnapshot | null): boolean =>
+  Boolean(snapshot?.insert && snapshot.from < snapshot.to)
+
+/** "react@19" and "root@server" are mostly text, so that Enter makes no link there. */
+export const isBehindWord = (snapshot: SuperLinkSnapshot | null): boolean => {
+  if (!snapshot || !replacesAtSign(snapshot)) return false
+  const { state, from } = snapshot
+  return /[\p{Script=Latin}\p{N}]$/u.test(state.doc.textBetween(1, from, null, " "))
+}
+
 /** Behind a typed "@", what the field holds may be the rest of an address and no name of a note. */
 export const isMailAddress = (snapshot: SuperLinkSnapshot | null, typed: string): boolean => {
   if (!snapshot?.insert) return false
@@ -132,6 +143,13 @@ export const keepTyped = (view: EditorView, typed: string): void => {
   const blanks = typed.slice(text.length)
   if (blanks) linkAddressAtCaret(change).insertText(blanks)
   view.dispatch(change.scrollIntoView())
+}
+
+/** Closes the choice and takes back the "@". */
+export const removeAtSign = (view: EditorView): void => {
+  const snapshot = currentSuperLink(view)
+  cancelSuperLink(view)
+  if (snapshot) view.dispatch(view.state.tr.delete(snapshot.from, snapshot.to))
 }
 
 // The link
