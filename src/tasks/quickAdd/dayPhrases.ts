@@ -196,12 +196,12 @@ const readMonthDay = ([, month, day]: RegExpExecArray, today: string): string | 
   comingMonthDay(today, Number(month), Number(day))
 
 /** "2-3天内", "1.5小时" and "5-10 minutes" are amounts. */
-const unit = String.raw`\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b)`
+export const amountUnit = String.raw`\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b)`
 
 /** Neither a part of a longer number ("1.2.3") nor of a range ("3/10-3/12"); "7-11" is a shop. */
 const monthDayPattern = (sign: string): RegExp =>
   new RegExp(
-    String.raw`(?<!\d[-/.:])(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:]|[-/.]\d|${unit})`,
+    String.raw`(?<!\d[-/.:])(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:点]|[-/.]\d|${amountUnit})`,
     "iy",
   )
 
@@ -240,7 +240,7 @@ const dayPatterns: readonly DayPattern[] = [
   },
   {
     pattern: new RegExp(
-      String.raw`(?<!\bthe )\b${englishMonth}\.?\s(\d{1,2})(?:st|nd|rd|th)?(?![\d:]|[-–/.]\d|\s?[ap]m\b|${unit})\b(?:,?\s(\d{4})\b)?`,
+      String.raw`(?<!\bthe )\b${englishMonth}\.?\s(\d{1,2})(?:st|nd|rd|th)?(?![\d:]|[-–/.]\d|\s?[ap]m\b|${amountUnit})\b(?:,?\s(\d{4})\b)?`,
       "iy",
     ),
     read: ([, month, day, year], today) => readNamedMonthDay(today, month, day, year),
@@ -311,14 +311,15 @@ const dayPatterns: readonly DayPattern[] = [
   { pattern: /\btomorrow\b/iy, read: (_, today) => addDays(today, 1) },
   {
     pattern:
-      /(?<!\b(?:last|the|week) )\b(?:(next)|this )?\s?(mon(?:day)?|tue(?:s(?:day)?)?|wed(?:s|nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|saturday|sunday)\b/iy,
+      /(?<!\b(?:last|the|week|\d(?:st|nd|rd|th)|first|second|third|fourth|fifth|quarter(?: on)?) )\b(?:(next)|this )?\s?(mon(?:day)?|tue(?:s(?:day)?)?|wed(?:s|nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|saturday|sunday)\b/iy,
     read: readEnglishWeekday,
     // "Prepare Sunday roast"
     counts: standsApart,
   },
   {
     // "Buy sun cream"
-    pattern: /(?<!\b(?:last|the|week|[dm]rs?\.?|ms\.?) )\b(?:(next)|this )?\s?(sat|sun)\b/iy,
+    pattern:
+      /(?<!\b(?:last|the|week|\d(?:st|nd|rd|th)|first|second|third|fourth|fifth|[dm]rs?\.?|ms\.?) )\b(?:(next)|this )?\s?(sat|sun)\b/iy,
     read: readEnglishWeekday,
     counts: ({ prefix, isLast }) => isLast || (prefix !== "" && !/^on/i.test(prefix)),
   },

@@ -76,6 +76,34 @@ test.each<[text: string, title: string, found: object]>([
   expect(parseTaskInput(text, today, true)).toEqual({ title: text.trim(), tokens: [] })
 })
 
+const span = (time: string, endTime: string, end = "03-05") => ({
+  date: { day: `2026-${end}`, time, endDay: `2026-${end}`, endTime },
+})
+
+test.each<[text: string, title: string, found: object]>([
+  ["Standup tomorrow 9-9:30", "Standup", span("09:00", "09:30", "03-06")],
+  ["Dinner tonight 7-8:30", "Dinner", span("19:00", "20:30")],
+  ["Standup 9:30-10", "Standup", span("09:30", "10:00")],
+  ["Lunch 11-1:30", "Lunch", span("11:00", "13:30")],
+  ["call 3pm-5", "call", span("15:00", "17:00")],
+  ["明天9到10点开会", "开会", span("09:00", "10:00", "03-06")],
+  ["下午3-5点 评审", "评审", span("15:00", "17:00")],
+  ["今晚7-8点半 吃饭", "吃饭", span("19:00", "20:30")],
+])("a bare hour begins or ends a range: %j", (text, title, found) => {
+  const { tokens: _, ...parse } = parseTaskInput(text, today)
+  expect(parse).toEqual({ title, ...found })
+})
+
+test.each([
+  "Mow lawn every first saturday",
+  "Mow lawn on the second saturday",
+  "Report every quarter on monday",
+  "Shift 22-6:30",
+  "3-5点建议",
+])("what isn't understood as a whole stays in the title: %j", text => {
+  expect(parseTaskInput(text, today)).toEqual({ title: text, tokens: [] })
+})
+
 const at = (time: string, end = "03-05") => ({ date: { day: `2026-${end}`, time } })
 
 test.each<[text: string, title: string, found: object]>([

@@ -22,6 +22,7 @@ import {
   readRepeat,
   readSeveralTimes,
   readTime,
+  readUnclearRange,
   type TimeSpan,
   toAfternoon,
 } from "./timePhrases.ts"
@@ -205,7 +206,10 @@ const readName = (scan: Scan, at: number): number | null => {
     if (whole) return whole.end
   }
   const dayAt = at + partLength(datePrefix, text, at)
-  const several = readSeveralDays(text, dayAt, today) ?? readSeveralTimes(text, timeAt)
+  const several =
+    readSeveralDays(text, dayAt, today) ??
+    readSeveralTimes(text, timeAt) ??
+    readUnclearRange(text, at)
   if (several) return several
   const time = found.date || found.repeat ? null : readTime(text, timeAt)
   const isOfOtherDay =

@@ -1,6 +1,7 @@
 /** Times of the day and repeats as people write them in Chinese and English. */
 import type { RepeatRule, RepeatUnit } from "#model/tasks/repeatRules.ts"
 import {
+  amountUnit,
   chineseWeekday,
   englishWeekday,
   matchAt,
@@ -42,6 +43,9 @@ const isHour = (match: RegExpExecArray): boolean => {
   return isRange || (!period && /(?:[天日号]|周[一二三四五六])\s*$/.test(before))
 }
 
+const inPeriod = (hour: number, period: string | undefined): number =>
+  period !== undefined && hour < (afternoonUntil[period] ?? 0) ? hour + 12 : hour
+
 type TimePattern = readonly [pattern: RegExp, read: (match: RegExpExecArray) => ClockTime | null]
 
 const fromHalfDay = (hour: number, half: string): number =>
@@ -77,8 +81,7 @@ const timePatterns: readonly TimePattern[] = [
       if (hour === null || minute === null || !isHour(match)) return null
       // It's the next day already.
       if (hour === 12 && period?.startsWith("晚")) return null
-      const isAfternoon = period !== undefined && hour < (afternoonUntil[period] ?? 0)
-      return { hour: hour + (isAfternoon ? 12 : 0), minute, isOpen: !period }
+      return { hour: inPeriod(hour, period), minute, isOpen: !period }
     },
   ],
 ]
@@ -121,23 +124,66 @@ export const isHalfOpen = (time: string): boolean => !/[ap]m|[早晚晨午]/i.te
 export const toAfternoon = ({ time, endTime }: TimeSpan): TimeSpan => {
   const later = (clock: string) =>
     clock < "12" ? `${Number(clock.slice(0, 2)) + 12}${clock.slice(2)}` : clock
-  return { time: later(time), ...(endTime && { endTime: later(endTime) }) }
+  const span = { time: later(time), ...(endTime && { endTime: later(endTime) }) }
+  // "Tonight 11-12:30" ends tomorrow.
+  return span.endTime && span.endTime <= span.time ? { time: span.time } : span
 }
+
+/** The first hour of "9-9:30" and "下午3-5点" is one by what follows it. */
+const bareStart =
+  /(?:(上午|早上|早晨|凌晨|中午|下午|傍晚|晚上|早|晚)\s*)?(\d{1,2})(?=[-–~到至]|\s(?:to|until)\s)/iy
+
+const readBareStart = (text: string, at: number): Phrase<ClockTime> | null => {
+  const match = matchAt(bareStart, text, at)
+  if (!match) return null
+  const value = { hour: inPeriod(Number(match[2]), match[1]), minute: 0, isOpen: !match[1] }
+  return { value, end: at + match[0].length }
+}
+
+/** And the last one of "9:30-10" by what it follows; "10:30-2 people" has none. */
+const bareEnd = new RegExp(
+  String.raw`(?<=[\dm点][-–~])(\d{1,2})(?![\d:.%/\p{L}-]|${amountUnit})`,
+  "iuy",
+)
+
+const readBareEnd = (text: string, at: number): Phrase<ClockTime> | null => {
+  const match = matchAt(bareEnd, text, at)
+  return (
+    match && {
+      value: { hour: Number(match[1]), minute: 0, isOpen: true },
+      end: at + match[0].length,
+    }
+  )
+}
+
+const rangeLink = /\s*(?:[-–~到至]|(?:to|until)\s)\s*/iy
 
 /** A time, or two of them when the second is the later one. */
 export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
-  const start = readClock(text, at)
+  const clock = readClock(text, at)
+  const start = clock ?? readBareStart(text, at)
   const time = start && clockText(start.value)
   if (!time) return null
-  const link = matchAt(/\s*(?:[-–~到至]|(?:to|until)\s)\s*/iy, text, start.end)
-  const last = link && readClock(text, start.end + link[0].length)
+  const link = matchAt(rangeLink, text, start.end)
+  const lastAt = link ? start.end + link[0].length : at
+  const last = link && (readClock(text, lastAt) ?? (clock && readBareEnd(text, lastAt)))
   if (last) {
     const { hour, isOpen } = last.value
-    const follows = isOpen && start.value.hour >= 12 && hour < 12
+    // "11-1:30" ends after noon.
+    const isBare = !clock || !/[:点]|[ap]m/i.test(text.slice(lastAt, last.end))
+    const isEarlier = isBare && hour < start.value.hour
+    const follows = ((isOpen && start.value.hour >= 12) || isEarlier) && hour < 12
     const endTime = clockText({ ...last.value, hour: follows ? hour + 12 : hour })
     if (endTime && endTime > time) return { value: { time, endTime }, end: last.end }
   }
-  return { value: { time }, end: start.end }
+  return clock && { value: { time }, end: clock.end }
+}
+
+/** "22-6:30" and "between 9 and 10:30": where it ends. Half of it would say something else. */
+export const readUnclearRange = (text: string, at: number): number | null => {
+  const start = matchAt(/\d{1,2}(?:[-–~到至]|\s(?:to|until|and|or)\s)/iy, text, at)
+  if (!start || readTime(text, at)) return null
+  return readClock(text, at + start[0].length)?.end ?? null
 }
 
 /** "8am and 8pm": where it ends. A task has one time, so all of it is a name. */
