@@ -9,6 +9,7 @@ import {
   taskRepeatProperty,
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
+import type { Toast } from "#shared/lib/toasts.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
@@ -173,4 +174,43 @@ test("an occurrence ticked on two devices that were apart counts once", async ()
   expect([datesOf(a!, id)[0], datesOf(b!, id)[0]]).toEqual([day(1), day(1)])
   await toggle(a!, id)
   await waitUntil(async () => logOf(b!).length === 0 && datesOf(b!, id)[0] === day(0))
+})
+
+test("late tasks move to today with their times, and back", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const ids = [
+    await createTask(client, "Call", { date: `${day(-3)}T09:00/10:30` }),
+    await createTask(client, "Trip", { date: day(-2) }),
+  ]
+  const dates = () => ids.map(id => datesOf(client, id)[0])
+  const before = dates()
+  const shown: Toast[] = []
+  data.setToaster({ show: toast => shown.push(toast), dismiss: () => {} })
+  await data.bulkSetTaskDate(
+    ids.map(id => taskIn(client, id)),
+    "today",
+    todayString(),
+  )
+  expect(dates()).toEqual([`${day(0)}T09:00/10:30`, day(0)])
+  shown[0]!.action!.run()
+  await waitUntil(async () => dates()[0] === before[0])
+  expect(dates()).toEqual(before)
+})
+
+test("a done task is done again where a new one of its name would have been", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const id = await createTask(client, "Errands", { date: day(-30), deadline: day(-29) })
+  await toggle(client, id)
+  await data.doAgain(taskIn(client, id), { [taskDateProperty.id]: day(1) })
+  const { properties } = taskIn(client, id)
+  expect(datesOf(client, id)).toEqual([day(1), undefined])
+  expect([properties[taskStatusProperty.id], properties[taskCompletedProperty.id]]).toEqual([
+    [],
+    undefined,
+  ])
+  data.undo()
+  await waitUntil(async () => datesOf(client, id)[0] === day(-30))
+  expect(taskIn(client, id).properties[taskStatusProperty.id]).toEqual(["done"])
 })

@@ -1,7 +1,7 @@
 /** Writing the properties of tasks. */
 import { pushLocalTransactionEntry } from "#data/history/transactionEntries.ts"
 import { updateObjectFields, updateObjectsBatch } from "#data/objects/updateObject.ts"
-import { formatDateValue } from "#model/dates/dateValue.ts"
+import { moveDateValue } from "#model/dates/dateValue.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
@@ -93,34 +93,28 @@ export const doAgain = async (task: ObjectRecord, planned: ObjectProperties): Pr
   await writing
 }
 
-/** Today at the same time, or without a date; a repeating task needs its date. */
+/** Today at the same times, or without a date; a repeating task needs its date. */
 export const bulkSetTaskDate = async (
   tasks: readonly ObjectRecord[],
   mode: "today" | "none",
   today: string,
 ): Promise<void> => {
-  const written: Task[] = []
-  for (const task of tasks) {
-    if (mode === "none" && hasRepeatRule(task)) continue
-    const time = taskDateOf(task)?.time
-    const date = formatDateValue({ day: today, ...(time && { time }) })
-    const isWritten = await setTaskProperty(
-      task,
-      taskDateProperty.id,
-      mode === "today" ? date : null,
-    )
-    if (isWritten) written.push(task)
-  }
+  const moved = mode === "today" ? tasks : tasks.filter(task => !hasRepeatRule(task))
+  const dateFor = (task: Task): string | undefined =>
+    mode === "today" ? moveDateValue(taskDateOf(task) ?? { day: today }, today) : undefined
+  const written = await updateObjectsBatch(
+    moved.map(({ id }) => id),
+    (task, now) => ({
+      ...task,
+      properties: { ...task.properties, [taskDateProperty.id]: dateFor(task) },
+      lastUpdated: now,
+    }),
+  )
   if (!written.length) return
-  const undo = async () => {
-    const { objects } = outlineStore.getState()
-    for (const { id, properties } of written) {
-      const task = objects.get(id)
-      if (task) await setTaskProperty(task, taskDateProperty.id, properties[taskDateProperty.id])
-    }
-  }
+  const before = moved.filter(({ id }) => written.includes(id))
+  const undo = () => void returnTo(before, [taskDateProperty.id]).catch(toastFailure)
   const text = mode === "today" ? "tasks.bulkMovedToday" : "tasks.bulkClearedDate"
   showToast(translate(text, { count: written.length }), {
-    action: { label: translate("tasks.undo"), run: () => void undo().catch(toastFailure) },
+    action: { label: translate("tasks.undo"), run: undo },
   })
 }

@@ -107,7 +107,7 @@ const LateGroup = ({ tasks, today }: RowsProps) => {
     <FoldGroup
       title={translate("tasks.lateGroup")}
       count={tasks.length}
-      actions={<LateBulkActions tasks={shown} today={today} />}
+      actions={<LateBulkActions tasks={tasks} today={today} />}
     >
       <Rows tasks={shown} today={today} />
       {hiddenCount > 0 && (
