@@ -26,13 +26,13 @@ const dayFromNow = (distance: number): string =>
 
 const today = dayFromNow(0)
 
-/** The page's clock can be set forward; coming back to the window is when the day is looked up. */
 /** The lines of a day stand below its review, and those out of sight aren't drawn. */
 const tall = { viewport: { width: 1280, height: 1000 } }
 
 /** The day's title stands there before its notes. */
 const notesRead = (page: Page) => page.locator("main [role=status]").waitFor({ state: "detached" })
 
+/** The page's clock can be set forward, as that of a device that wakes. */
 const openJournal = async (device: BrowserContext, route = "/journal"): Promise<Page> => {
   await device.addInitScript(`{
     const RealDate = Date
@@ -46,7 +46,6 @@ const openJournal = async (device: BrowserContext, route = "/journal"): Promise<
     }
     globalThis.setClockForward = ms => {
       ahead += ms
-      dispatchEvent(new Event("focus"))
     }
   }`)
   const page = await openPage(device, route)

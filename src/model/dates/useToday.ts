@@ -5,12 +5,21 @@ import { msUntilNextDay, onTimeZoneChange, todayString, userTimeZone } from "./t
 /** Null for the device's own. */
 export const useTimeZone = (): string | null => useSyncExternalStore(onTimeZoneChange, userTimeZone)
 
-/** Timers run late in hidden windows and on sleeping devices, so every return looks again. */
+/**
+ * A timer stands still while the device sleeps, and a window that had the focus gets no event when it
+ * wakes: whoever types on then should do so in the new day.
+ */
+const longestWait = 1000
+
+/** Timers run late in hidden windows, so every return looks again. */
 const watchDays = (listener: () => void): (() => void) => {
   let timer: ReturnType<typeof setTimeout>
+  let day = ""
   const look = () => {
     clearTimeout(timer)
-    timer = setTimeout(look, msUntilNextDay(Date.now()) + 50)
+    timer = setTimeout(look, Math.min(longestWait, msUntilNextDay(Date.now()) + 50))
+    if (day === todayString()) return
+    day = todayString()
     listener()
   }
   look()
