@@ -27,10 +27,13 @@ const pictureOf = (n: number): Buffer => {
   return Buffer.concat([Buffer.from("\x89PNG\r\n\x1a\n", "latin1"), deflateSync(noise)])
 }
 
-/** Each in a note of its own. */
+/** Each in a note of its own, but none in Home: there a library adds its lines below those that are there. */
 const seedPictures = async (store: Store, { id: userId }: TestAccount, spaceId: string) => {
   const notes = store.db
-    .prepare<[string, number], string>("SELECT id FROM objects WHERE space_id = ? LIMIT ?")
+    .prepare<[string, number], string>(
+      `SELECT id FROM objects
+      WHERE space_id = ? AND id NOT IN (SELECT home_object_id FROM spaces) LIMIT ?`,
+    )
     .pluck()
     .all(spaceId, pictureCount)
   const now = new Date().toISOString()
