@@ -55,10 +55,27 @@ const footerText = ({ kind, index, moreFor }: SuggestMenu): MessageKey | null =>
 const shellBottom = (): number =>
   parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--shell-bottom")) || 0
 
+/** Some four rows of the list. */
+const leastHeight = 160
+/** For what is typed to choose from the list. */
+const typedWidth = 104
+
+/** Beside the line: above the keyboard of a phone that is turned there is little more than that. */
+const placeBeside = (x: number, width: number, viewTop: number, viewBottom: number) => {
+  const left = [x + typedWidth, x - width - 16].find(
+    each => each >= 8 && each + width <= innerWidth - 8,
+  )
+  return left && { left, top: viewTop + 8, maxHeight: viewBottom - viewTop - 16 }
+}
+
 /** On phones the keyboard covers a part of the window. */
 const placeSuggestPopup = ({ x, top, y: bottom }: CaretAnchor, width: number): PopupPosition => {
   const viewTop = visualViewport?.offsetTop ?? 0
   const viewHeight = visualViewport?.height ?? innerHeight
+  const viewBottom = Math.min(viewTop + viewHeight, innerHeight - shellBottom())
+  const isLow = Math.max(top - viewTop, viewBottom - bottom) < leastHeight
+  const beside = isLow && placeBeside(x, width, viewTop, viewBottom)
+  if (beside) return beside
   const place = placePopup(
     { x, top, bottom },
     { width: innerWidth, height: innerHeight },
@@ -71,7 +88,7 @@ const placeSuggestPopup = ({ x, top, y: bottom }: CaretAnchor, width: number): P
         roomy: 240,
         minHeight: 120,
         viewTop,
-        viewBottom: Math.min(viewTop + viewHeight, innerHeight - shellBottom()),
+        viewBottom,
       },
     },
   )

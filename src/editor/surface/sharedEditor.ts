@@ -320,12 +320,12 @@ const endEditingWithoutFocus = (view: EditorView): void => {
 const isOnChip = ({ target }: Event): boolean =>
   (textLinkAt(target)?.target.type ?? "url") !== "url"
 
-/** How near the caret may come to the edges of the page. Tools float over the lower one. */
+/** How near the caret may come to the edges of the page. Tools float over the lower one, also a table's. */
 const roomAtEdges = {
   top: 8,
   right: 5,
   get bottom() {
-    return Math.max(72, coveredByKeyboard() + 16)
+    return Math.max(72, coveredByKeyboard() + (outlineStore.getState().editing?.cell ? 64 : 16))
   },
   left: 5,
 }

@@ -18,6 +18,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
+import { coveredByKeyboard } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { deleteTableAxis } from "../../commands/undoNotice.ts"
 
@@ -38,8 +39,11 @@ const colorNames: Readonly<Record<(typeof tablePalette)[number], MessageKey>> = 
   "#e9d5ff": "schema.purple",
 }
 
-/** Room for the tools of the page, which lie over the lower edge of the window. */
-const pageTools = 76
+/** How much of its foot lies under the keyboard of a phone. */
+const coveredFoot = (scroller: Element | null): number => {
+  const { bottom } = (scroller ?? document.documentElement).getBoundingClientRect()
+  return Math.max(0, bottom - innerHeight + coveredByKeyboard())
+}
 
 /** Whether any of the last row can be seen. */
 const useIsEndSeen = (id: string, rows: number): [boolean, RefObject<HTMLDivElement | null>] => {
@@ -48,12 +52,26 @@ const useIsEndSeen = (id: string, rows: number): [boolean, RefObject<HTMLDivElem
   useEffect(() => {
     const row = track.current?.parentElement?.querySelector("[data-table-block] tr:last-child")
     if (!row) return
-    const observer = new IntersectionObserver(entries => setSeen(entries.at(-1)!.isIntersecting), {
-      root: scrollParentOf(row),
-      rootMargin: `0px 0px -${pageTools}px`,
-    })
-    observer.observe(row)
-    return () => observer.disconnect()
+    let observer: IntersectionObserver | null = null
+    const observe = () => {
+      observer?.disconnect()
+      const root = scrollParentOf(row)
+      const covered = coveredFoot(root)
+      track.current?.style.setProperty("--covered", `${covered}px`)
+      // Room for the tools of the page, or for those of the table above the keyboard.
+      const rootMargin = `0px 0px -${Math.max(76, covered + 88)}px`
+      const see = (entries: readonly IntersectionObserverEntry[]) =>
+        setSeen(entries.at(-1)!.isIntersecting)
+      observer = new IntersectionObserver(see, { root, rootMargin })
+      observer.observe(row)
+    }
+    observe()
+    const viewport = globalThis.visualViewport
+    viewport?.addEventListener("resize", observe)
+    return () => {
+      viewport?.removeEventListener("resize", observe)
+      observer?.disconnect()
+    }
   }, [id, rows])
   return [isSeen, track]
 }
