@@ -5,7 +5,7 @@ import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { lastDay } from "#model/dates/dateValue.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
+import { optionWords, propertyLabel } from "#model/objects/classLabels.ts"
 import { isLabelProperty, isObjectProperty, kindInfo } from "#model/objects/propertyKinds.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { ObjectChip, ObjectLinkPicker } from "#objects/links/ObjectLinks.tsx"
@@ -91,7 +91,7 @@ const pickedNames = ({ property, options }: BulkField, picked: readonly string[]
   const names = picked.map(id => {
     if (isObjectProperty(property)) return objects.get(id)?.title ?? id
     const option = options.find(each => each.id === id)
-    return option ? optionLabel(option) : id
+    return option ? optionWords(option) : id
   })
   const list = joinItems(names.slice(0, namedCount))
   return names.length > namedCount

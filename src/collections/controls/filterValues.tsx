@@ -4,7 +4,7 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import { joinItems, labelled } from "#model/i18n/punctuation.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { classLabel, optionLabel } from "#model/objects/classLabels.ts"
+import { classLabel, optionWords } from "#model/objects/classLabels.ts"
 import { propertyTargets } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
@@ -88,7 +88,7 @@ const optionsOf = (
     case "options":
       return (property.options ?? []).map(option => ({
         value: option.id,
-        text: optionLabel(option),
+        text: optionWords(option),
         node: <LabelChip option={option} />,
       }))
     case "boolean":

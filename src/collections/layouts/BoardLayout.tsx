@@ -15,7 +15,7 @@ import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { listScroller, useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
-import { GroupName, NewItemField } from "./GroupHeader.tsx"
+import { GroupName, groupWords, NewItemField } from "./GroupHeader.tsx"
 import { OpenRightButton } from "./ObjectRows.tsx"
 import "./layouts.css"
 
@@ -108,7 +108,7 @@ interface BoardColumnProps extends BoardProps {
 }
 
 const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) => {
-  const { objects, key, label } = group
+  const { objects, key } = group
   const { isMarked, setMarked, onDragLeave } = useDropMark()
   useLanguage()
   const { ref, items, before, after } = useVirtualWindow({
@@ -124,7 +124,7 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
     board.canDrop(draggedCard, key)
   return (
     <section
-      aria-label={label}
+      aria-label={groupWords(group)}
       data-board-column={key}
       // As tall as the tallest column: a card that is moved sideways is let go of far below a short one.
       className="flex-none"

@@ -3,6 +3,7 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { optionWords } from "#model/objects/classLabels.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
@@ -40,8 +41,14 @@ export const GroupName = ({ group: { preset, label, color = "gray" } }: GroupNam
   )
 }
 
+/** Within a sentence, and for whoever hears it. */
+export const groupWords = ({ preset, label }: ViewGroup): string =>
+  preset && "option" in preset
+    ? optionWords({ id: preset.option, name: label, color: "gray" })
+    : label
+
 export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeaderProps) => {
-  const { key, label, objects, total = objects.length } = group
+  const { key, objects, total = objects.length } = group
   useLanguage()
   const ids = [...new Set(objects.map(({ id }) => id))]
   const state = pick ? triState(pick.selected, ids) : false
@@ -51,7 +58,7 @@ export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeade
         <span className="flex w-4 flex-none">
           {!isCollapsed && ids.length > 0 && (
             <PickBox
-              label={translate("batchTrash.selectGroup", { group: label })}
+              label={translate("batchTrash.selectGroup", { group: groupWords(group) })}
               checked={state}
               onPick={() => pick.set(ids, state !== true, true)}
             />
@@ -115,7 +122,7 @@ export const NewItemField = ({
   }
   const placeholder =
     group.preset && group.label
-      ? translate("notesDb.newIn", { value: group.label })
+      ? translate("notesDb.newIn", { value: groupWords(group) })
       : translate("notesDb.newTitle")
   return (
     <NewTitleField

@@ -169,6 +169,27 @@ export const propertyLabel = (
 export const optionLabel = (option: PropertyOption, language = currentLanguage()): string =>
   nameIn(optionTexts, option, language)
 
+/** "p2-🌱sprout" and "s3-★★★☆☆" put the level first, and the words step behind it. */
+export const levelText = (name: string, { scale, level }: builtin.RatingLevel) => {
+  const prefix = `${scale === "maturity" ? "p" : "s"}${level}`
+  if (!name.startsWith(prefix)) return null
+  return {
+    prefix,
+    rest: name
+      .slice(prefix.length)
+      .replace(/^[\s-]+/, "")
+      .replace(/^\p{Extended_Pictographic}\uFE0F?\s*/u, "")
+      .trimEnd(),
+  }
+}
+
+/** Within a sentence, where no picture stands beside it. */
+export const optionWords = (option: PropertyOption, language = currentLanguage()): string => {
+  const name = optionLabel(option, language)
+  const rating = builtin.ratingLevelOf(option.id)
+  return (rating && levelText(name, rating)?.rest) || name
+}
+
 const kindKeyOf = (property: PropertyDefinition): MessageKey => {
   if (isSystemProperty(property)) return "objectTypes.kindBuiltin"
   const { label, severalLabel = label } = kindInfo(property.kind)

@@ -3,7 +3,7 @@ import type { ComponentProps } from "react"
 import { joinItems, labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isEditableProperty } from "#model/objects/classEditing.ts"
-import { optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
+import { optionWords, propertyLabel } from "#model/objects/classLabels.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { LabelProperty } from "#model/objects/propertyKinds.ts"
@@ -61,7 +61,7 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
     isEditableProperty(definition, own) &&
     !hasCoarsePointerOnly()
 
-  const chosen = joinItems(selected.map(option => optionLabel(option)))
+  const chosen = joinItems(selected.map(option => optionWords(option)))
   const trigger = (props: ComponentProps<"button">) => (
     <button
       type="button"

@@ -1,8 +1,8 @@
 import { Bean, Flower2, Leaf, type LucideIcon, Sprout, TreePine } from "lucide-react"
 import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { type RatingLevel, ratingLevelOf } from "#model/objects/builtinProperties.ts"
-import { optionLabel } from "#model/objects/classLabels.ts"
+import { ratingLevelOf } from "#model/objects/builtinProperties.ts"
+import { levelText, optionLabel } from "#model/objects/classLabels.ts"
 import type { PropertyOption } from "#model/objects/propertyKinds.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 
@@ -17,21 +17,6 @@ const Stars = ({ level }: { readonly level: number }) => (
 
 interface LabelChipProps {
   readonly option: PropertyOption
-}
-
-/** "p2-🌱sprout" and "s3-★★★☆☆" put the level first, and the words step behind it. */
-const levelText = (name: string, { scale, level }: RatingLevel) => {
-  const prefix = `${scale === "maturity" ? "p" : "s"}${level}`
-  if (!name.startsWith(prefix)) return null
-  return {
-    prefix,
-    rest: name
-      .slice(prefix.length)
-      .replace(/^[\s-]+/, "")
-      // The chip has an icon of its own.
-      .replace(/^\p{Extended_Pictographic}\uFE0F?\s*/u, "")
-      .trimEnd(),
-  }
 }
 
 const LabelChipContent = ({ option }: LabelChipProps) => {

@@ -7,6 +7,7 @@ import {
   classLabel,
   classLabelWithUnit,
   optionLabel,
+  optionWords,
   periodAwareClassLabel,
   propertyLabel,
 } from "#model/objects/classLabels.ts"
@@ -44,6 +45,7 @@ test("a name that the user gave stands in every language", () => {
   const [next] = taskStatusProperty.options
   expect(optionLabel(next!, "en")).toBe("Next")
   expect(optionLabel({ ...next!, name: "马上" }, "en")).toBe("马上")
+  expect(optionWords(maturityProperty.options[0]!, "en")).toBe("seed")
   expect(propertyLabel({ ...maturityProperty, name: "等级" }, "en")).toBe("等级")
   installCustomClasses(new Map([["x", custom("x")]]))
   expect(classLabel("x", "en")).toBe("配方")
