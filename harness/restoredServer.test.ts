@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest"
 import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { json } from "../server/http/reply.ts"
 import { folderOf, type ImportFile, uploadPackage } from "./importPackages.ts"
-import { createNote, line, openOn, settle, shows } from "./openNotes.ts"
+import { createNote, line, openOn, settle, shows, topBlocks } from "./openNotes.ts"
 import {
   createAccount,
   openClient,
@@ -165,6 +165,36 @@ test("notes that were merged after the backup are merged again", async () => {
   const onServer = () => server.store!.db.prepare(select).all()
   await expect.poll(onServer, { timeout: 20_000 }).toEqual(merged)
   expect(server.store!.readRow("objects", "note1")?.purged_at).toBeTruthy()
+}, 60_000)
+
+test("lines that were joined or deleted after the backup stay so, and so do notes", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const client of [laptop, phone]) await startPage(client)
+  const note = await createNote(laptop, "Plan", line("one "), line("two"), line("three"))
+  const draft = await createNote(laptop, "Draft", line("no good"))
+  await openOn([laptop, phone], note)
+  await shows(phone, note, "one ", "two", "three")
+  const restore = await server.backUp()
+
+  const [, two = "", three = ""] = topBlocks(laptop, note)
+  const inNote = { objectId: note }
+  laptop.data.dispatch({ type: "mergeIntoPrevious", id: two }, undefined, inNote)
+  laptop.data.dispatch({ type: "delete", ids: [three] }, undefined, inNote)
+  await laptop.data.trashObject(draft)
+  await laptop.data.deleteForever([draft])
+  await settle(laptop)
+  await shows(phone, note, "one two")
+  await restore()
+  for (const client of [phone, laptop]) await client.goOnline()
+
+  const { db } = server.store!
+  const texts = db.prepare<[], string>(
+    `SELECT content ->> '$[0].text' FROM blocks JOIN objects ON objects.id = object_id
+    WHERE blocks.deleted_at IS NULL AND purged_at IS NULL AND title IN ('Plan', 'Draft')`,
+  )
+  await expect.poll(() => texts.pluck().all(), { timeout: 20_000 }).toEqual(["one two"])
+  for (const client of [phone, laptop]) await shows(client, note, "one two")
 }, 60_000)
 
 test("a file that was added after the backup comes back, also from a device that only looked at it", async () => {

@@ -350,6 +350,52 @@ export const onlyOnServer = (
   })
 }
 
+/** How often each word stands there. */
+type Places = ReadonlyMap<string, number>
+
+const countWords = (text: string): Places => {
+  const places = new Map<string, number>()
+  for (const word of wordsIn(text)) places.set(word, (places.get(word) ?? 0) + 1)
+  return places
+}
+
+/**
+ * Where the words stood that a server has lost its data of, 0 for those that only the copy still has. About
+ * the others a device knows something else, or has yet to tell it.
+ */
+export const settledPlaces = (
+  db: Store["db"],
+  copy: Store["db"],
+  devices: readonly Device[],
+): Places => {
+  const there = countWords(textIn(db, living))
+  const here = devices.map(device => countWords(device.storedText()))
+  const all = new Set([...there.keys(), ...countWords(textIn(copy, living)).keys()])
+  const isSettled = (word: string) =>
+    !word.startsWith(`‹${importAuthor}.`) &&
+    here.every(places => (places.get(word) ?? 0) <= (there.get(word) ?? 0))
+  return new Map([...all].filter(isSettled).map(word => [word, there.get(word) ?? 0]))
+}
+
+/** Words that a restored server has again or twice, though nobody has written them since. */
+export const returnedWords = (
+  { db }: Store,
+  places: Places,
+  writtenSince: ReadonlySet<string>,
+): string[] => {
+  const now = countWords(textIn(db, living))
+  // An earlier version that somebody wanted back, which the server writes.
+  const restored = textIn(db, [
+    `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id
+    WHERE text_client_id = 'history'`,
+  ])
+  return [...places].flatMap(([word, count]) =>
+    (now.get(word) ?? 0) <= count || writtenSince.has(word) || restored.includes(word)
+      ? []
+      : [word],
+  )
+}
+
 interface PastVersion {
   readonly version: number
   readonly client_id: string

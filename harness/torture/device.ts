@@ -47,6 +47,8 @@ interface DeviceOptions {
   readonly lives: WordLives
   readonly faults: string[]
   readonly refusals: Refusal[]
+  /** Words that somebody has written or put somewhere. */
+  readonly written: Set<string>
   /** How long everything takes on its way to the server and back. */
   readonly delayMs: number
   /** What isn't done, by the names of the functions. */
@@ -115,7 +117,8 @@ const startPage = async ({ data }: TestClient) => {
 }
 
 export const openTorturedDevice = async (options: DeviceOptions): Promise<Device> => {
-  const { name, server, account, random, lives, faults, refusals, delayMs, without } = options
+  const { name, server, account, random, lives, faults, refusals, written } = options
+  const { delayMs, without } = options
   const users: User[] = []
   /** What ends the waits for a page that is gone. */
   const leavers = new Map<User, Set<() => void>>()
@@ -141,6 +144,8 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       const { status, reason = "" } = results[index] ?? notYet
       const { __before: before = {}, base_version: version, ...values } = data
       const [old, words] = [before, values].map(each => wordsIn(JSON.stringify(each)).join(" "))
+      // What is sent again to a restored server has a negative number.
+      if (!/:-\d+$/.test(operationId)) for (const word of wordsIn(words!)) written.add(word)
       const place = table === "object_classes" ? (values.class_id ?? before.class_id ?? id) : id
       const what = `${op} ${table} ${place.slice(0, 8)} (${Object.keys(values).join(" ")})`
       const texts = `from version ${version}, ${old || "no word"} → ${words || "no word"}`

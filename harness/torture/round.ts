@@ -13,7 +13,9 @@ import {
   noteTakenVersions,
   onlyOnServer,
   orphans,
+  returnedWords,
   serverAccount,
+  settledPlaces,
   unrecordedRefusals,
 } from "./checks.ts"
 import { type Device, openTorturedDevice, type Refusal } from "./device.ts"
@@ -48,6 +50,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
   const lives = createWordLives()
   const faults: string[] = []
   const refusals: Refusal[] = []
+  const written = new Set<string>()
   const devices: Device[] = []
   const server = await startTestServer({ place: "own process" })
   try {
@@ -62,6 +65,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
         lives,
         faults,
         refusals,
+        written,
         delayMs: random.below(slowestMs + 1),
         without,
       })
@@ -80,6 +84,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       await (await open(index)).live(end)
     }
     let wasRestored = false
+    let places: ReturnType<typeof settledPlaces> = new Map()
     const lostFiles = new Set<string>()
     const restart = () => server.restart()
     /** Goes back to a copy of the data that was made somewhat earlier. */
@@ -90,6 +95,8 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       await goBack((db, copy) => {
         const lost = onlyOnServer(db, copy, devices, lives)
         lives.letGo(lost, "was lost with the server that alone had it")
+        places = settledPlaces(db, copy, devices)
+        written.clear()
         for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
       })
       lives.report("the server has the data of the copy")
@@ -126,6 +133,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       faults.push([`After ${settleMs / 1000} s of calm ${difference}`, ...accounts].join("\n"))
     }
     const lost = lostWords(store, lives)
+    const returned = returnedWords(store, places, written)
     faults.push(
       ...unended.flat(),
       ...brokenRows(store),
@@ -134,6 +142,10 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       ...(await missingFiles(store, users, lostFiles)),
       ...brokenTrees(users),
       ...unrecordedRefusals(store, refusals),
+      ...returned.map(
+        word =>
+          `${word} came back or stands twice. ${lives.account(word)}\n${serverAccount(store, word)}`,
+      ),
       ...lost.map(word => `${lives.account(word)}\n${serverAccount(store, word)}`),
     )
     return { words: lives.expected().length, faults }

@@ -246,8 +246,11 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   requireKnown(upload, op, row)
   const known = pickColumns(op.before, textColumns)
   const home = followedMerge(upload, op, row) ? {} : pickColumns(op.before, homeColumns)
+  const isEditedElsewhere = () => isRowEditedElsewhere(store, clientId, op.id, op.baseVersion)
+  // It may have come back since, and be as it was.
+  if (upload.isReturned && isEditedElsewhere()) return unchanged
   const isOthers = () =>
-    isRowEditedElsewhere(store, clientId, op.id, op.baseVersion) ||
+    isEditedElsewhere() ||
     Object.entries(known).some(([column, value]) =>
       isFromAside(store, { rowId: op.id, clientId }, [column], value),
     )

@@ -211,6 +211,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     now: now.toISOString(),
     atomic,
     quiet,
+    isReturned: isReturned(operationId),
     ...reachOf(store, account.id),
   })
   const taken = request.yieldsLines ? takenLines(upload, ops, jsonTest(store)) : []

@@ -4,6 +4,7 @@ import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
 import { childrenOf, keyAfter, placeColumns, samePart, topLevelOf } from "./rowDraft.ts"
+import { unchanged } from "./uploadProtocol.ts"
 import {
   isObjectThere,
   isRowThere,
@@ -40,7 +41,8 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
     }
     if (op && !target && (isEdited || wasEdited(after.id))) {
       // Someone wrote into it meanwhile, and this device deleted it without having seen that.
-      refuseLate(upload, op.index, "edited_elsewhere")
+      if (upload.isReturned) upload.outcomes[op.index] = unchanged
+      else refuseLate(upload, op.index, "edited_elsewhere")
       rows.write("objects", { ...after, purged_at: null })
       continue
     }

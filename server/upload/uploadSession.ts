@@ -16,6 +16,8 @@ export interface Upload extends Reach {
   readonly now: string
   readonly atomic: boolean
   readonly quiet: boolean
+  /** What a server that was restored from a backup has lost, and not what somebody does now. */
+  readonly isReturned: boolean
   /** What the version history calls it, where that doesn't show from the changes. */
   readonly historyKind?: HistoryKind
   readonly rows: RowDraft
@@ -52,12 +54,14 @@ type UploadOptions = Omit<
   | "repeats"
   | "atomic"
   | "quiet"
+  | "isReturned"
 > &
-  Partial<Pick<Upload, "atomic" | "quiet">>
+  Partial<Pick<Upload, "atomic" | "quiet" | "isReturned">>
 
 export const createUpload = (options: UploadOptions): Upload => ({
   atomic: false,
   quiet: false,
+  isReturned: false,
   ...options,
   rows: createRowDraft(options.store, options),
   outcomes: [],

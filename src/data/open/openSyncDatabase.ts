@@ -101,6 +101,7 @@ const clearSyncedData = async (...ownTables: string[]) => {
     "local_atomic_tx",
     "local_quiet_tx",
     "local_uploaded",
+    "local_deletions",
     ...ownTables,
   ]
   await runStatements(tables.map(table => `DELETE FROM ${table}`))

@@ -26,6 +26,10 @@ export const metaStatements = [
   BEGIN
     DELETE FROM local_uploaded;
   END`,
+  // What this device has deleted. A server that is restored from a backup has it again.
+  `CREATE TABLE IF NOT EXISTS local_deletions (row_id TEXT PRIMARY KEY, type TEXT NOT NULL,
+    version INTEGER, op INTEGER NOT NULL)`,
+  "DELETE FROM local_deletions WHERE rowid < (SELECT max(rowid) FROM local_deletions) - 20000",
   // The last writes of the data store. Their notes in local storage can be back after a crash.
   "CREATE TABLE IF NOT EXISTS local_writes (seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE)",
   "DELETE FROM local_writes WHERE seq < (SELECT max(seq) FROM local_writes) - 1000",

@@ -23,6 +23,30 @@ import type { SyncDatabase } from "./syncDatabase.ts"
  */
 const uploadedTable = "local_uploaded"
 
+/**
+ * A line that is missing from a note may have gone to another one, so only the device that has deleted it
+ * can tell. Notes that were merged are told as such.
+ */
+const keepDeletions = async (
+  database: SyncDatabase,
+  txId: number,
+  lastOp: number,
+  atomic: boolean,
+): Promise<void> => {
+  const uploaded = `SELECT data ->> 'op' AS kind, data ->> 'id' AS id, data ->> 'type' AS type,
+    data -> 'data' ->> 'base_version' AS version FROM ${uploadQueueTable} WHERE tx_id = ?`
+  await database.execute(
+    `DELETE FROM local_deletions WHERE row_id IN (SELECT id FROM (${uploaded}) WHERE kind <> 'DELETE')`,
+    [txId],
+  )
+  await database.execute(
+    `INSERT OR REPLACE INTO local_deletions (row_id, type, version, op)
+    SELECT id, type, version, ? FROM (${uploaded})
+    WHERE kind = 'DELETE' AND type IN ('blocks'${atomic ? "" : ", 'objects'"})`,
+    [lastOp, txId],
+  )
+}
+
 /** To be called before the transaction leaves the queue. */
 export const keepUploaded = async (
   database: SyncDatabase,
@@ -36,6 +60,7 @@ export const keepUploaded = async (
     SELECT ?, tx_id, data, ?, ? FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
     [lastOp, Number(atomic), Number(quiet), txId],
   )
+  await keepDeletions(database, txId, lastOp, atomic)
 }
 
 const lastOp = async (database: SyncDatabase): Promise<number> => {
@@ -146,6 +171,18 @@ const queueReturned = [
   `DELETE FROM ${uploadedTable} WHERE ${receivedTx}`,
 ]
 
+/** Even, as of a person, and lower than any other. */
+const deletionsTx = -(2 ** 40)
+
+/** What is here again was brought back. */
+const queueDeletions = (restoredFrom: number) =>
+  `INSERT INTO ${uploadQueueTable} (tx_id, data)
+  SELECT ${deletionsTx}, json_object('op', 'DELETE', 'type', type, 'id', row_id,
+    'data', json_object('base_version', version))
+  FROM local_deletions WHERE op > ${restoredFrom}
+    AND row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
+  ORDER BY rowid`
+
 /** As they were sent at first. But others may have brought back a new block by now, and written on in it. */
 const queueUploaded = [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
@@ -173,7 +210,9 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
       `UPDATE ${uploadQueueTable} SET tx_id = -1 - 2 * CAST(id / ${mostAtOnce} AS INTEGER) WHERE id > ?`,
       [waiting],
     )
-    for (const statement of queueUploaded) await tx.execute(statement)
+    for (const statement of [queueDeletions(restoredFrom), ...queueUploaded]) {
+      await tx.execute(statement)
+    }
     // What has been waiting builds on them, and goes behind them.
     const last = await uploadQueueMaxId(tx)
     await tx.execute(`UPDATE ${uploadQueueTable} SET id = id + ? WHERE id <= ?`, [last, waiting])
