@@ -760,6 +760,20 @@ test("typing changes the note's time and version; a first body leaves the time a
   expect(read("blocks", "one")?.version).toBe(read("objects", "note")?.version)
 })
 
+test("a note that comes back brings its type back, which somebody has deleted meanwhile", () => {
+  a.insert("object_classes", "row", { class_id: "plant", definition: '{"name":"Plant"}' })
+    .note("fern", "Fern", { class_id: "plant" })
+    .block("leaf", "fern", "leaf")
+    .sync()
+  b.download()
+  a.remove("objects", "fern").sync()
+  a.remove("object_classes", "row").sync()
+  expect(read("object_classes", "row")).toBeUndefined()
+  b.type("leaf", "a green leaf").sync()
+  expect(read("objects", "fern")).toMatchObject({ class_id: "plant", purged_at: null })
+  expect(read("object_classes", "row")).toBeDefined()
+})
+
 test("history leads back to every state that another device's edit ended", () => {
   const lastPoint = () =>
     server.store.db.prepare<[], number>("SELECT max(id) FROM history_points").pluck().get()!

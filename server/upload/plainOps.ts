@@ -180,14 +180,16 @@ const deletedClass = perStore(({ db }) =>
 )
 
 /**
- * A device that deletes a class knows of no object that has it. One that arrives later brings the
- * definition back, without which its properties couldn't be read.
+ * A device that deletes a class knows of no object that has it. One that arrives later, or comes back,
+ * brings the definition back, without which its properties couldn't be read.
  */
 export const reviveClasses = ({ rows, store }: Upload): void => {
   const seen = new Set<string>()
   for (const { before, after } of rows.changes("objects")) {
     const classId = String(after.class_id)
-    if (before?.class_id === classId || isBuiltinClassId(classId) || seen.has(classId)) continue
+    const wasThere = isObjectThere(before) && before.class_id === classId
+    if (wasThere || !isObjectThere(after) || isBuiltinClassId(classId) || seen.has(classId))
+      continue
     seen.add(classId)
     const spaceId = String(after.space_id)
     const id = deletedClass(store).get(spaceId, classId, spaceId, classId)
