@@ -312,6 +312,41 @@ test("pictures that two devices put into the same empty line are both there", as
   }
 })
 
+test("whoever undoes a picture, finds it again in a line of its own and captions it leaves the other one alone", async () => {
+  const [laptop, phone] = await openDevices()
+  const note = await createNote(laptop, "Trip", line("today"), line(""))
+  await openOn([laptop, phone], note)
+  const [, blank] = topBlocks(laptop, note) as [string, string]
+  const put = ({ data }: TestClient, picture: string) => {
+    const blocks = [{ kind: "image" as const, content: [], props: { assetId: picture } }]
+    data.dispatch({ type: "insertMedia", id: blank, blocks }, undefined, { objectId: note })
+  }
+  laptop.goOffline()
+  put(laptop, "sea")
+  await laptop.data.flushSaves()
+  put(phone, "hills")
+  await settle(phone)
+  const { setState } = laptop.data.outlineStore
+  setState({ mergeBusy: true })
+  await laptop.goOnline()
+  await settle(laptop)
+  setState({ mergeBusy: false })
+  laptop.data.undo()
+  const ownLine = () => topBlocks(laptop, note)[2]
+  await waitUntil(() => ownLine() !== undefined, "the own line")
+  write(laptop, note, ownLine()!, "the sea")
+  await settle(laptop)
+  await settle(phone)
+  const pictures = (device: TestClient) =>
+    [...stateOf(device).trees.get(note)!.blocks.values()].flatMap(({ kind, props }) =>
+      kind === "image" ? String(props?.assetId) : [],
+    )
+  for (const device of [laptop, phone]) {
+    await waitUntil(() => pictures(device).length === 2, "both pictures")
+    expect(pictures(device).toSorted()).toEqual(["hills", "sea"])
+  }
+})
+
 test("a further part that several devices begin offline has the texts of all", async () => {
   const devices = await openDevices(3)
   const [first] = devices

@@ -155,8 +155,13 @@ export const followOwnLines = async (
     id: ownId(row.id),
     parent_id: row.parent_id && ownId(row.parent_id),
   })
-  const seenNow = (row: BlockRow): BlockRow =>
-    left.has(row.id) ? { ...row, content: empty, props: null } : follow(row)
+  const kinds = new Map(upserts.map(({ id, kind }) => [id, kind]))
+  const seenNow = (row: BlockRow): BlockRow => {
+    if (!left.has(row.id)) return follow(row)
+    // A picture was there with its kind, and has gone along with it.
+    const kind = isMediaKind(row.kind) ? (kinds.get(row.id) ?? row.kind) : row.kind
+    return { ...row, kind, content: empty, props: null }
+  }
   return {
     upserts: upserts.map(follow),
     seen: seen.map(seenNow),
