@@ -111,18 +111,15 @@ export const askForLostRows = async (database: SyncDatabase): Promise<number> =>
   return countLostRows(database, restoredFrom)
 }
 
-const mostAtOnce = 90_000
-
 /**
- * Transactions that people made have positive numbers, and are sent again with negative even ones. Odd
- * ones hold what was received.
+ * Transactions that people made have positive numbers, and are sent again with negative even ones. This one
+ * holds what was received.
  */
-const isReceived = (txId: number): boolean => txId < 0 && txId % 2 !== 0
-const receivedTx = "tx_id < 0 AND tx_id % 2 <> 0"
+const receivedTx = -1
 
 /** An edit that waits here is no answer to what was received only because this device sends both. */
 export const writerOf = (clientId: string, txId = 0): string =>
-  isReceived(txId) ? `${clientId}-received` : clientId
+  txId === receivedTx ? `${clientId}-received` : clientId
 
 /** What no block says. One that is there already is merged by its version then, like with any other edit. */
 const noBlock = `json_object('kind', '', 'content', '[{}]', 'props', '{}', 'object_id', '', 'part', '',
@@ -167,8 +164,8 @@ const queueReceived = (
 /** What was sent again already, to a server that has been restored once more. */
 const queueReturned = [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
-  SELECT tx_id, data FROM ${uploadedTable} WHERE ${receivedTx} ORDER BY id`,
-  `DELETE FROM ${uploadedTable} WHERE ${receivedTx}`,
+  SELECT tx_id, data FROM ${uploadedTable} WHERE tx_id = ${receivedTx} ORDER BY id`,
+  `DELETE FROM ${uploadedTable} WHERE tx_id = ${receivedTx}`,
 ]
 
 /** Even, as of a person, and lower than any other. */
@@ -205,11 +202,8 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
     const waiting = await uploadQueueMaxId(tx)
     const received = returned.flatMap(([table, spec]) => queueReceived(table, spec, restoredFrom))
     for (const statement of [...queueReturned, ...received]) await tx.execute(statement)
-    // The server takes no more at once.
-    await tx.execute(
-      `UPDATE ${uploadQueueTable} SET tx_id = -1 - 2 * CAST(id / ${mostAtOnce} AS INTEGER) WHERE id > ?`,
-      [waiting],
-    )
+    // As one, however much it is: a line is nothing without what it stands under.
+    await tx.execute(`UPDATE ${uploadQueueTable} SET tx_id = ${receivedTx} WHERE id > ?`, [waiting])
     for (const statement of [queueDeletions(restoredFrom), ...queueUploaded]) {
       await tx.execute(statement)
     }
