@@ -180,7 +180,7 @@ const uploadTransaction = async (
   const { results } = answer
   const refused = atomic && results.some(({ status }) => status === "rejected")
   queueUploadResults(refused ? [rejectedAsUnit] : await addResultObjectIds(database, results))
-  await keepUploaded(database, txId, answer.lastOp, { atomic, quiet })
+  await keepUploaded(database, transaction, answer.lastOp, { atomic, quiet })
   // Whatever became of each row, the server has settled it and sends its own version back.
   await transaction.complete()
   if (atomic) await database.execute("DELETE FROM local_atomic_tx WHERE tx_id = ?", [txId])

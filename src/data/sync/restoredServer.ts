@@ -2,6 +2,7 @@
  * A server that was restored from a backup has lost what people wrote since. Devices that have it send
  * it again, before anything else and before they take over what the server has.
  */
+import type { CrudEntry, CrudTransaction } from "@powersync/common"
 import {
   type SyncedTable,
   type SyncedTableSpec,
@@ -14,6 +15,7 @@ import { localAssetIds } from "../assets/assetFiles.ts"
 import { queueAssetUploads } from "../assets/assetUploads.ts"
 import { storedText } from "../prefs/localValues.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
+import { idList, inIds } from "../store/rowReads.ts"
 import { keepTrying } from "./browserOnline.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
 
@@ -29,28 +31,29 @@ const uploadedTable = "local_uploaded"
  */
 const keepDeletions = async (
   database: SyncDatabase,
-  txId: number,
+  ops: readonly CrudEntry[],
   lastOp: number,
   atomic: boolean,
 ): Promise<void> => {
-  const uploaded = `SELECT data ->> 'op' AS kind, data ->> 'id' AS id, data ->> 'type' AS type,
-    data -> 'data' ->> 'base_version' AS version FROM ${uploadQueueTable} WHERE tx_id = ?`
+  const kept = atomic ? ["blocks"] : ["blocks", "objects"]
+  // What comes last holds: a line may go and come back at once.
+  const last = [...new Map(ops.map(op => [op.id, op])).values()]
+  const deleted = last.filter(({ op, table }) => op === "DELETE" && kept.includes(table))
+  await database.execute(`DELETE FROM local_deletions WHERE row_id ${inIds}`, [
+    idList(last.map(({ id }) => id)),
+  ])
+  if (deleted.length === 0) return
   await database.execute(
-    `DELETE FROM local_deletions WHERE row_id IN (SELECT id FROM (${uploaded}) WHERE kind <> 'DELETE')`,
-    [txId],
-  )
-  await database.execute(
-    `INSERT OR REPLACE INTO local_deletions (row_id, type, version, op)
-    SELECT id, type, version, ? FROM (${uploaded})
-    WHERE kind = 'DELETE' AND type IN ('blocks'${atomic ? "" : ", 'objects'"})`,
-    [lastOp, txId],
+    `INSERT INTO local_deletions (row_id, type, version, op)
+    SELECT value ->> 0, value ->> 1, value ->> 2, ? FROM json_each(?)`,
+    [lastOp, JSON.stringify(deleted.map(op => [op.id, op.table, op.opData?.base_version]))],
   )
 }
 
 /** To be called before the transaction leaves the queue. */
 export const keepUploaded = async (
   database: SyncDatabase,
-  txId: number | undefined,
+  { transactionId: txId, crud }: CrudTransaction,
   lastOp: unknown,
   { atomic, quiet }: { readonly atomic: boolean; readonly quiet: boolean },
 ): Promise<void> => {
@@ -60,7 +63,7 @@ export const keepUploaded = async (
     SELECT ?, tx_id, data, ?, ? FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
     [lastOp, Number(atomic), Number(quiet), txId],
   )
-  await keepDeletions(database, txId, lastOp, atomic)
+  await keepDeletions(database, crud, lastOp, atomic)
 }
 
 const lastOp = async (database: SyncDatabase): Promise<number> => {
