@@ -223,7 +223,7 @@ test("a finger folds a branch on a tablet", async () => {
   await page.keyboard.type("more")
   const rows = page.locator(`${outline} [data-block-text]`)
   expect(await rows.allInnerTexts()).toEqual(["one", "more"])
-  await page.getByRole("button", { name: "Fold", exact: true }).tap()
+  await page.getByRole("button", { name: "Fold: one" }).tap()
   expect(await rows.allInnerTexts()).toEqual(["one"])
 })
 

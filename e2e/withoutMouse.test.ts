@@ -22,6 +22,7 @@ beforeAll(async () => {
   app = await openApp()
   const notes = [
     { title: "Garden", lines: ["Soil", "Seeds"] },
+    { title: "Plan", lines: ["Fence"] },
     { title: "Paths", lines: [{ to: "Garden" }] },
     { title: "Buy milk", classId: classIds.task },
     { title: "Buy eggs", classId: classIds.task },
@@ -73,6 +74,26 @@ test("selected lines have the focus and say what they are, and that they are gon
   // From nowhere back into the text.
   await press("Enter")
   await page.locator(`${outline} .ProseMirror-focused`).waitFor()
+})
+
+test("the outline has headings and levels, and its controls say which line they are about", async () => {
+  await go(`/o/${ids.Plan}`, "Fence")
+  await writeLine(page, "## Beds")
+  await press("Enter", "Tab")
+  await page.keyboard.type("[] Sow beans")
+  await press("Enter", "Enter")
+  await page.keyboard.type("> Rain makes the garden")
+  await press("Escape")
+  const lines = page.locator(outline)
+  await lines.getByRole("heading", { name: "Beds", level: 2 }).waitFor()
+  await lines.getByRole("checkbox", { name: "Mark as done: Sow beans", checked: false }).waitFor()
+  await lines.getByRole("button", { name: "Zoom in: Sow beans" }).waitFor({ state: "detached" })
+  await lines.getByRole("blockquote").waitFor()
+  const inner = lines.getByRole("listitem").filter({ hasText: "Beds" }).getByRole("list")
+  expect(await inner.getByRole("listitem").first().innerText()).toContain("Sow beans")
+  await lines.getByRole("button", { name: "Fold: Beds", expanded: true }).click()
+  await lines.getByRole("button", { name: "Unfold: Beds", expanded: false }).waitFor()
+  expect(await accessProblems(page)).toEqual([])
 })
 
 const go = async (place: string, sign: string) => {

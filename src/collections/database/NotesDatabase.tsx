@@ -259,6 +259,7 @@ export const NotesDatabase = ({
       canCreate={canCreate}
       onCollapse={toggleGroup}
       onCreate={create}
+      sorts={view.sorts}
       sortOf={column => columnSort(column, sortable)}
       filterOf={column => columnFilter(column, fields)}
       onSort={(field, desc) => change({ sorts: [{ field, desc }] })}

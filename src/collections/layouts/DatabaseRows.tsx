@@ -27,6 +27,8 @@ import "./layouts.css"
 interface ColumnActions {
   /** The field that the column stands for, when the view can be sorted or filtered by it. */
   readonly sortOf: (column: string) => ViewSort["field"] | null
+  /** By which the view is sorted now, the first one first. */
+  readonly sorts: readonly ViewSort[]
   readonly filterOf: (column: string) => ViewFilter["field"] | null
   readonly onSort: (field: ViewSort["field"], desc: boolean) => void
   readonly onFilter: (field: ViewFilter["field"]) => void
@@ -48,6 +50,7 @@ const ColumnHeader = ({
   width,
   properties,
   sortOf,
+  sorts: [sorted],
   filterOf,
   onSort,
   onFilter,
@@ -77,7 +80,14 @@ const ColumnHeader = ({
   }
 
   return (
-    <th scope="col" style={{ width: liveWidth ?? width }} className="relative">
+    <th
+      scope="col"
+      aria-sort={
+        sort && sort === sorted?.field ? (sorted.desc ? "descending" : "ascending") : undefined
+      }
+      style={{ width: liveWidth ?? width }}
+      className="relative"
+    >
       <Menu>
         <MenuTrigger asChild>
           <button

@@ -1,7 +1,7 @@
 import { Trash2 } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
-import { restoreObject } from "#data/history/trash.ts"
+import { restoreObject, tellRestored } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
@@ -37,7 +37,7 @@ export const TrashBanner = ({ objectId, main = true }: TrashBannerProps) => {
       <Button
         size="sm"
         look="outline"
-        onClick={() => restoreObject(objectId).catch(showSaveFailure)}
+        onClick={() => restoreObject(objectId).then(() => tellRestored(1), showSaveFailure)}
       >
         {translate("trashBanner.restore")}
       </Button>

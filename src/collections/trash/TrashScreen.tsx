@@ -3,7 +3,7 @@ import { RotateCcw, Search, Trash2 } from "lucide-react"
 import { useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
-import { restoreFromTrash, restoreObject } from "#data/history/trash.ts"
+import { restoreFromTrash, restoreObject, tellRestored } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import { daysBetween } from "#model/dates/dayMath.ts"
@@ -62,7 +62,8 @@ type Row =
 const allTypes = "*"
 const rowHeights = { batch: 36, item: 40 }
 
-const restoreAll = (ids: Iterable<string>) => void restoreFromTrash(ids).catch(showSaveFailure)
+const restoreAll = (ids: readonly string[]) =>
+  void restoreFromTrash(ids).then(() => tellRestored(ids.length), showSaveFailure)
 
 const ageLabel = (deletedAt: number, now: number): string => {
   const count = trashDayCount(deletedAt, now)
@@ -142,7 +143,7 @@ export const TrashScreen = () => {
         <IconButton
           size="sm"
           label={translate("trashPage.restore")}
-          onClick={() => restoreObject(id).catch(showSaveFailure)}
+          onClick={() => restoreObject(id).then(() => tellRestored(1), showSaveFailure)}
         >
           <RotateCcw aria-hidden className="size-3.5" />
         </IconButton>
@@ -223,7 +224,7 @@ export const TrashScreen = () => {
             </span>
             {selected.size > 0 && (
               <>
-                <Button size="sm" onClick={() => restoreAll(selected)}>
+                <Button size="sm" onClick={() => restoreAll([...selected])}>
                   {translate("trashPage.restoreSelected")}
                 </Button>
                 <Button

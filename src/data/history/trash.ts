@@ -6,6 +6,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
+import { announce } from "#shared/lib/announce.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { reinsertFavorites, setFavoritesList, toggleFavoriteObject } from "../objects/favorites.ts"
 import { findNoteTitled, findTag, loadedObject } from "../objects/findObjects.ts"
@@ -90,6 +91,10 @@ export const restoreObject = async (objectId: string): Promise<void> => {
   await writeChange({ before: object, after: live })
   upsertObjects([live])
 }
+
+/** To who can't see it by what is gone from the trash. */
+export const tellRestored = (count: number): void =>
+  announce(translate("trashPage.restored", { count }))
 
 export const deleteTrashedObject = async (objectId: string): Promise<void> => {
   const object = loadedObject(objectId)

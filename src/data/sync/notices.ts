@@ -2,6 +2,7 @@ import { dayMs } from "#model/dates/dayMath.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { type MessageParams, translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { announce } from "#shared/lib/announce.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { onStoredElsewhere, storedJson } from "../prefs/localValues.ts"
@@ -88,6 +89,7 @@ export const addNotices = (added: readonly NewNotice[]): void => {
     (notice): Notice => ({ params: {}, ...notice, id: crypto.randomUUID(), read: false }),
   )
   setNotices(keepRecent([...notices, ...noticeStore.getState().items]))
+  announce(added.map(({ code, params }) => translate(code, params)).join(" "))
 }
 
 export const removeNotices = (test: (notice: Notice) => boolean): void => {

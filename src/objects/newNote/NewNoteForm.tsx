@@ -18,6 +18,7 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { KeyCap } from "#shared/controls/KeyHints.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { openOrCreateTitled } from "../page/openAndWrite.ts"
@@ -161,7 +162,9 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
       // The popover would send the focus from its first control to its last.
       event.stopPropagation()
       const direction = event.shiftKey ? -1 : 1
-      setPicked(choices[wrapIndex(choices.indexOf(current), direction, choices.length)]!)
+      const next = choices[wrapIndex(choices.indexOf(current), direction, choices.length)]!
+      setPicked(next)
+      announce(labelOf(next))
     }
   }
 

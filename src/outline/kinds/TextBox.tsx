@@ -33,7 +33,7 @@ const takeTap = () => {}
 
 /** Where the text of a block is read and written. */
 export const TextBox = ({
-  row: { id, pane, block, editing, textClass },
+  row: { id, pane, block, editing, textClass, textRole },
   lang = textLanguageHint(contentPlainText(block.content)),
   before,
   after,
@@ -45,6 +45,7 @@ export const TextBox = ({
   // biome-ignore lint/a11y/useKeyWithClickEvents: The same, and a click does nothing here.
   <div
     data-block-text=""
+    {...textRole}
     lang={lang ?? undefined}
     className={classNames(textClass, className)}
     onMouseDown={event => {

@@ -20,13 +20,20 @@ export interface RowContext {
   readonly cell: CellPlace | undefined
   /** It is the end of the selection that the keys move, so its tools are in sight. */
   readonly active: boolean
+  /** Tells its controls from those of the other rows, for who doesn't see where they stand. */
+  readonly words: string
   /** Gives the marker the size of a bullet of this kind. */
   readonly markerClass: string
   readonly textClass: string
+  readonly textRole: TextRole | undefined
   /** In pixels, by the `height` of the kind. */
   readonly height: number
   readonly openMenu: (event: MouseEvent) => void
 }
+
+export type TextRole =
+  | { readonly role: "heading"; readonly "aria-level": number }
+  | { readonly role: "blockquote" | "note" }
 
 export type DrawPart = (row: RowContext) => ReactNode
 
@@ -46,8 +53,8 @@ export interface RowKind {
   readonly layout?: RowLayout
   /** In the further parts of a note, where headings stand closer together. */
   readonly partLayout?: RowLayout
-  /** Outside of the column, while the row is pointed at. */
-  readonly label?: string
+  /** What its text is, for screen readers. */
+  readonly role?: TextRole
   /** In place of the bullet. */
   readonly marker?: DrawPart
   /** Paragraphs of a document have a grip for a bullet: these have a dot there, or never one. */

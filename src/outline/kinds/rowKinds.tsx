@@ -14,6 +14,7 @@ import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { extendSelectionTo, startEditingAt } from "../pane/startEditing.ts"
 import { leaveField } from "../selection/rowElements.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
+import { controlLabel } from "./blockWords.ts"
 import { callout } from "./callout/callout.tsx"
 import { code } from "./code/code.tsx"
 import "./embed/embed.css"
@@ -24,6 +25,7 @@ import {
   type RowContext,
   type RowKind,
   type RowLayout,
+  type TextRole,
 } from "./rowKind.ts"
 import { TextBox } from "./TextBox.tsx"
 import "./textKinds.css"
@@ -56,6 +58,8 @@ const headings = {
   h4: { row: "pt-1", marker: "h-7", text: "row-h4", height: 32, line: 24 },
 } satisfies Record<string, RowLayout>
 
+const heading = (level: number): TextRole => ({ role: "heading", "aria-level": level })
+
 const tableLineHeight = 35
 
 /** Of the box in place of a drawing that has no preview yet. */
@@ -66,12 +70,13 @@ const plainText: RowKind = { hasHandle: true }
 
 /** Kinds without members show their text, or a layer above the outline draws them. */
 const ownKinds: Readonly<Record<BlockKind, RowKind>> = {
-  h1: { layout: headings.h1, label: "H1", hasHandle: true },
-  h2: { layout: headings.h2, partLayout: headings.h3, label: "H2", hasHandle: true },
-  h3: { layout: headings.h3, partLayout: headings.h4, label: "H3", hasHandle: true },
-  h4: { layout: headings.h4, label: "H4", hasHandle: true },
+  h1: { layout: headings.h1, role: heading(1), hasHandle: true },
+  h2: { layout: headings.h2, partLayout: headings.h3, role: heading(2), hasHandle: true },
+  h3: { layout: headings.h3, partLayout: headings.h4, role: heading(3), hasHandle: true },
+  h4: { layout: headings.h4, role: heading(4), hasHandle: true },
   quote: {
     layout: { row: "row-boxed", marker: "h-6", text: "row-box row-quote", height: 44, line: 24 },
+    role: { role: "blockquote" },
     hasHandle: true,
   },
   callout,
@@ -185,7 +190,7 @@ export const registerKindWidgets = (table: WidgetTable): void => {
 
 // What rows are drawn of
 
-const TodoCheckbox = ({ id, block, pane, markerClass, openMenu }: RowContext) => {
+const TodoCheckbox = ({ id, block, pane, words, markerClass, openMenu }: RowContext) => {
   const isDone = block.kind === "done"
   return (
     <button
@@ -193,7 +198,10 @@ const TodoCheckbox = ({ id, block, pane, markerClass, openMenu }: RowContext) =>
       role="checkbox"
       tabIndex={-1}
       aria-checked={isDone}
-      aria-label={translate(isDone ? "blockRow.markAsIncomplete" : "blockRow.markAsComplete")}
+      aria-label={controlLabel(
+        translate(isDone ? "blockRow.markAsIncomplete" : "blockRow.markAsComplete"),
+        words,
+      )}
       className={`${markerClass} row-check`}
       onMouseDown={keepFocus}
       onClick={() =>
@@ -211,8 +219,9 @@ const Divider = ({ id, pane, openMenu }: RowContext) => {
     const isExtended = event.shiftKey && event.button === 0 && extendSelectionTo(pane, id)
     if (!isExtended) setSelection({ anchor: id, head: id }, pane)
   }
-  // biome-ignore lint/a11y/noStaticElementInteractions: The keyboard reaches it by the selection.
-  return <div className="row-divider" onMouseDown={select} onContextMenu={openMenu} />
+  return (
+    <div role="separator" className="row-divider" onMouseDown={select} onContextMenu={openMenu} />
+  )
 }
 
 const embeddedNote = lazyPart(async () => (await import("./embed/EmbedBlock.tsx")).EmbedBlock)

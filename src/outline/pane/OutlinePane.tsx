@@ -76,6 +76,7 @@ export const OutlineView = ({ pane, nested = false }: OutlineViewProps) => {
       <paneRowsContext.Provider value={rows}>
         {isNote && <OfflineUncachedNotice objectId={objectId} />}
         <div
+          role="list"
           data-outline=""
           data-pane={pane}
           data-part={part}

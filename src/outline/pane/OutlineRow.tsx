@@ -11,6 +11,7 @@ import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { appShellKind, hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { startBulletDrag } from "../drag/blockDrag.tsx"
+import { blockWords, controlLabel } from "../kinds/blockWords.ts"
 import type { RowContext } from "../kinds/rowKind.ts"
 import { rowKind, rowLayout } from "../kinds/rowKinds.tsx"
 import { TextBox } from "../kinds/TextBox.tsx"
@@ -70,7 +71,7 @@ const StretchView = memo(({ ids }: RowsProps) => {
     )
   }
   return (
-    <div ref={element} className="rows-undrawn" style={{ height: sketch.height }}>
+    <div ref={element} role="listitem" className="rows-undrawn" style={{ height: sketch.height }}>
       {sketch.text}
     </div>
   )
@@ -100,20 +101,24 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
   const kind = rowKind(block.kind)
   const layout = rowLayout(block.kind, parseTreeKey(tree).part)
   const isParent = kids.length > 0 && !kind.showsChildren
+  const words = blockWords(block)
   const row: RowContext = {
     id,
     block,
+    words,
     pane,
     editing: view.isEditing && !isCaretRefused,
     cell: isCaretRefused ? undefined : view.cell,
     active: view.selectionHead,
     markerClass: `row-marker ${layout.marker}`,
     textClass: classNames("row-text", layout.text, view.faint && "text-muted-foreground"),
+    textRole: kind.role,
     height: kind.height?.(block, columnWidth()) ?? layout.height,
     openMenu: event => openBlockMenu(event, id),
   }
   return (
     <div
+      role="listitem"
       className="outline-block"
       data-block-id={id}
       data-kind={block.kind}
@@ -133,16 +138,20 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
         data-editing={row.editing ? "" : undefined}
         {...(view.selectionHead && selectedRowProps(block))}
       >
-        {kind.label && (
+        {kind.role?.role === "heading" && (
           <span aria-hidden className={`row-level ${layout.marker}`} data-heading-level="">
-            {kind.label}
+            H{kind.role["aria-level"]}
           </span>
         )}
         {isParent && (
           <button
             type="button"
             tabIndex={-1}
-            aria-label={translate(collapsed ? "blockMenu.expand" : "blockMenu.collapse")}
+            aria-expanded={!collapsed}
+            aria-label={controlLabel(
+              translate(collapsed ? "blockMenu.expand" : "blockMenu.collapse"),
+              words,
+            )}
             className={`row-fold ${layout.marker}`}
             onMouseDown={keepFocus}
             onClick={() => toggleFold(id, pane)}
@@ -164,7 +173,7 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
             type="button"
             tabIndex={-1}
             data-block-handle=""
-            aria-label={translate("blockRow.menuDragToMove")}
+            aria-label={controlLabel(translate("blockRow.menuDragToMove"), words)}
             className={`row-handle ${layout.marker}`}
             onMouseDown={keepFocus}
           />
@@ -185,7 +194,7 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
       )}
       {kind.below?.(row)}
       {isParent && !collapsed && (
-        <div data-children="">
+        <div role="list" data-children="">
           <RowList ids={kids} />
         </div>
       )}
@@ -236,11 +245,11 @@ interface BulletProps extends RowContext {
 }
 
 /** Stands before the text: a dot, or the number in a list. */
-const Bullet = ({ id, markerClass, openMenu, number, isFolded, isGrip }: BulletProps) => (
+const Bullet = ({ id, words, markerClass, openMenu, number, isFolded, isGrip }: BulletProps) => (
   <button
     type="button"
     tabIndex={-1}
-    aria-label={`${number ? `${number}. ` : ""}${translate("blockRow.zoomInDragToMove")}`}
+    aria-label={`${number ? `${number}. ` : ""}${controlLabel(translate("blockMenu.zoomIn"), words)}`}
     title={hasCoarsePointerOnly() ? undefined : translate("blockRow.bulletHint")}
     data-bullet={isGrip ? "grip" : ""}
     data-number={number || undefined}

@@ -7,16 +7,13 @@ import { blockStyles } from "#editor/menus/blockStyles.ts"
 import type { Block } from "#model/blocks/block.ts"
 import type { BlockKind, TextStyle } from "#model/blocks/blockKinds.ts"
 import { isKnownKind } from "#model/blocks/blockKinds.ts"
-import { contentSearchText } from "#model/content/contentText.ts"
-import type { InlineContent } from "#model/content/inlineContent.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { tableCellsOf } from "#model/kinds/table.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTaskClosed, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
-import { textOf } from "#shared/lib/textOf.ts"
+import { blockWords } from "../kinds/blockWords.ts"
 
 const names: Readonly<Record<Exclude<BlockKind, TextStyle>, MessageKey>> = {
   h1: "blockMenu.heading1",
@@ -45,17 +42,6 @@ const kindName = (kind: string | undefined): string => {
   return translate(isKnownKind(kind) ? names[kind as keyof typeof names] : "blockMenu.text")
 }
 
-const textIn = (content: InlineContent): string => {
-  const { objects } = outlineStore.getState()
-  return contentSearchText(content, id => objects.get(id)?.title)
-}
-
-const textOfBlock = (block: Block): string => {
-  const head = tableCellsOf(block)?.[0]
-  if (head) return head.map(textIn).filter(Boolean).join(", ")
-  return textIn(block.content) || textOf(block.props?.name)
-}
-
 const isDone = (block: Block): boolean => {
   if (!isTaskLinkBlock(block)) return block.kind === "done"
   const task = outlineStore.getState().objects.get(taskLinkTarget(block.content) ?? "")
@@ -75,7 +61,7 @@ const takeFocus = (row: HTMLElement | null) => {
 
 export const selectedRowProps = (block: Block) => {
   const kind = kindName(block.kind)
-  const text = textOfBlock(block)
+  const text = blockWords(block)
   const { length: count } = outlineStore.getState().selectedList
   const label = [
     text || kind,

@@ -17,6 +17,8 @@ let timer: ReturnType<typeof setTimeout> | undefined
 const settleTime = 100
 
 export const announce = (text: string): void => {
+  // Nobody listens where there is no page.
+  if (typeof document === "undefined") return
   const place = liveRegion()
   place.textContent = ""
   clearTimeout(timer)

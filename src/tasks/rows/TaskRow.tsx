@@ -4,6 +4,7 @@ import "./taskRows.css"
 import { Check, Repeat, X } from "lucide-react"
 import { type CSSProperties, memo } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -47,7 +48,7 @@ export const TaskCheckbox = ({ task, day, className }: TaskCheckboxProps) => {
       type="button"
       role="checkbox"
       aria-checked={isTicked}
-      aria-label={translate(label)}
+      aria-label={labelled(translate(label), task.title)}
       tabIndex={-1}
       data-task-checkbox={quadrant ?? "none"}
       data-task-occurrence={occurrence?.id}

@@ -148,6 +148,11 @@ export const historyTexts = {
   "trashPage.selectAll": ["全选", "全選", "Select all"],
   "trashPage.selected": ["已选 {{count}} 项", "已選 {{count}} 項", "{{formattedCount}} selected"],
   "trashPage.restoreSelected": ["恢复", "復原", "Restore"],
+  "trashPage.restored": [
+    "已恢复 {{formattedCount}} 项",
+    "已復原 {{formattedCount}} 項",
+    { one: "Restored", other: "{{formattedCount}} restored" },
+  ],
   "trashPage.deleteSelected": [
     "永久删除 {{count}} 项",
     "永久刪除 {{count}} 項",

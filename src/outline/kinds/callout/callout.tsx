@@ -124,6 +124,7 @@ const CalloutIcon = ({ id, pane, type, icon }: CalloutIconProps) => {
 
 export const callout: RowKind = {
   layout: { row: "row-boxed", marker: "h-9", text: "row-box row-callout", height: 44, line: 24 },
+  role: { role: "note" },
   body: row => {
     const { props } = row.block
     const type = calloutOf(props)
