@@ -9,8 +9,8 @@ import {
   setPane,
   setSelection,
   setTree,
-  undo,
 } from "../src/model/store/outlineStore.ts"
+import { undo } from "../src/model/store/undo.ts"
 import { elapsed, type Figure, median } from "./figure.ts"
 
 const medianOf = async (work: (round: number) => unknown): Promise<number> => {

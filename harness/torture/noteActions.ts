@@ -1,6 +1,7 @@
 /** What people do with whole notes, through the same calls as the screens make. */
 
 import type { ObjectPatch } from "#data/objects/updateObject.ts"
+import type { Snapshots } from "#data/store/workedOver.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -232,7 +233,6 @@ const merge: UserAction = async user => {
       remapWorkspace: () => {},
       restoreWorkspace: () => {},
       tagChildrenLeft: () => {},
-      historyFailed: () => {},
     })
     lives.report(`${user.name} has merged ${names}`)
   })
@@ -263,26 +263,21 @@ const convert: UserAction = async user => {
       label: wordsIn(text).join(" "),
     }
     const after = data.convertBlockToObject(before, objectId, blockId, note, Date.now())
-    const swap = async (from: typeof before, to: typeof before) => {
-      const way = to === after ? "becomes" : "no longer becomes"
+    const write = async (step: Snapshots, undone = false) => {
+      const way = undone ? "no longer becomes" : "becomes"
       lives.report(`${user.name}: ${short(blockId)} of ${short(objectId)} ${way} ${short(ids[1])}`)
-      await data.dataStore.convertApply({ before: from, after: to })
-      data.dropHistoryOfUnseen(from)
+      // The title is all that goes: the note that somebody has written in lies in the trash.
+      if (undone) lives.letGo([word], `${user.name} undoes that`)
+      const { stored, snapshot, change } = await data.dataStore.convertApply(step)
+      data.dropHistoryOfUnseen(stored)
       const objects = data.outlineStore.getState().objects.edit()
       for (const id of ids) objects.delete(id)
-      for (const [id, object] of to.objects) objects.set(id, object)
-      data.loadSnapshotIntoStore({ ...to, objects: objects.finish() }, ids)
+      for (const [id, object] of snapshot.objects) objects.set(id, object)
+      data.loadSnapshotIntoStore({ ...snapshot, objects: objects.finish() }, ids)
+      return change
     }
-    await data.runGuardedMerge(guard, () => swap(before, after))
-    data.pushTransactionEntry({
-      objectId,
-      options: () => guard,
-      swap: async undone => {
-        if (undone) lives.letGo([word], `${user.name} undoes that`)
-        await (undone ? swap(after, before) : swap(before, after))
-      },
-      onError: () => {},
-    })
+    const change = await data.runGuardedMerge(guard, () => write({ before, after }))
+    data.pushSnapshotStep(objectId, change, write)
   })
   // Also when the disk had no room for it.
   await work.finally(() => {

@@ -12,9 +12,10 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type TableCells, tableCellsOf, tableText } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
-import { partPaneKey } from "#model/store/outlineState.ts"
+import { type HistoryEntry, partPaneKey } from "#model/store/outlineState.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { User } from "./user.ts"
+import { wordsIn } from "./wordLives.ts"
 
 const stateOf = ({ data }: User) => data.outlineStore.getState()
 
@@ -247,16 +248,25 @@ const leave = async (user: User) => user.data.setEditing(null)
 
 // History
 
+/** A step that comes late, after one that takes its time, is taken when nobody looks any more. */
+const takeStep = (user: User, what: string, direction: "undo" | "redo") => {
+  let isLate = false
+  const letGo = ({ patches, inversePatches, also }: HistoryEntry) => {
+    const words = wordsIn(JSON.stringify([patches, inversePatches, also]))
+    if (isLate) user.lives.letGo(words, `${user.name} ${what}, late`)
+  }
+  user.act(what, () => user.data[direction](letGo), "ownText")
+  isLate = true
+}
+
 const undo = async (user: User) => {
   for (let steps = 1 + user.random.below(3); steps > 0; steps--) {
-    user.act("undoes", () => user.data.undo(), "ownText")
+    takeStep(user, "undoes", "undo")
     await pause(user.random.below(50))
   }
 }
 
-const redo = async (user: User) => {
-  user.act("does again", () => user.data.redo(), "ownText")
-}
+const redo = async (user: User) => takeStep(user, "does again", "redo")
 
 const undoOffered = async (user: User) => {
   const { offer } = user

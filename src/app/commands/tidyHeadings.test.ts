@@ -48,7 +48,7 @@ const kinds = () =>
     tree => specsFromTree(tree, childrenOf(tree, null))[0]?.kind,
   )
 
-test("all parts are tidied in one step, which the message takes back while nothing came after", () => {
+test("all parts are tidied in one step, which the message takes back, and nothing that came after", () => {
   tidyHeadings("note")
   expect(kinds()).toEqual(["h2", "h2"])
   toasts[0]!.action!.run()
@@ -58,9 +58,12 @@ test("all parts are tidied in one step, which the message takes back while nothi
   const [id] = childrenOf(outlineStore.getState().trees.get("note")!, null)
   dispatch({ type: "setContent", id: id!, content: textToContent("Later") })
   toasts[1]!.action!.run()
-  expect(kinds()).toEqual(["h2", "h2"])
+  expect(kinds()).toEqual(["h1", "h3"])
+  const { blocks } = outlineStore.getState().trees.get("note")!
+  expect(blocks.get(id!)!.content).toEqual(textToContent("Later"))
   tidyHeadings("note")
-  expect(toasts[2]!.action).toBeUndefined()
+  tidyHeadings("note")
+  expect(toasts[3]!.action).toBeUndefined()
 })
 
 test.each([undefined, "nowhere", "trashed", "day", "text"])("nothing is done to %s", id => {

@@ -1,21 +1,15 @@
 /** Gives an outline the headings of the house: sections on top, their parts below. */
+import { offerUndo } from "#data/history/historyToasts.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { headingChanges } from "#model/ops/foldAndRepair.ts"
-import {
-  breakHistoryGroup,
-  dispatchAllParts,
-  outlineStore,
-  undo,
-} from "#model/store/outlineStore.ts"
+import { breakHistoryGroup, dispatchAllParts, outlineStore } from "#model/store/outlineStore.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
 const { getState } = outlineStore
-
-const newestEntry = () => getState().undoStack.at(-1)
 
 export const tidyHeadings = (objectId: string | null | undefined): void => {
   const { objects, trees } = getState()
@@ -38,15 +32,6 @@ export const tidyHeadings = (objectId: string | null | undefined): void => {
   }
   breakHistoryGroup()
   dispatchAllParts(object.id, { type: "normalizeHeadings" })
-  const entry = newestEntry()
-  showToast(translate("tidyHeadings.done", { count }), {
-    kind: "success",
-    action: {
-      label: translate("registry.undo"),
-      // What was written since stays.
-      run: () => {
-        if (newestEntry() === entry) undo()
-      },
-    },
-  })
+  const step = getState().undoStack.at(-1)
+  if (step) offerUndo(translate("tidyHeadings.done", { count }), step, { kind: "success" })
 }

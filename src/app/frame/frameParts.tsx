@@ -3,7 +3,6 @@ import type { ComponentType } from "react"
 import { searchDialogStore } from "#collections/search/searchDialogStore.ts"
 import {
   historyDialogStore,
-  mergeFailureStore,
   mergePickerStore,
   objectMergeStore,
   settingsDialogStore,
@@ -113,11 +112,7 @@ const MergePicker = lazyWhenOpened(
 
 const ObjectMergeDialog = lazyWhenOpened(
   async () => (await import("#objects/merge/ObjectMergeDialog.tsx")).ObjectMergeDialog,
-  () => {
-    const isAsked = useStateStore(objectMergeStore, ({ sourceId }) => sourceId !== null)
-    const hasFailed = useStateStore(mergeFailureStore, ({ error }) => error !== null)
-    return isAsked || hasFailed
-  },
+  () => useStateStore(objectMergeStore, ({ sourceId }) => sourceId !== null),
 )
 
 const BlockConversionDialog = lazyWhenOpened(

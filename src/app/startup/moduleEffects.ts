@@ -1,6 +1,6 @@
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { watchPanel } from "#core/navigation/tabs/panel.ts"
-import { watchHistoryFailures } from "#data/history/transactionEntries.ts"
+import { watchHistoryFailures } from "#data/history/historyToasts.ts"
 import { followLinkStyle } from "#data/prefs/editorPrefs.ts"
 import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
 import { installEditor } from "#editor/installEditor.ts"

@@ -1,6 +1,6 @@
 /** What a change of one property means for each of many objects. */
 
-import { showUndoToast } from "#data/history/transactionEntries.ts"
+import { showUndoToast } from "#data/history/historyToasts.ts"
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import {
@@ -22,6 +22,7 @@ import {
   type PropertyOption,
 } from "#model/objects/propertyKinds.ts"
 import { idsIn } from "#model/objects/propertyValues.ts"
+import type { StepAnswer } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { typedValueOf } from "#objects/properties/propertyKindViews.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -206,16 +207,17 @@ export const applyBulkChanges = async <Value>({
   const written = new Set(await write(changes, "after"))
   const applied = changes.filter(({ id }) => written.has(id))
   if (!applied.length) return 0
-  const move = (from: Side, to: Side) =>
-    write(
-      applied.filter(change => isAt(change, from)),
-      to,
-    )
+  const move = async (from: Side, to: Side): Promise<StepAnswer> => {
+    const there = applied.filter(change => isAt(change, from))
+    if (!there.length) return "noLongerFits"
+    const moved = await write(there, to)
+    return moved.length ? "done" : { notNow: outlineStore.getState().saveError }
+  }
   showUndoToast({
     objectId: applied[0]!.id,
     message: message(applied.length),
     undo: () => move("after", "before"),
-    redo: async () => (await move("before", "after")).length > 0,
+    redo: () => move("before", "after"),
   })
   return applied.length
 }

@@ -5,9 +5,9 @@ import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import {
-  type DatabaseDefinition,
   type DatabaseView,
   databaseOf,
   parseDatabaseDefinition,
@@ -20,13 +20,14 @@ import { createInDatabase } from "./createDatabase.ts"
 import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
 import { NotesDatabase } from "./NotesDatabase.tsx"
 
+const storedDefinition = (objectId: string) => {
+  const object = outlineStore.getState().objects.get(objectId)
+  return object && databaseOf(object)
+}
+
 /** Nothing when it would no longer show anything. */
-const saveDatabaseViews = (
-  objectId: string,
-  definition: DatabaseDefinition,
-  views: readonly DatabaseView[],
-): void => {
-  const next = parseDatabaseDefinition({ ...definition, views })
+const saveDatabaseViews = (objectId: string, views: readonly DatabaseView[]): void => {
+  const next = parseDatabaseDefinition({ ...storedDefinition(objectId), views })
   if (next) setDatabaseDefinition(objectId, next).catch(toastFailure)
 }
 
@@ -48,7 +49,8 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
         fixed={fixed}
         own={{
           views: definition.views,
-          onViews: views => saveDatabaseViews(objectId, definition, views),
+          read: () => storedDefinition(objectId)?.views ?? definition.views,
+          write: views => saveDatabaseViews(objectId, views),
         }}
         viewId={viewId}
         onViewId={setViewId}

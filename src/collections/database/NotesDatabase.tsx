@@ -80,7 +80,12 @@ interface NotesDatabaseProps {
   /** At the end of the toolbar. */
   readonly actions?: ReactNode
   /** Views of its own, as a database has them; else those of the scope. */
-  readonly own?: { readonly views: Views; readonly onViews: (views: Views) => void }
+  readonly own?: {
+    readonly views: Views
+    /** As they are by now, drawn or not. */
+    readonly read: () => Views
+    readonly write: (views: Views) => void
+  }
   /** They hold before the filters of the view and are not shown. */
   readonly fixed?: readonly ViewFilter[]
   readonly onCreate?: (title: string, group: ViewGroup) => Promise<TitleAnswer>
@@ -125,14 +130,13 @@ export const NotesDatabase = ({
     q,
   )
 
-  const latestViews = useRef(views)
-  latestViews.current = views
-  /** From the list as it is: two changes may come before it is drawn again. */
+  const readViews = own?.read ?? (() => scopeViews(storedViews.get(), scopeKey))
+  /** From the list as it is by now: it may have been changed since it was drawn, here or elsewhere. */
   const commit = (change: (views: Views) => Views) => {
-    const next = change(latestViews.current)
-    if (next === latestViews.current) return
-    latestViews.current = next
-    if (own) own.onViews(next)
+    const current = readViews()
+    const next = change(current)
+    if (next === current) return
+    if (own) own.write(next)
     else void setScopeViews(scopeKey, next)
   }
   const change = (patch: Partial<DatabaseView>) =>
@@ -156,12 +160,13 @@ export const NotesDatabase = ({
   }
   /** Its filters, columns and order may have taken long to make. */
   const remove = (id: string) => {
-    const removed = pickView(latestViews.current, id)
-    const at = latestViews.current.indexOf(removed)
-    commit(current => removeView(current, id))
-    if (id === view.id) onViewId(latestViews.current[0]!.id)
+    const current = readViews()
+    const removed = pickView(current, id)
+    const at = current.indexOf(removed)
+    commit(list => removeView(list, id))
+    if (id === view.id) onViewId(readViews()[0]!.id)
     const bringBack = () => {
-      commit(current => bringBackView(current, removed, at))
+      commit(list => bringBackView(list, removed, at))
       if (root.current?.isConnected) onViewId(id)
     }
     showToast(translate("notesDb.viewDeleted", { name: viewDisplayName(removed) }), {

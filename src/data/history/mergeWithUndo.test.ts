@@ -21,7 +21,7 @@ const { openDevice, openDevices } = testDevices()
 
 /** Stands for the screens: the workspace is the list of open notes. */
 const openScreens = (...tabs: string[]) => {
-  const shown = { tabs, left: [] as readonly string[], failures: [] as unknown[] }
+  const shown = { tabs, left: [] as readonly string[] }
   const screens: MergeScreens<readonly string[]> = {
     captureWorkspace: () => shown.tabs,
     remapWorkspace: (source, target) => {
@@ -33,7 +33,6 @@ const openScreens = (...tabs: string[]) => {
     tagChildrenLeft: titles => {
       shown.left = titles
     },
-    historyFailed: error => shown.failures.push(error),
   }
   return { shown, screens }
 }
@@ -82,7 +81,7 @@ test("a merge takes in what was just typed, and is undone and done again as one 
 
   await step(client, "redo")
   expect(linesOf(client, target)).toEqual(result)
-  expect(screens.shown).toEqual({ tabs: [target], left: [], failures: [] })
+  expect(screens.shown).toEqual({ tabs: [target], left: [] })
 })
 
 test("a merge is refused when a note has changed since, and neither side loses anything", async () => {
@@ -158,6 +157,43 @@ test("undo of a merge keeps what others did between its plan and the merge", asy
   expect(stateOf(a).objects.has(source)).toBe(true)
   expect(linesOf(a, target)).toEqual(["two, by B", "three"])
   expect(stateOf(a).objects.get(other)?.title).toBe("Renamed")
+})
+
+test("a merge is undone under properties that were changed since, and says when it can't be", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const source = await createNote(client, "Draft", line("one"))
+  const target = await createNote(client, "Plan", line("two"))
+  await openOn([client], target)
+  await settle(client)
+  await merged(client, source, target)()
+  await data.updateObjectFields(target, { properties: { description: "later", tags: ["new"] } })
+  await settle(client)
+  const said: string[] = []
+  data.setHistoryFailureHandler(({ objectId, ...why }) => {
+    said.push("notNow" in why ? String(why.notNow) : objectId)
+  })
+  client.goOffline()
+  await waitUntil(() => !data.syncDatabase.currentStatus.connected, "no connection")
+  data.undo()
+  expect(said).toEqual(["AppError: errors.needOnline"])
+  await client.goOnline()
+  await waitUntil(() => data.syncDatabase.currentStatus.connected, "the connection")
+  await step(client, "undo")
+  expect(linesOf(client, target)).toEqual(["two"])
+  const { properties } = stateOf(client).objects.get(target)!
+  expect(properties).toMatchObject({ description: "later", tags: ["new"] })
+  await step(client, "redo")
+  expect(stateOf(client).objects.has(source)).toBe(false)
+
+  const [first] = topBlocks(client, target)
+  data.dispatch({ type: "delete", ids: topBlocks(client, target).slice(1) }, undefined, {
+    objectId: target,
+  })
+  data.outlineStore.setState(({ undoStack }) => ({ undoStack: undoStack.slice(0, -1) }))
+  await step(client, "undo")
+  expect(said.slice(1)).toEqual([target])
+  expect([topBlocks(client, target), stateOf(client).undoStack]).toEqual([[first], []])
 })
 
 test("nothing is merged while something else runs or is not saved", async () => {

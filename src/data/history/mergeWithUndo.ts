@@ -9,8 +9,9 @@ import { translate } from "#model/i18n/translate.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import { renamedDescendantsOutside } from "#model/snapshots/executeMerge.ts"
 import { canMerge, type MergeChoices, sameBlockData } from "#model/snapshots/mergePlan.ts"
-import type { HistoryEntry, OutlineState } from "#model/store/outlineState.ts"
+import type { HistoryEntry, OutlineState, StepAnswer } from "#model/store/outlineState.ts"
 import { dropHistory, outlineStore } from "#model/store/outlineStore.ts"
+import { pushTransactionEntry } from "#model/store/undo.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { keepEqualEntries, sameValue } from "#shared/lib/sameValue.ts"
@@ -22,7 +23,8 @@ import { flushSaves, hasUnsavedWork } from "../saving/saveScheduler.ts"
 import { sameBlockRow } from "../store/blockVersions.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { changedKeys, snapshotBlockRows } from "../store/snapshots.ts"
-import { moveTransactionEntry, pushHistoryEntry, transactionEntry } from "./transactionEntries.ts"
+import type { Snapshots } from "../store/workedOver.ts"
+import { requireOnline } from "../sync/syncDatabase.ts"
 
 const { getState, setState } = outlineStore
 
@@ -33,7 +35,6 @@ export interface MergeScreens<Workspace> {
   readonly restoreWorkspace: (shown: Workspace, left: Workspace) => void
   /** Tags below the merged one that had to keep their titles. */
   readonly tagChildrenLeft: (titles: readonly string[]) => void
-  readonly historyFailed: (error: unknown) => void
 }
 
 // One at a time, on saved data
@@ -45,30 +46,34 @@ export interface GuardOptions {
   readonly busy: MessageKey
   /** The failure while files are being put into notes. */
   readonly writing: MessageKey
+  /** The failure when not everything can be saved. */
+  readonly unsaved?: MessageKey
 }
 
-export const ensureSavedBeforeMerge = async (): Promise<void> => {
+export const ensureSavedBeforeMerge = async (
+  unsaved: MessageKey = "merge.saveFirst",
+): Promise<void> => {
   await Promise.allSettled(pendingCreations.values())
   await bodyLoadsEnd()
   await flushSaves()
   const { saveState } = getState()
   if (hasUnsavedWork() || saveState === "error" || saveState === "memory") {
-    throw new AppError("merge.saveFirst")
+    throw new AppError(unsaved)
   }
 }
 
 /** Runs the work while nobody edits anything. */
-export const runGuardedMerge = async (
-  { notice, busy, writing }: GuardOptions,
-  work: () => Promise<unknown>,
-): Promise<void> => {
+export const runGuardedMerge = async <Result>(
+  { notice, busy, writing, unsaved }: GuardOptions,
+  work: () => Promise<Result>,
+): Promise<Result> => {
   if (getState().mergeBusy) throw new AppError(busy)
   if (isImporting()) throw new AppError(writing)
   setState({ mergeBusy: true })
   const toast = showToast(notice, { kind: "loading", duration: Number.POSITIVE_INFINITY })
   try {
-    await ensureSavedBeforeMerge()
-    await work()
+    await ensureSavedBeforeMerge(unsaved)
+    return await work()
   } finally {
     setState({ mergeBusy: false })
     dismissToast(toast)
@@ -137,8 +142,8 @@ export const loadSnapshotIntoStore = (
 }
 
 /**
- * To be called before the outcome of a change is loaded, with what the change was made from. What this
- * page hadn't shown of that came from elsewhere, and older steps of undo would take it back.
+ * To be called before the outcome of a change is loaded, with what was stored before it. What this page
+ * hadn't shown of that came from elsewhere, and older steps of undo would take it back.
  */
 export const dropHistoryOfUnseen = (from: StoreSnapshot): void => {
   const { trees } = getState()
@@ -153,7 +158,7 @@ const pick = <V>(map: ReadonlyMap<string, V>, keys: readonly string[]): [string,
   keys.flatMap(key => (map.has(key) ? [[key, map.get(key)!] as [string, V]] : []))
 
 /** What differs between the two, each side with its own values. */
-const changeBetween = (before: StoreSnapshot, after: StoreSnapshot) => {
+const onlyChanges = ({ before, after }: Snapshots): Snapshots => {
   const none = PersistentMap.empty<string>()
   const objectIds = changedKeys(before.objects, after.objects, sameValue)
   const treeKeys = changedKeys(before.trees, after.trees, sameBlockData)
@@ -167,6 +172,50 @@ const changeBetween = (before: StoreSnapshot, after: StoreSnapshot) => {
   return { before: half(before), after: half(after) }
 }
 
+// Steps of the history
+
+const changedSince: readonly string[] = [
+  "merge.changed",
+  "convert.changed",
+  "convert.conflict",
+] satisfies MessageKey[]
+
+/** Makes a step of a change of several notes. `write` answers what it has written. */
+export const pushSnapshotStep = (
+  objectId: string,
+  change: Snapshots,
+  write: (step: Snapshots, undone: boolean) => Promise<Snapshots>,
+): HistoryEntry => {
+  let { before, after } = change
+  const guard = (): GuardOptions => ({
+    notice: translate("merge.saving"),
+    busy: "merge.busy",
+    writing: "errors.waitSaved",
+    unsaved: "errors.waitSaved",
+  })
+  const take = async (undone: boolean): Promise<StepAnswer> => {
+    try {
+      await runGuardedMerge(guard(), async () => {
+        const step = undone ? { before: after, after: before } : { before, after }
+        const written = await write(step, undone)
+        before = undone ? written.after : written.before
+        after = undone ? written.before : written.after
+      })
+      return "done"
+    } catch (error) {
+      if (error instanceof AppError && changedSince.includes(error.issue.code))
+        return "noLongerFits"
+      throw error
+    }
+  }
+  /** That there is no connection is known at once. */
+  const takeOnline = (undone: boolean) => () => {
+    requireOnline()
+    return take(undone)
+  }
+  return pushTransactionEntry(objectId, { undo: takeOnline(true), redo: takeOnline(false) })
+}
+
 // Merging
 
 /** Puts the source into the target. `before` is what the user was shown the plan of. */
@@ -176,28 +225,21 @@ export const mergeWithUndo = async <Workspace>(
   targetId: string,
   choices: MergeChoices,
   screens: MergeScreens<Workspace>,
-): Promise<void> => {
+): Promise<HistoryEntry> => {
   const source = before.objects.get(sourceId)!
   const target = before.objects.get(targetId)!
-  const guard = (notice: string): GuardOptions => ({
-    notice,
+  const guard: GuardOptions = {
+    notice: translate("merge.applying", { source: source.title, target: target.title }),
     busy: "merge.busy",
     writing: "merge.saveFirst",
-  })
-  const applying = translate("merge.applying", { source: source.title, target: target.title })
-
-  await runGuardedMerge(guard(applying), async () => {
+  }
+  return runGuardedMerge(guard, async () => {
     const workspaceBefore = screens.captureWorkspace()
     /** Stands over the source's outline in the target. */
     const branchTitle = translate("merge.branch", { title: source.title })
-    const { snapshot: merged, outcome } = await dataStore.mergeObjects({
-      before,
-      sourceId,
-      targetId,
-      choices,
-      branchTitle,
-    })
-    dropHistoryOfUnseen(before)
+    const args = { before, sourceId, targetId, choices, branchTitle }
+    const { stored, snapshot: merged, change } = await dataStore.mergeObjects(args)
+    dropHistoryOfUnseen(stored)
     loadSnapshotIntoStore(merged, [sourceId, targetId])
     if (isTag(target)) {
       const left = renamedDescendantsOutside(before.objects, source, target).flatMap(
@@ -211,45 +253,13 @@ export const mergeWithUndo = async <Workspace>(
     screens.remapWorkspace(sourceId, targetId)
     const workspaceAfter = screens.captureWorkspace()
 
-    const change = changeBetween(before, outcome)
-    pushTransactionEntry({
-      objectId: targetId,
-      options: () => guard(translate("merge.saving")),
-      swap: async undone => {
-        const step = undone ? { before: change.after, after: change.before } : change
-        const { snapshot } = await dataStore.mergeHistory(step)
-        dropHistoryOfUnseen(step.before)
-        loadSnapshotIntoStore(snapshot, [sourceId, targetId])
-        if (undone) screens.restoreWorkspace(workspaceBefore, workspaceAfter)
-        else screens.restoreWorkspace(workspaceAfter, workspaceBefore)
-      },
-      onError: screens.historyFailed,
+    return pushSnapshotStep(targetId, onlyChanges(change), async (step, undone) => {
+      const written = await dataStore.mergeHistory(step)
+      dropHistoryOfUnseen(written.stored)
+      loadSnapshotIntoStore(written.snapshot, [sourceId, targetId])
+      if (undone) screens.restoreWorkspace(workspaceBefore, workspaceAfter)
+      else screens.restoreWorkspace(workspaceAfter, workspaceBefore)
+      return written.change
     })
   })
-}
-
-interface GuardedTransaction {
-  readonly objectId: string
-  readonly options: () => GuardOptions
-  /** Does the work, which is told whether it undoes. */
-  readonly swap: (undone: boolean) => Promise<unknown>
-  readonly onError: (error: unknown) => void
-}
-
-/** A step of the history that swaps data. One that fails stays where it was. */
-export const pushTransactionEntry = ({
-  objectId,
-  options,
-  swap,
-  onError,
-}: GuardedTransaction): HistoryEntry => {
-  const step = (undone: boolean) => () => {
-    runGuardedMerge(options(), async () => {
-      await swap(undone)
-      moveTransactionEntry(entry, undone)
-    }).catch(onError)
-  }
-  const entry = transactionEntry(objectId, { undo: step(true), redo: step(false) })
-  pushHistoryEntry(entry)
-  return entry
 }

@@ -77,7 +77,7 @@ test("trashing is a step of the history, which the toast undoes below later step
   await settles([], [0, 1])
   data.redo()
   await settles(ids, [1, 0])
-  data.pushLocalTransactionEntry("later", () => {})
+  data.pushTransactionEntry("later", { undo: () => "done", redo: () => "done" })
   toasts[0]?.action?.run()
   await settles([], [1, 0])
 })
@@ -86,9 +86,10 @@ test("an undo after a note was thrown away brings back the note, and not what wa
   const client = await openDevice()
   const { data } = client
   const note = await create(client, "Plan")
-  data.pushLocalTransactionEntry(note, () => {
+  const undoEdit = (): never => {
     throw new Error("an edit is undone")
-  })
+  }
+  data.pushTransactionEntry(note, { undo: undoEdit, redo: undoEdit })
   await data.setFavoritesList([note])
   const trashed = data.trashUndoably(note)
   // Whoever threw it away by mistake doesn't wait until that is written.

@@ -3,7 +3,9 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { StepAnswer } from "#model/store/outlineState.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
+import { pushTransactionEntry } from "#model/store/undo.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { announce } from "#shared/lib/announce.ts"
@@ -22,11 +24,7 @@ import { deletedHere } from "../saving/creations.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/syncDatabase.ts"
-import {
-  pushToastTransactionEntry,
-  showUndoToast,
-  type ToastTransaction,
-} from "./transactionEntries.ts"
+import { showUndoToast } from "./historyToasts.ts"
 
 /** Without repeats, and only those of which the test is true. */
 const loadedObjects = (ids: Iterable<string>, test: (object: ObjectRecord) => boolean) =>
@@ -55,22 +53,32 @@ export const trashObject = async (objectId: string): Promise<void> => {
   await unpinned
 }
 
+/** Whoever has brought them back by hand, or thrown them away for good, has nothing left to undo. */
+const bringBack = async (
+  ids: readonly string[],
+  favorites: readonly string[],
+): Promise<StepAnswer> => {
+  if (!loadedObjects(ids, isTrashed).length) return "noLongerFits"
+  const restoredIds = await restoreFromTrash(ids, { favorites })
+  return restoredIds.length ? "done" : { notNow: outlineStore.getState().saveError }
+}
+
 /** To be called before: it may be a favourite until then. */
-const undoSteps = (objectId: string): ToastTransaction => {
+const undoSteps = (objectId: string) => {
   const { favorites } = outlineStore.getState()
   return {
-    objectId,
-    undo: () => restoreFromTrash([objectId], { favorites }),
-    redo: async () => {
+    undo: () => bringBack([objectId], favorites),
+    redo: async (): Promise<StepAnswer> => {
+      if (!loadedObjects([objectId], isLive).length) return "noLongerFits"
       await trashObject(objectId)
-      return true
+      return "done"
     },
   }
 }
 
 /** An undo before all is written would else take back the last edit of some note, and for good. */
 export const trashUndoably = async (objectId: string): Promise<void> => {
-  pushToastTransactionEntry(undoSteps(objectId))
+  pushTransactionEntry(objectId, undoSteps(objectId))
   await trashObject(objectId)
 }
 
@@ -79,7 +87,7 @@ export const trashWithNotice = async (
   objectId: string,
   message = translate("batchTrash.done", { count: 1 }),
 ): Promise<void> => {
-  showUndoToast({ message, ...undoSteps(objectId) })
+  showUndoToast({ message, objectId, ...undoSteps(objectId) })
   await trashObject(objectId)
 }
 
@@ -226,21 +234,20 @@ export const deleteForever = async (ids: Iterable<string>): Promise<void> => {
 
 /** Answers how many went to the trash; `skipped` is how many the user had chosen beyond these. */
 export const trashWithUndo = async (ids: Iterable<string>, skipped = 0): Promise<number> => {
-  let trashed = await trashObjects(ids)
+  const trashed = await trashObjects(ids)
   if (!trashed) return 0
   const count = trashed.ids.length
   const message = translate("batchTrash.done", { count })
   const tail = skipped > 0 ? translate("batchTrash.skippedTail", { count: skipped }) : ""
+  let last = trashed
   showUndoToast({
     objectId: trashed.ids[0]!,
     message: message + tail,
-    undo: async () => {
-      if (trashed) await restoreFromTrash(trashed.ids, { favorites: trashed.favoritesBefore })
-    },
+    undo: () => bringBack(last.ids, last.favoritesBefore),
     redo: async () => {
-      const again = await trashObjects(trashed?.ids ?? [])
-      trashed = again ?? trashed
-      return again !== null
+      const again = await trashObjects(last.ids)
+      last = again ?? last
+      return again ? "done" : "noLongerFits"
     },
   })
   return count

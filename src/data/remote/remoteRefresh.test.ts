@@ -63,7 +63,7 @@ test("the echo of one's own edit redraws nothing, and undo still works", async (
   expect(linesOf(client, note)).toEqual(["one", "two"])
 })
 
-test("undo in a note that another device has changed takes back nothing in other notes, and says so", async () => {
+test("undo in a note that another device has changed says so before it takes back anything in other notes", async () => {
   const [a, b] = await openDevices()
   const letter = await createNote(a, "Letter", line("Dear"))
   const note = await createNote(a, "Plan", line("one"), line("two"))
@@ -80,18 +80,16 @@ test("undo in a note that another device has changed takes back nothing in other
   await shows(a, note, "", "two, by B")
   const toasts: string[] = []
   a.data.setToaster({ show: ({ id }) => toasts.push(id), dismiss: () => {} })
-  a.data.undo()
-  a.data.undo()
-  expect(linesOf(a, letter)).toEqual(["Dear Tom, a long letter"])
-  expect(toasts).toEqual(["history-stale", "history-stale"])
-
-  // What is written since can be undone, and in the letter its own steps.
+  // What is written since can be undone.
   write(a, note, one!, "new")
   a.data.undo()
-  expect(linesOf(a, note)).toEqual(["", "two, by B"])
-  await a.data.openNote(letter)
+  expect([linesOf(a, note), toasts]).toEqual([["", "two, by B"], []])
+  a.data.undo()
+  expect(linesOf(a, letter)).toEqual(["Dear Tom, a long letter"])
+  expect(toasts).toEqual(["history-stale"])
   a.data.undo()
   expect(linesOf(a, letter)).toEqual(["Dear"])
+  expect(toasts).toEqual(["history-stale"])
 })
 
 test("a line changes under nobody who writes in it, and what both wrote there is told as a conflict", async () => {

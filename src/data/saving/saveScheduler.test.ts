@@ -9,9 +9,9 @@ import {
   outlineStore,
   setPane,
   setTree,
-  undo,
 } from "#model/store/outlineStore.ts"
 import type { StateListener } from "#model/store/stateStore.ts"
+import { undo } from "#model/store/undo.ts"
 import { dataStore } from "../store/dataStore.ts"
 import {
   flushSaves,
@@ -222,7 +222,11 @@ test("outlines from the database are not written back, and edits beside them are
   write("y", "y1")
   await flushSaves()
   expect(writes).toEqual(["x: x1", "y: y1"])
-  expect(outlineStore.getState().undoStack.map(({ objectId }) => objectId)).toEqual(["y"])
+  const { undoStack } = outlineStore.getState()
+  expect(undoStack.map(({ objectId, isLost }) => [objectId, isLost])).toEqual([
+    ["x", true],
+    ["y", undefined],
+  ])
   expect(undo()).toBe(true)
   await flushSaves()
   expect(writes.slice(2)).toEqual(["y: y1"])

@@ -161,7 +161,35 @@ test("a conversion can be undone once it is uploaded", async () => {
   expect(rows).toMatchObject([{ id: blockId, content: '[{"type":"text","text":"Grown"}]' }])
 })
 
-test("a note isn't deleted with what was written into it since", async () => {
+test("lines come back from a note that was written in since, which keeps its own", async () => {
+  const { id, blockId } = await createNote("Parent")
+  await changeAsAnotherTab(`INSERT INTO blocks (id, space_id, object_id, parent_id, sort_key, content)
+    SELECT 'child-${id}', space_id, object_id, id, 'a1', '[{"type":"text","text":"Child"}]'
+    FROM blocks WHERE id = '${blockId}'`)
+  await uploaded()
+  const { snapshot: before } = await store.convertSnapshot({ ids: [id] })
+  const note = { id: crypto.randomUUID(), title: "Grown up", classId: "RootPage", template: [] }
+  const made = client.data.convertBlockToObject(before, id, blockId, note, Date.now())
+  const { change } = await store.convertApply({ before, after: made })
+  const textsOf = async (objectId: string) => {
+    const { rows } = await store.readBlocks({ objectId })
+    return rows.map(({ content }) => JSON.parse(content)[0].text ?? "a link").sort()
+  }
+  expect([await textsOf(id), await textsOf(note.id)]).toEqual([["a link"], ["Child"]])
+  await changeAsAnotherTab(
+    `UPDATE blocks SET content = '[{"type":"text","text":"Changed"}]' WHERE id = 'child-${id}'`,
+  )
+  const undone = await store.convertApply({ before: change.after, after: change.before })
+  expect([await textsOf(id), await textsOf(note.id)]).toEqual([["Child", "Parent"], ["Changed"]])
+  expect(undone.snapshot.objects.get(note.id)?.deletedAt).toBeGreaterThan(0)
+
+  const { before: after, after: from } = undone.change
+  const redone = await store.convertApply({ before: from, after })
+  expect([await textsOf(id), await textsOf(note.id)]).toEqual([["a link"], ["Changed"]])
+  expect(redone.snapshot.objects.get(note.id)?.deletedAt).toBeUndefined()
+})
+
+test("a note goes to the trash with what was written into it since, and not for good", async () => {
   const note = await createNote("Converted")
   await uploaded()
   const { snapshot: before } = await store.convertSnapshot({ ids: [note.id] })
@@ -169,10 +197,15 @@ test("a note isn't deleted with what was written into it since", async () => {
     SELECT 'late', space_id, object_id, 'a1', '[{"type":"text","text":"Late"}]'
     FROM blocks WHERE id = '${note.blockId}'`)
   const after = { trees: new Map(), objects: before.objects.delete(note.id) }
-  await expect(store.convertApply({ before, after })).rejects.toThrow("convert.changed")
+  const { snapshot } = await store.convertApply({ before, after })
+  expect(snapshot.objects.get(note.id)?.deletedAt).toBeGreaterThan(0)
+  expect((await store.readBlocks({ objectId: note.id })).rows.map(({ id }) => id)).toEqual([
+    note.blockId,
+    "late",
+  ])
 })
 
-test("a conversion is refused when a title was taken or a note became a favourite", async () => {
+test("a conversion is refused when a title was taken, and a favourite is not deleted", async () => {
   const note = await createNote("Taken", { aliases: ["Also taken"] })
   await uploaded()
   const { snapshot: before } = await store.convertSnapshot({ ids: [note.id] })
@@ -191,8 +224,6 @@ test("a conversion is refused when a title was taken or a note became a favourit
   const favorites = { key: "favorites", scope: "space" } as const
   await store.setSetting({ ...favorites, value: JSON.stringify([note.id]) })
   const without = { trees: new Map(), objects: before.objects.delete(note.id) }
-  await expect(convert(without)).rejects.toThrow("convert.changed")
-  await store.setSetting({ ...favorites, value: "[]" })
-  await convert(without)
-  expect((await store.readBlocks({ objectId: note.id })).rows).toEqual([])
+  const { snapshot } = await convert(without)
+  expect(snapshot.objects.get(note.id)?.deletedAt).toBeGreaterThan(0)
 })

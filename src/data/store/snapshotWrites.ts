@@ -35,11 +35,7 @@ import {
   snapshotBlockRows,
   snapshotObjectIds,
 } from "./snapshots.ts"
-
-interface Snapshots {
-  readonly before: StoreSnapshot
-  readonly after: StoreSnapshot
-}
+import { changeOver, type Snapshots } from "./workedOver.ts"
 
 /** What differs between two snapshots, by id. */
 const snapshotChange = ({ before, after }: Snapshots) => {
@@ -165,27 +161,15 @@ export const mergeSnapshot = async ({
   return takeTurn(async () => ({ snapshot: await readStoreSnapshot(ids) }))
 }
 
-interface WrittenMerge {
-  /** What is stored now. Others may have changed something beside the merge since its plan was made. */
+interface WrittenSnapshots {
+  /** What was there before, and what is there now: others may have changed more than this. */
+  readonly stored: StoreSnapshot
   readonly snapshot: StoreSnapshot
-  /** What the plan came to: against it and what it was made from, the merge can be undone. */
-  readonly outcome: StoreSnapshot
+  /** What was written: it can be taken back, and made again. */
+  readonly change: Snapshots
 }
 
-const writeMerge = async (
-  ids: readonly string[],
-  before: StoreSnapshot,
-  compute: () => StoreSnapshot,
-): Promise<WrittenMerge> => {
-  await requireBodies(ids)
-  return takeTurn(async () => {
-    const outcome = compute()
-    await writeSnapshotChanges(before, outcome, "merge.changed")
-    return { snapshot: await readStoreSnapshot(ids), outcome }
-  })
-}
-
-export const mergeObjects = ({
+export const mergeObjects = async ({
   before,
   sourceId,
   targetId,
@@ -197,9 +181,12 @@ export const mergeObjects = ({
   targetId: string
   choices: MergeChoices
   branchTitle: string
-}): Promise<WrittenMerge> =>
-  writeMerge([sourceId, targetId], before, () =>
-    executeMerge(before, sourceId, targetId, choices, {
+}): Promise<WrittenSnapshots> => {
+  const ids = [sourceId, targetId]
+  await requireBodies(ids)
+  return takeTurn(async () => {
+    const stored = await readStoreSnapshot(ids)
+    const after = executeMerge(before, sourceId, targetId, choices, {
       now: Date.now(),
       branchTitle,
       headingIds: {
@@ -208,12 +195,23 @@ export const mergeObjects = ({
         reference: crypto.randomUUID(),
       },
       skeletons: partSkeletons(),
-    }),
-  )
+    })
+    await writeSnapshotChanges(before, after, "merge.changed")
+    return { stored, snapshot: await readStoreSnapshot(ids), change: { before, after } }
+  })
+}
 
 /** Undo and redo of a merge. */
-export const mergeHistory = ({ before, after }: Snapshots): Promise<WrittenMerge> =>
-  writeMerge(snapshotObjectIds(before, after), before, () => after)
+export const mergeHistory = async (step: Snapshots): Promise<WrittenSnapshots> => {
+  const ids = snapshotObjectIds(step.before, step.after)
+  await requireBodies(ids)
+  return takeTurn(async () => {
+    const stored = await readStoreSnapshot(ids)
+    const change = changeOver(step, stored, Date.now())
+    await writeSnapshotChanges(change.before, change.after, "merge.changed")
+    return { stored, snapshot: await readStoreSnapshot(ids), change }
+  })
+}
 
 export const convertSnapshot = async ({
   ids,
@@ -224,11 +222,18 @@ export const convertSnapshot = async ({
   return takeTurn(async () => ({ snapshot: await readObjectsSnapshot(ids) }))
 }
 
-/** The blocks of a new note leave the device after the upload, and undoing compares them. */
-export const convertApply = async ({ before, after }: Snapshots) => {
-  await requireBodies(snapshotObjectIds(before))
-  await takeTurn(() =>
-    writeSnapshotChanges(before, after, "convert.changed", convertGuard(before, after)),
-  )
-  return {}
+/**
+ * A conversion, its undo and its redo. The blocks of a new note leave the device after the upload, and
+ * undoing compares them.
+ */
+export const convertApply = async (step: Snapshots): Promise<WrittenSnapshots> => {
+  const ids = snapshotObjectIds(step.before, step.after)
+  await requireBodies(snapshotObjectIds(step.before))
+  return takeTurn(async () => {
+    const stored = { ...(await readObjectsSnapshot(ids)), favorites: await readFavorites() }
+    const change = changeOver(step, stored, Date.now())
+    const { before, after } = change
+    await writeSnapshotChanges(before, after, "convert.changed", convertGuard(before, after))
+    return { stored, snapshot: await readObjectsSnapshot(ids), change }
+  })
 }

@@ -3,7 +3,7 @@ import { type BlockRow, blockToRow, type ObjectRow, objectFromRow } from "#excha
 import { treesFromRows } from "#exchange/treesFromRows.ts"
 import { type BlockTree, emptyTree, parseTreeKey } from "#model/blocks/block.ts"
 import { AppError } from "#model/errors/appError.ts"
-import type { ObjectRecord, StoreSnapshot } from "#model/objects/objectRecord.ts"
+import { isLive, type ObjectRecord, type StoreSnapshot } from "#model/objects/objectRecord.ts"
 import { sameBlockData } from "#model/snapshots/mergePlan.ts"
 import { titleClashes } from "#model/titles/titleConflicts.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
@@ -108,7 +108,8 @@ export const convertGuard =
   async (tx: LockContext): Promise<void> => {
     const stored = objectsFromRows(await readAllObjectRows(tx))
     for (const object of after.objects.values()) {
-      if (before.objects.has(object.id)) continue
+      const known = before.objects.get(object.id)
+      if (!isLive(object) || (known && isLive(known))) continue
       if (titleClashes(object.title, object, stored.values()).length > 0) {
         throw new AppError("convert.conflict")
       }

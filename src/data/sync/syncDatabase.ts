@@ -131,8 +131,10 @@ export const createdHereNotUploaded = async (objectId: string): Promise<boolean>
   return row !== null
 }
 
+/** A connection may outlive the network for a while. */
 export const requireOnline = (): void => {
-  if (!syncDatabase.currentStatus.connected) throw new AppError("errors.needOnline")
+  const { connected } = syncDatabase.currentStatus
+  if (!connected || !isBrowserOnline()) throw new AppError("errors.needOnline")
 }
 
 const syncedSinceStart = ({ lastSyncedAt }: SyncStatus) =>

@@ -10,8 +10,8 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { type OutlineState, resolvePane } from "#model/store/outlineState.ts"
-import { outlineStore, redo, resumeWriting, undo } from "#model/store/outlineStore.ts"
-import { onceState } from "#model/store/stateStore.ts"
+import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
+import { redo, undo } from "#model/store/undo.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -62,21 +62,15 @@ const isOnScreen = (objectId: string): boolean =>
   shown(`a[href="${hashLink(objectPath(objectId))}"]`).length > 0 ||
   drawnPanes().some(name => resolvePane(outlineStore.getState(), name)?.objectId === objectId)
 
-const tellOfUnseen =
-  (step: () => boolean, stack: "undoStack" | "redoStack", notice: MessageKey): (() => void) =>
-  () => {
-    const before = outlineStore.getState()
-    const caret = captureCaret(before)
-    if (!step()) return
-    const after = outlineStore.getState()
-    const entry = before[stack].at(-1)
-    if (entry?.transaction) {
-      // It may still be at work, and then has yet to be drawn.
-      const isDone = (state: OutlineState) => !state[stack].includes(entry)
-      const look = () => isOnScreen(entry.objectId) || tell(notice, entry.objectId)
-      onceState(outlineStore, isDone, () => setTimeout(look))
+const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (): void => {
+  const caret = captureCaret(outlineStore.getState())
+  step((entry, before) => {
+    if (entry.transaction) {
+      // It has yet to be drawn.
+      setTimeout(() => isOnScreen(entry.objectId) || tell(notice, entry.objectId))
       return
     }
+    const after = outlineStore.getState()
     const changes = changedTrees(before, after)
     const isSeen = drawnPanes().some(name => {
       const pane = resolvePane(after, name)
@@ -87,11 +81,12 @@ const tellOfUnseen =
     if (changed === undefined || isSeen) return
     tell(notice, parseTreeKey(changed).objectId)
     resumeWriting(caret)
-  }
+  })
+}
 
 export const historySteps = {
-  undo: tellOfUnseen(undo, "undoStack", "history.undoneElsewhere"),
-  redo: tellOfUnseen(redo, "redoStack", "history.redoneElsewhere"),
+  undo: tellOfUnseen(undo, "history.undoneElsewhere"),
+  redo: tellOfUnseen(redo, "history.redoneElsewhere"),
 }
 
 /** The step in the history that a key asks for, if it does. */

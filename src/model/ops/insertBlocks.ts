@@ -252,6 +252,7 @@ export const insertBlockOps: OpHandlers<
     return isUnwritten && refill(tree, now, blocks)
   },
 
-  importBlocks: (tree, { blocks }, { now }) =>
-    insertSpecs(tree, now, blocks, null, childrenOf(tree, null).length).length > 0,
+  importBlocks: (tree, { blocks, parentId = null }, { now }) =>
+    (parentId === null || tree.blocks.has(parentId)) &&
+    insertSpecs(tree, now, blocks, parentId, childrenOf(tree, parentId).length).length > 0,
 }

@@ -14,7 +14,8 @@ export interface TreeOpArguments {
   }
   repairHierarchy: { entries: readonly { id: string; parentId: string | null }[] }
   normalizeHeadings: Record<never, never>
-  importBlocks: { blocks: readonly BlockSpec[] }
+  /** At the end of the outline, or of what is under the parent. */
+  importBlocks: { blocks: readonly BlockSpec[]; parentId?: string }
   setTableCell: { id: string; row: number; column: number; content: InlineContent }
   /** A range of cells, for which the table grows. */
   fillTableCells: { id: string; row: number; column: number; cells: TableCells }

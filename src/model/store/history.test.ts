@@ -16,14 +16,12 @@ import {
   dropHistory,
   moveBlocksToPart,
   outlineStore,
-  redo,
-  removeObject,
   setEditing,
   setPane,
   setSelection,
   setTree,
-  undo,
 } from "./outlineStore.ts"
+import { redo, undo } from "./undo.ts"
 
 const { getState, setState } = outlineStore
 
@@ -176,37 +174,22 @@ test("steps fit an outline that was put back as an equal copy", () => {
   expect(failed).not.toHaveBeenCalled()
 })
 
-test("steps that no longer fit are dropped with all others of the object, and that is told", () => {
-  const transaction = { undo: vi.fn(), redo: vi.fn() }
-  setTree("other", treeFromSpecs([line("x")], 0))
-  dispatch({ type: "setContent", id: "x", content: [] }, undefined, { objectId: "other" })
-  write("a", "1")
-  dispatch({ type: "delete", ids: ["c"] })
-  const replaced = treeFromSpecs([line("a")], 0)
-  setTree("note", replaced)
-  setState(({ undoStack }) => ({
-    undoStack: [{ ...undoStack[0]!, objectId: "note", transaction }, ...undoStack],
-  }))
+test("steps that no longer fit are passed over, which is said once, and older ones come next", () => {
   const failed = vi.fn()
   setHistoryFailureHandler(failed)
-  expect(undo()).toBe(true)
-  expect(failed.mock.lastCall![0]).toMatchObject({
-    objectId: "note",
-    part: "notes",
-    direction: "undo",
-  })
-  expect(getState().trees.get("note")).toBe(replaced)
-  expect(getState().undoStack.map(entry => [entry.objectId, !!entry.transaction])).toEqual([
-    ["note", true],
-    ["other", false],
-  ])
-
-  dropHistory(["other", "note"])
-  expect(undo()).toBe(true)
-  expect(transaction.undo).toHaveBeenCalledOnce()
-  expect(getState().undoStack).toHaveLength(1)
-  removeObject("note")
-  expect(undo()).toBe(false)
+  write("d", "first")
+  write("a", "1")
+  later(2000)
+  write("a", "2")
+  const { trees } = getState()
+  // By other ways than an edit, and without the store being told that all of it is new.
+  const note = trees.get("note")!
+  const changed = { ...note.blocks.get("a")!, content: textToContent("by another") }
+  setTree("note", { ...note, blocks: note.blocks.set("a", changed) })
+  expect([undo(), textOf("a"), textOf("d")]).toEqual([true, "by another", "first"])
+  expect(failed.mock.calls).toEqual([[{ objectId: "note", part: "notes", direction: "undo" }]])
+  expect([undo(), textOf("d"), undo()]).toEqual([true, "d", false])
+  expect(failed).toHaveBeenCalledOnce()
 })
 
 test("steps of outlines that are no longer loaded are passed over", () => {
@@ -218,10 +201,12 @@ test("steps of outlines that are no longer loaded are passed over", () => {
     setState({ ...all, trees: new Map([...all.trees].filter(([key]) => !keys.includes(key))) })
   unload("other")
   expect([undo(), textOf("a"), undo()]).toEqual([true, "a", false])
+  // Only of the note in sight is there anything to say.
+  const failed = vi.fn()
+  setHistoryFailureHandler(failed)
   unload("other", "note")
-  expect(undo()).toBe(false)
-  expect(getState().undoStack).toEqual([])
-  expect(getState().redoStack).toEqual([])
+  expect([undo(), undo()]).toEqual([true, false])
+  expect(failed.mock.calls.map(([{ objectId }]) => objectId)).toEqual(["note"])
 })
 
 test("while a merge swaps data every edit is refused", () => {
@@ -379,7 +364,7 @@ test.each([1, 2, 3])("a long session is undone and redone to the same outlines (
 
 test("no step takes away or doubles a line that lives in another note by now", () => {
   const failures: string[] = []
-  setHistoryFailureHandler(({ objectId, error }) => error && failures.push(objectId))
+  setHistoryFailureHandler(({ objectId }) => failures.push(objectId))
   setTree("other", treeFromSpecs([line("x")], 0))
   const moveAway = () => {
     dispatch({ type: "delete", ids: ["d"] })
@@ -389,14 +374,15 @@ test("no step takes away or doubles a line that lives in another note by now", (
   write("a", "before")
   moveAway()
   write("a", "after")
-  // Whichever of the two notes another device changes, the steps of both are gone.
+  // Whichever of the two notes another device changes, neither half of the move is undone.
   for (const changed of ["note", "other"]) {
-    const { undoStack, redoStack } = getState()
+    const all = getState()
     dropHistory([changed])
-    expect([undo(), redo()]).toEqual([false, false])
-    expect([order(), order("other")]).toEqual(["a b c table", "x d"])
-    setState({ undoStack, redoStack })
+    for (let steps = 0; steps < 4; steps++) undo()
+    expect([order(), order("other"), undo()]).toEqual(["a b c table", "x d", false])
+    setState(all)
   }
+  failures.length = 0
   // Between the two steps, either can still bring the line back.
   for (let steps = 0; steps < 2; steps++) undo()
   expect([order(), order("other")]).toEqual(["a b c table", "x"])
@@ -436,11 +422,12 @@ test("when the step that somebody means was lost, none out of sight is taken in 
   dropHistory(["note"])
   expect([redo(), textOf("x", "other")]).toEqual([true, "1"])
   expect(failed).not.toHaveBeenCalled()
-  for (let count = 0; count < 2; count++) {
-    expect([redo(), textOf("x", "other")]).toEqual([true, "1"])
-    expect(failed.mock.lastCall![0]).toMatchObject({ objectId: "note", direction: "redo" })
-  }
+  expect([redo(), textOf("x", "other")]).toEqual([true, "1"])
+  expect(failed.mock.lastCall![0]).toMatchObject({ objectId: "note", direction: "redo" })
+  // That was said, and whoever goes on means the next one.
+  expect([redo(), textOf("x", "other")]).toEqual([true, "2"])
   // A new step leaves nothing to be redone, and so nothing to be told.
+  undo()
   write("b", "new")
   failed.mockClear()
   expect(redo()).toBe(false)

@@ -1,3 +1,5 @@
+/** The steps of the history: how edits become steps, and how these are taken back or made again. */
+import { sameValue } from "#shared/lib/sameValue.ts"
 import {
   type Block,
   type BlockTree,
@@ -7,22 +9,16 @@ import {
   treeKey,
 } from "../blocks/block.ts"
 import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
-import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
-import { contentPlainText } from "../content/contentText.ts"
 import type { OpResult } from "../ops/applyTreeOp.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import { captureCaret, showRestored } from "./outlineHooks.ts"
-import {
-  basePaneKey,
-  type CaretSnapshot,
-  editingState,
-  type HistoryEntry,
-  type OutlineState,
-  type PartChange,
-  partPaneKey,
-  type ResolvedPane,
-  resolvePane,
-  selectionState,
+import { caretBefore, keepCaret, restoreCaret } from "./historyCaret.ts"
+import { captureCaret } from "./outlineHooks.ts"
+import type {
+  HistoryDirection,
+  HistoryEntry,
+  OutlineState,
+  PartChange,
+  ResolvedPane,
 } from "./outlineState.ts"
 
 const historyLimit = 200
@@ -84,10 +80,11 @@ const joinAnswer = (
   )
   const entry = undoStack[at]
   if (!entry) return { undoStack, redoStack }
+  // Not as one: the text in between may come back without this step, and is part of it all the same.
   const joined: HistoryEntry = {
     ...entry,
-    patches: joinPatches(entry.patches, result.patches),
-    inversePatches: joinPatches(result.inversePatches, entry.inversePatches),
+    patches: [...entry.patches, ...result.patches],
+    inversePatches: [...result.inversePatches, ...entry.inversePatches],
     mergeKey: null,
   }
   return { undoStack: undoStack.with(at, joined), redoStack }
@@ -121,31 +118,7 @@ export const pushEntry = (state: Stacks, entry: HistoryEntry): Stacks => ({
   ...noRedo,
 })
 
-const noRedo = { redoStack: [], lostRedos: new Map() } satisfies Partial<OutlineState>
-
-/** Undoing a change of text puts the caret where that change began. */
-const caretBefore = (
-  state: OutlineState,
-  op: TreeOp,
-  before: BlockTree,
-  after: BlockTree,
-): CaretSnapshot | null => {
-  const snapshot = captureCaret(state)
-  if (op.type !== "setContent" || !snapshot?.editing) return snapshot
-  const textIn = (tree: BlockTree) => contentPlainText(tree.blocks.get(op.id)?.content ?? [])
-  const [old, changed] = [textIn(before), textIn(after)]
-  // New marks begin where the selection does, which the text can't tell.
-  if (old === changed && snapshot.editing.id === op.id) return snapshot
-  const caret = commonStart(old, changed)
-  return { editing: { pane: snapshot.editing.pane, id: op.id, caret } }
-}
-
-const commonStart = (a: string, b: string): number => {
-  let length = 0
-  while (length < a.length && a[length] === b[length]) length++
-  // Two emoji may differ in their second half only, and no caret goes between the halves.
-  return /[\uD800-\uDBFF]/.test(a[length - 1] ?? "") ? length - 1 : length
-}
+const noRedo = { redoStack: [] } satisfies Partial<OutlineState>
 
 /**
  * One list with the effect of both. Changes of the same members fold into one, so that an hour of
@@ -163,13 +136,6 @@ const joinPatches = (
     byBlock.set(patch.id, members ? { ...patch, members } : patch)
   }
   return [...byBlock.values()]
-}
-
-/** The very same stacks when no entry has to go. */
-export const withoutEntries = (state: Stacks, goes: (entry: HistoryEntry) => boolean): Stacks => {
-  const rest = (stack: readonly HistoryEntry[]) =>
-    stack.some(goes) ? stack.filter(entry => !goes(entry)) : stack
-  return { undoStack: rest(state.undoStack), redoStack: rest(state.redoStack) }
 }
 
 /** The stacks with `change` made to every block that a step brings back. */
@@ -202,114 +168,218 @@ export const changeInSteps = (
 
 const changesOf = (entry: HistoryEntry): readonly PartChange[] => [entry, ...(entry.also ?? [])]
 
+// Steps that are lost, as their outline was replaced from outside
+
 /** The blocks that the step makes appear or go. */
 const comingOrGoing = (entry: HistoryEntry): string[] =>
   changesOf(entry).flatMap(({ patches }) =>
     patches.flatMap(patch => (patch.type === "block" ? patch.id : [])),
   )
 
-/** For each block that went from object to object in these steps: the objects. */
-const movesIn = (stack: readonly HistoryEntry[]): ReadonlySet<string>[] => {
-  const objectsOfBlock = new Map<string, Set<string>>()
+/**
+ * With those of other objects that took over their blocks, or gave them. Of the two steps that moved a
+ * block, one without the other would double it or take it away for good, unless only one of them is
+ * undone: then each can still bring it back.
+ */
+const withMovePartners = (
+  stack: readonly HistoryEntry[],
+  steps: readonly HistoryEntry[],
+): ReadonlySet<HistoryEntry> => {
+  const found = new Set(steps)
+  if (!found.size) return found
+  const stepsOfBlock = new Map<string, HistoryEntry[]>()
   for (const entry of stack) {
     for (const id of comingOrGoing(entry)) {
-      const objects = objectsOfBlock.get(id) ?? new Set()
-      objectsOfBlock.set(id, objects.add(entry.objectId))
+      const known = stepsOfBlock.get(id)
+      if (known) known.push(entry)
+      else stepsOfBlock.set(id, [entry])
     }
   }
-  return [...objectsOfBlock.values()].filter(objects => objects.size > 1)
-}
-
-/**
- * The objects, and all between which blocks went to or from them. Of the two steps that moved a block,
- * one without the other would double it or take it away for good, unless only one of them is undone:
- * then each can still bring it back.
- */
-export const withMovePartners = (
-  { undoStack, redoStack }: Stacks,
-  objectIds: Iterable<string>,
-): ReadonlySet<string> => {
-  const moves = [...movesIn(undoStack), ...movesIn(redoStack)]
-  const found = new Set(objectIds)
   // A set that grows while it is gone through is gone through to its new end.
-  for (const id of found) {
-    for (const objects of moves) if (objects.has(id)) for (const other of objects) found.add(other)
+  for (const entry of found) {
+    for (const id of comingOrGoing(entry)) {
+      for (const other of stepsOfBlock.get(id) ?? []) {
+        if (other.objectId !== entry.objectId) found.add(other)
+      }
+    }
   }
   return found
 }
 
-export type HistoryDirection = "undo" | "redo"
+const asLost = ({ objectId, part, time }: HistoryEntry): HistoryEntry => ({
+  objectId,
+  ...(part && { part }),
+  patches: [],
+  inversePatches: [],
+  before: null,
+  after: null,
+  mergeKey: null,
+  time,
+  isLost: true,
+})
 
-/** The next entry to undo or redo, with the stacks freed of newer ones whose outline is gone. */
-export const nextEntry = (
-  state: Pick<OutlineState, "undoStack" | "redoStack" | "trees">,
+const loseIn = (
+  stack: readonly HistoryEntry[],
+  objectIds: ReadonlySet<string>,
+): readonly HistoryEntry[] => {
+  const own = stack.filter(entry => !entry.transaction && objectIds.has(entry.objectId))
+  const lost = withMovePartners(stack, own)
+  if (!lost.size) return stack
+  const last = new Map(stack.flatMap(entry => (lost.has(entry) ? [[entry.objectId, entry]] : [])))
+  return stack.flatMap(entry => {
+    if (last.get(entry.objectId) === entry) return asLost(entry)
+    return lost.has(entry) || (entry.isLost && last.has(entry.objectId)) ? [] : entry
+  })
+}
+
+/** Where the steps of these objects were, one for each stands for all: it is there to be told of. */
+export const loseSteps = (state: Stacks, objectIds: Iterable<string>): Stacks => {
+  const ids = new Set(objectIds)
+  return { undoStack: loseIn(state.undoStack, ids), redoStack: loseIn(state.redoStack, ids) }
+}
+
+/** The stacks when the object is gone. */
+export const withoutStepsOf = (state: Stacks, objectId: string): Stacks => {
+  const { undoStack, redoStack } = loseSteps(state, [objectId])
+  const rest = (stack: readonly HistoryEntry[]) =>
+    stack.some(entry => entry.objectId === objectId)
+      ? stack.filter(entry => entry.objectId !== objectId)
+      : stack
+  return { undoStack: rest(undoStack), redoStack: rest(redoStack) }
+}
+
+// Taking a step
+
+export const stackOf = (state: Stacks, direction: HistoryDirection): readonly HistoryEntry[] =>
+  direction === "undo" ? state.undoStack : state.redoStack
+
+/** There is nothing left that it could change. */
+export const isGone = (
+  { trees }: Pick<OutlineState, "trees">,
+  { transaction, isLost, objectId, part }: HistoryEntry,
+): boolean => !transaction && (isLost || !trees.has(treeKey(objectId, normalizePart(part))))
+
+/**
+ * The stacks after a step was taken, which was under `newest` or was that itself. An edit that came
+ * meanwhile leaves nothing to be redone.
+ */
+export const afterStep = (
+  state: OutlineState,
+  entry: HistoryEntry,
   direction: HistoryDirection,
-): { entry: HistoryEntry | null; stacks: Partial<Stacks> } => {
-  const name = direction === "undo" ? "undoStack" : "redoStack"
-  const at = state[name].findLastIndex(
-    entry => entry.transaction || state.trees.has(treeKey(entry.objectId, partOf(entry))),
-  )
-  const isNewest = at === state[name].length - 1
-  return {
-    entry: state[name][at] ?? null,
-    stacks: isNewest ? {} : { [name]: state[name].slice(0, at + 1) },
+  newest: HistoryEntry | undefined,
+): Stacks => {
+  const undoStack = state.undoStack.filter(other => other !== entry)
+  const redoStack = state.redoStack.filter(other => other !== entry)
+  if (direction === "undo") {
+    if (state.undoStack.at(-1) !== newest) return { undoStack, redoStack }
+    const undone = entry.transaction ? entry : { ...entry, after: captureCaret(state) }
+    return { undoStack, redoStack: [...redoStack, undone] }
+  }
+  // Without its key no later typing can slip into a step that was redone.
+  const redone = entry.transaction ? entry : { ...entry, mergeKey: null }
+  const place = newest ? undoStack.indexOf(newest) + 1 : 0
+  return { undoStack: undoStack.toSpliced(place, 0, redone), redoStack }
+}
+
+/**
+ * The stacks without a step that no longer fits. Those of the same object right below it that don't fit
+ * either go along: there is nothing new to be said of them.
+ */
+export const withoutUnfit = (
+  state: OutlineState,
+  entry: HistoryEntry,
+  direction: HistoryDirection,
+): Partial<Stacks> => {
+  const stack = stackOf(state, direction)
+  const unfit = withMovePartners(stack, [entry])
+  const isUnfit = (other: HistoryEntry) =>
+    unfit.has(other) ||
+    (!entry.transaction &&
+      !other.transaction &&
+      other.objectId === entry.objectId &&
+      !fits(state, other, direction))
+  const at = stack.indexOf(entry)
+  const end = stack.findLastIndex((other, index) => index < at && !isUnfit(other)) + 1
+  const rest = [...stack.slice(0, end), ...stack.slice(at + 1)].filter(other => !unfit.has(other))
+  return direction === "undo" ? { undoStack: rest } : { redoStack: rest }
+}
+
+const fits = (state: OutlineState, entry: HistoryEntry, direction: HistoryDirection): boolean => {
+  if (isGone(state, entry)) return false
+  try {
+    applyPatches(state, entry, direction)
+    return true
+  } catch {
+    return false
   }
 }
 
 /**
- * Whoever undoes means the last step in the note in front of them. When that was lost, no older one of a
- * note out of sight is undone in its place; nor is a later one redone. Answers the note that is in the way.
- */
-export const lostBefore = (
-  { panes, lostUndos, lostRedos }: Pick<OutlineState, "panes" | "lostUndos" | "lostRedos">,
-  entry: HistoryEntry | null,
-  direction: HistoryDirection,
-): string | undefined => {
-  const shown = Array.from(panes.values(), ({ objectId }) => objectId)
-  if (entry && (entry.transaction || shown.includes(entry.objectId))) return undefined
-  const lost = direction === "undo" ? lostUndos : lostRedos
-  return shown.find(id => {
-    const time = lost.get(id)
-    if (time === undefined || !entry) return time !== undefined
-    return direction === "undo" ? time > entry.time : time < entry.time
-  })
-}
-
-/**
- * The fields after an entry, the newest of its stack, was undone or redone. Throws when its patches
- * no longer fit the outlines.
+ * The outlines and the caret after an edit was undone or redone. Throws when it no longer fits.
  */
 export const applyEntry = (
   state: OutlineState,
   entry: HistoryEntry,
   direction: HistoryDirection,
 ): Partial<OutlineState> => {
+  const trees = applyPatches(state, entry, direction)
   const undoing = direction === "undo"
-  const trees = new Map<string, BlockTree>(state.trees)
-  for (const change of changesOf(entry)) {
-    const key = treeKey(entry.objectId, partOf(change))
-    const tree = trees.get(key)
-    if (tree) trees.set(key, applyTreePatches(tree, change[undoing ? "inversePatches" : "patches"]))
-  }
-  refuseDoubles(entry, trees)
-  const stacks: Stacks = undoing
-    ? {
-        undoStack: state.undoStack.slice(0, -1),
-        redoStack: [...state.redoStack, { ...entry, after: captureCaret(state) }],
-      }
-    : {
-        // Without its key no later typing can slip into a step that was redone.
-        undoStack: [...state.undoStack, { ...entry, mergeKey: null }],
-        redoStack: state.redoStack.slice(0, -1),
-      }
   const caret = undoing ? entry.before : entry.after
   return {
     trees,
-    ...stacks,
     ...(caret
       ? restoreCaret(caret, { panes: state.panes, trees }, entry.objectId, partOf(entry))
       : // A redo would leave it in front of the text that comes back.
         keepCaret({ ...state, trees, editing: undoing ? state.editing : null })),
+  }
+}
+
+const applyPatches = (
+  state: Pick<OutlineState, "trees">,
+  entry: HistoryEntry,
+  direction: HistoryDirection,
+): OutlineState["trees"] => {
+  const trees = new Map<string, BlockTree>(state.trees)
+  for (const change of changesOf(entry)) {
+    const key = treeKey(entry.objectId, partOf(change))
+    const tree = trees.get(key)
+    if (!tree) continue
+    refuseLaterWords(tree, change)
+    trees.set(
+      key,
+      applyTreePatches(tree, change[direction === "undo" ? "inversePatches" : "patches"]),
+    )
+  }
+  refuseDoubles(entry, trees)
+  return trees
+}
+
+/** Other words than the step knows were written since, and no step below has them. */
+const refuseLaterWords = (
+  { blocks }: BlockTree,
+  { patches, inversePatches }: Pick<PartChange, "patches" | "inversePatches">,
+): void => {
+  const versions = new Map<string, Partial<Block>[]>()
+  for (const patch of [...patches, ...inversePatches]) {
+    if (patch.type === "children") continue
+    const known = versions.get(patch.id) ?? []
+    versions.set(patch.id, known)
+    if (patch.type === "members") known.push(patch.members)
+    else if (patch.block) known.push({ kind: undefined, props: undefined, ...patch.block } as Block)
+  }
+  for (const [id, known] of versions) {
+    const block = blocks.get(id)
+    if (!block) continue
+    const isKnown = (name: "content" | "kind" | "props") => {
+      const named = known.filter(version => name in version)
+      const wordsOf = ({ [name]: value }: Partial<Block>) =>
+        name === "props" ? (value as Block["props"])?.cells : value
+      return !named.length || named.some(each => sameValue(wordsOf(each), wordsOf(block)))
+    }
+    if (!isKnown("content") || !isKnown("kind") || !isKnown("props")) {
+      throw new Error(`block ${id} was changed since`)
+    }
   }
 }
 
@@ -322,58 +392,6 @@ const refuseDoubles = (entry: HistoryEntry, trees: OutlineState["trees"]): void 
       throw new Error(`block ${id} is in another object by now`)
     }
   }
-}
-
-/** For a step of a time when nobody wrote: whoever writes by now goes on, where that can be seen. */
-const keepCaret = (
-  state: Pick<OutlineState, "panes" | "trees" | "editing">,
-): Partial<OutlineState> => {
-  const { editing } = state
-  const written = editing && resolvePane(state, editing.pane)
-  const id = written && nearestVisibleAncestor(written.tree, editing.id, written.scope)
-  if (!id) return { editing: null, ...selectionState(state, null) }
-  return id === editing.id ? {} : editingState({ pane: editing.pane, id, caret: "end" })
-}
-
-/** The caret fields for a snapshot, in whichever pane shows its outline now. */
-const restoreCaret = (
-  snapshot: CaretSnapshot,
-  state: Pick<OutlineState, "panes" | "trees">,
-  objectId: string,
-  part: ObjectPart,
-): Partial<OutlineState> => {
-  const cleared = { editing: null, ...selectionState(state, null) }
-  const { pane: oldPane } = snapshot.selection ?? snapshot.editing
-  // Boxes are ticked and branches folded elsewhere than where one writes.
-  const written = snapshot.editing && resolvePane(state, oldPane)
-  const isElsewhere = written && (written.objectId !== objectId || written.part !== part)
-  if (isElsewhere && written.tree.blocks.has(snapshot.editing.id)) {
-    // Someone who has zoomed in since goes on writing there.
-    const isShown = isVisible(written.tree, written.scope, snapshot.editing.id)
-    return isShown ? { ...cleared, editing: snapshot.editing } : {}
-  }
-  const base = basePaneKey(oldPane)
-  const pane = [oldPane, partPaneKey(base, part), base].find(key => {
-    const shown = state.panes.get(key)
-    return shown?.objectId === objectId && normalizePart(shown.part) === part
-  })
-  if (pane === undefined) {
-    if (part !== "notes" && state.panes.get(base)?.objectId === objectId) {
-      queueMicrotask(() => showRestored({ kind: "part", pane: base, objectId, part }))
-    }
-    return cleared
-  }
-  const tree = state.trees.get(treeKey(objectId, part))
-  const { id } = snapshot.editing ?? { id: snapshot.selection.head }
-  if (tree?.blocks.has(id) && !isInScope(tree, state.panes.get(pane)!.scope, id)) {
-    queueMicrotask(() => showRestored({ kind: "outsideZoom", pane, caret: snapshot }))
-  }
-  if (snapshot.selection) {
-    queueMicrotask(() => showRestored({ kind: "selected", pane, id }))
-    return { editing: null, ...selectionState(state, { ...snapshot.selection, pane }) }
-  }
-  if (!tree?.blocks.has(id)) return cleared
-  return { ...cleared, editing: { ...snapshot.editing, pane } }
 }
 
 const partOf = (change: PartChange): ObjectPart => normalizePart(change.part)

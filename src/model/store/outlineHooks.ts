@@ -1,5 +1,5 @@
 import type { ObjectPart } from "../blocks/block.ts"
-import type { CaretSnapshot, OutlineState } from "./outlineState.ts"
+import type { CaretSnapshot, HistoryDirection, OutlineState } from "./outlineState.ts"
 
 /** What the store needs of the editor and the screens. Start-up installs each once. */
 
@@ -28,11 +28,12 @@ export type Restored =
   | { readonly kind: "selected"; readonly pane: string; readonly id: string }
 
 interface HistoryFailure {
-  /** Absent when the step was lost already, as another device had changed the note. */
-  readonly error?: unknown
+  /** The note whose step was to be taken. */
   readonly objectId: string
   readonly part: ObjectPart
-  readonly direction: "undo" | "redo"
+  readonly direction: HistoryDirection
+  /** Why it has to wait; absent when it no longer fits, and is passed over from now on. */
+  readonly notNow?: unknown
 }
 
 let readCaret: CaretReader = () => null

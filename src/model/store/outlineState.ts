@@ -50,10 +50,6 @@ export interface OutlineState {
   /** Newest last, as in the redo stack. */
   readonly undoStack: readonly HistoryEntry[]
   readonly redoStack: readonly HistoryEntry[]
-  /** For each object whose steps were dropped: when the one was made that would have been undone next. */
-  readonly lostUndos: ReadonlyMap<string, number>
-  /** The same for the one that would have been redone next; emptied with `redoStack`. */
-  readonly lostRedos: ReadonlyMap<string, number>
 }
 
 export type SaveState = "loading" | "saving" | "saved" | "unsaved" | "error" | "memory"
@@ -112,6 +108,16 @@ export interface PartChange {
   readonly inversePatches: readonly TreePatch[]
 }
 
+export type HistoryDirection = "undo" | "redo"
+
+/** What comes of a step that is to be undone or redone. */
+export type StepAnswer =
+  | "done"
+  /** What it had changed was changed since. */
+  | "noLongerFits"
+  /** It may be taken later: offline, say, or while files are being saved. */
+  | { readonly notNow: unknown }
+
 /** One step of undo and redo. */
 export interface HistoryEntry extends PartChange {
   readonly objectId: string
@@ -125,8 +131,10 @@ export interface HistoryEntry extends PartChange {
   readonly mergeKey: string | null
   /** The time of the last edit in the entry. */
   readonly time: number
-  /** Stands in for patches when the action changed more than outlines. */
-  readonly transaction?: { readonly undo: () => void; readonly redo: () => void }
+  /** Stands in for patches when the action changed more than outlines. What fails can't be done now. */
+  readonly transaction?: Readonly<Record<HistoryDirection, () => StepAnswer | Promise<StepAnswer>>>
+  /** Its outline was replaced from outside, so that it no longer fits, whatever it was. */
+  readonly isLost?: true
 }
 
 const nothingSelected: Pick<OutlineState, "selection" | "selected" | "selectedList"> = {
@@ -152,8 +160,6 @@ export const initialOutlineState: OutlineState = {
   saveError: null,
   undoStack: [],
   redoStack: [],
-  lostUndos: new Map(),
-  lostRedos: new Map(),
 }
 
 /** The pane of a part under a base pane: the agency of the main page is `part:agency:main`. */

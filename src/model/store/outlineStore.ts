@@ -20,18 +20,7 @@ import type { ObjectRecord } from "../objects/objectRecord.ts"
 import { type OpResult, runTreeOp, unchangedResult } from "../ops/applyTreeOp.ts"
 import { moveToOtherTree } from "../ops/outlineMoves.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import {
-  applyEntry,
-  changeOfPart,
-  type HistoryDirection,
-  lostBefore,
-  nextEntry,
-  recordEdit,
-  recordParts,
-  withMovePartners,
-  withoutEntries,
-} from "./history.ts"
-import { historyFailed } from "./outlineHooks.ts"
+import { changeOfPart, loseSteps, recordEdit, recordParts, withoutStepsOf } from "./history.ts"
 import {
   type BlockSelection,
   basePaneKey,
@@ -39,7 +28,6 @@ import {
   currentPane,
   type EditingState,
   editingState,
-  type HistoryEntry,
   initialOutlineState,
   type OutlineState,
   type PaneState,
@@ -182,7 +170,6 @@ export const upsertObjects = (objects: readonly ObjectRecord[]): void =>
 /** The object with everything that is loaded of it, its steps in the history included. */
 export const removeObject = (objectId: string): void =>
   setState(state => {
-    const isStale = stepsWith(state, [objectId])
     const trees = new Map(state.trees)
     const hadTrees = objectParts.filter(part => trees.delete(treeKey(objectId, part))).length > 0
     return {
@@ -191,7 +178,7 @@ export const removeObject = (objectId: string): void =>
       ...(state.favorites.includes(objectId) && {
         favorites: state.favorites.filter(id => id !== objectId),
       }),
-      ...withoutEntries(state, entry => entry.objectId === objectId || isStale(entry)),
+      ...withoutStepsOf(state, objectId),
     }
   })
 
@@ -370,35 +357,7 @@ export const moveBlocksToPart = (
   return true
 }
 
-// History
-
-/** False when there is nothing to undo, or a merge is under way. */
-export const undo = (): boolean => stepHistory("undo")
-
-export const redo = (): boolean => stepHistory("redo")
-
-const stepHistory = (direction: HistoryDirection): boolean => {
-  if (getState().mergeBusy) return false
-  const { entry, stacks } = nextEntry(getState(), direction)
-  setState(stacks)
-  const lost = lostBefore(getState(), entry, direction)
-  if (lost !== undefined) historyFailed({ objectId: lost, part: "notes", direction })
-  if (!entry) return false
-  if (lost !== undefined) return true
-  if (entry.transaction) {
-    // It moves its entry between the stacks itself, once its work has succeeded.
-    entry.transaction[direction]()
-    return true
-  }
-  try {
-    setState(applyEntry(getState(), entry, direction), "undo")
-  } catch (error) {
-    dropHistory([entry.objectId])
-    const { objectId, part } = entry
-    historyFailed({ error, objectId, part: normalizePart(part), direction })
-  }
-  return true
-}
+// Steps of the history
 
 /** Closes the newest step, so that the next edit begins one of its own. */
 export const breakHistoryGroup = (): void =>
@@ -433,24 +392,6 @@ export const holdHistoryGroup = (): void =>
     return { undoStack: [...undoStack.slice(0, -1), { ...newest, time: Date.now() }] }
   })
 
-/** Tells the steps that changed outlines of the objects, or of those that they exchanged blocks with. */
-const stepsWith = (state: OutlineState, objectIds: Iterable<string>) => {
-  const ids = withMovePartners(state, objectIds)
-  return ({ transaction, objectId }: HistoryEntry) => !transaction && ids.has(objectId)
-}
-
 /** For outlines that were replaced from outside: their steps no longer fit. */
 export const dropHistory = (objectIds: Iterable<string>): void =>
-  setState(state => {
-    const goes = stepsWith(state, objectIds)
-    /** The next one of a stack is its last. */
-    const withLost = (known: ReadonlyMap<string, number>, stack: readonly HistoryEntry[]) => {
-      const lost = stack.filter(goes).map(({ objectId, time }) => [objectId, time] as const)
-      return lost.length ? new Map([...known, ...lost]) : known
-    }
-    return {
-      ...withoutEntries(state, goes),
-      lostUndos: withLost(state.lostUndos, state.undoStack),
-      lostRedos: withLost(state.lostRedos, state.redoStack),
-    }
-  })
+  setState(state => loseSteps(state, objectIds))

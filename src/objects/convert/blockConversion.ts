@@ -1,24 +1,27 @@
 /** Blocks become notes or tasks in one write, and can be turned back. */
 
+import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { importsSettled } from "#data/assets/importFiles.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
 import {
   dropHistoryOfUnseen,
   ensureSavedBeforeMerge,
   type GuardOptions,
-  pushTransactionEntry,
+  pushSnapshotStep,
   runGuardedMerge,
 } from "#data/history/mergeWithUndo.ts"
 import { defaultTemplateChoice, loadTemplateBody } from "#data/objects/templateChoice.ts"
 import { setPref } from "#data/prefs/preference.ts"
 import { createdHere, seededHere } from "#data/saving/creations.ts"
 import { dataStore } from "#data/store/dataStore.ts"
+import type { Snapshots } from "#data/store/workedOver.ts"
 import { blockFromRow } from "#exchange/rowMappers.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { blankSpecs } from "#model/blocks/blockSpecs.ts"
 import { hasChildren } from "#model/blocks/treeReading.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
-import { AppError, toIssue } from "#model/errors/appError.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasNotes } from "#model/objects/classRegistry.ts"
 import { isLive, type StoreSnapshot } from "#model/objects/objectRecord.ts"
@@ -30,8 +33,9 @@ import {
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import { showToast } from "#shared/lib/toasts.ts"
 import { moveWorkspace } from "../merge/workspaceTabs.ts"
-import { type ConversionClass, conversionClassPref, conversionStore } from "./conversionRequest.ts"
+import { type ConversionClass, conversionClassPref } from "./conversionRequest.ts"
 
 export const conversionGuard = (notice: string): GuardOptions => ({
   notice,
@@ -110,23 +114,21 @@ const applyConversionSnapshot = (
   moveWorkspace(ownerOf)
 }
 
-const pushConversionUndo = (
-  before: StoreSnapshot,
-  after: StoreSnapshot,
-  ids: readonly string[],
-  sourceId: string,
-): void => {
-  pushTransactionEntry({
-    objectId: sourceId,
-    options: () => conversionGuard(translate("merge.saving")),
-    swap: async undone => {
-      const [from, to] = undone ? [after, before] : [before, after]
-      await dataStore.convertApply({ before: from, after: to })
-      dropHistoryOfUnseen(from)
-      applyConversionSnapshot(to, ids, sourceId)
-    },
-    onError: error => conversionStore.setState({ error: toIssue(error) }),
+/** Somebody has worked in them since: they went to the trash with all that, and not for good. */
+const tellKept = (before: StoreSnapshot, after: StoreSnapshot): void => {
+  const kept = [...after.objects.values()].filter(({ id, deletedAt }) => {
+    const known = before.objects.get(id)
+    return deletedAt && known && isLive(known)
   })
+  const [first] = kept
+  if (!first) return
+  showToast(
+    translate("convert.keptInTrash", { names: joinItems(kept.map(({ title }) => title)) }),
+    {
+      duration: 8000,
+      action: { label: translate("batchTrash.open"), run: () => navigateToObject(first.id) },
+    },
+  )
 }
 
 /** To be run under the guard. The new notes are those that the snapshot didn't have. */
@@ -135,16 +137,24 @@ export const writeConversion = async (
   after: StoreSnapshot,
   sourceId: string,
 ): Promise<void> => {
-  await dataStore.convertApply({ before, after })
   const ids = [...after.objects.keys()]
-  for (const id of ids) {
-    if (before.objects.has(id)) continue
-    createdHere.add(id)
-    seededHere.add(id)
+  const write = async (step: Snapshots): Promise<Snapshots> => {
+    const { stored, snapshot, change } = await dataStore.convertApply(step)
+    for (const id of ids) {
+      if (before.objects.has(id)) continue
+      createdHere.add(id)
+      seededHere.add(id)
+    }
+    dropHistoryOfUnseen(stored)
+    applyConversionSnapshot(snapshot, ids, sourceId)
+    return change
   }
-  dropHistoryOfUnseen(before)
-  applyConversionSnapshot(after, ids, sourceId)
-  pushConversionUndo(before, after, ids, sourceId)
+  const change = await write({ before, after })
+  pushSnapshotStep(sourceId, change, async (step, undone) => {
+    const written = await write(step)
+    if (undone) tellKept(written.before, written.after)
+    return written
+  })
 }
 
 interface BlockConversion {

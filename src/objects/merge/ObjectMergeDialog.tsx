@@ -3,11 +3,11 @@ import { ArrowLeftRight } from "lucide-react"
 import { type ReactNode, useEffect, useState } from "react"
 import {
   closeObjectMerge,
-  mergeFailureStore,
   objectMergeStore,
   openObjectMerge,
 } from "#core/navigation/dialogs/dialogStores.ts"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
+import { offerUndo } from "#data/history/historyToasts.ts"
 import { loadMergeSnapshot } from "#data/history/mergeWithUndo.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { type Issue, toIssue } from "#model/errors/appError.ts"
@@ -23,17 +23,14 @@ import {
   type MergePlan,
   planMerge,
 } from "#model/snapshots/mergePlan.ts"
-import { outlineStore, undo } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
-import { AlertDialog, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { Field } from "#shared/controls/Field.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { Select } from "#shared/controls/Select.tsx"
-import { showToast } from "#shared/lib/toasts.ts"
 import { conflictLabel, conflictValueText } from "./conflictValueText.ts"
 import { mergeObjects } from "./mergeObjects.ts"
 
@@ -195,23 +192,12 @@ interface Pair {
   readonly targetId: string
 }
 
-/** The last step of the history, to see later whether it is still the merge. */
-const lastStep = () => outlineStore.getState().undoStack.at(-1)
-
 const runMerge = async (snapshot: StoreSnapshot, pair: Pair, choices: MergeChoices) => {
   const { sourceId, targetId } = pair
-  await mergeObjects(snapshot, sourceId, targetId, choices)
+  const step = await mergeObjects(snapshot, sourceId, targetId, choices)
   emitEvent("objects.merged", { targetId })
-  const step = lastStep()
   closeObjectMerge()
-  showToast(translate("merge.done", { title: snapshot.objects.get(targetId)!.title }), {
-    action: {
-      label: translate("registry.undo"),
-      run: () => {
-        if (lastStep() === step) undo()
-      },
-    },
-  })
+  offerUndo(translate("merge.done", { title: snapshot.objects.get(targetId)!.title }), step)
 }
 
 const MergeForm = ({ sourceId, targetId }: Pair) => {
@@ -333,23 +319,12 @@ const MergeForm = ({ sourceId, targetId }: Pair) => {
 export const ObjectMergeDialog = () => {
   const { sourceId, targetId } = useStateStore(objectMergeStore, state => state)
   const isBusy = useOutlineStore(({ mergeBusy }) => mergeBusy)
-  const { error } = useStateStore(mergeFailureStore, state => state)
   const isOpen = sourceId !== null && targetId !== null
   return (
-    <>
-      <Dialog open={isOpen} onOpenChange={open => !open && !isBusy && closeObjectMerge()}>
-        {isOpen && (
-          <MergeForm key={`${sourceId}:${targetId}`} sourceId={sourceId} targetId={targetId} />
-        )}
-      </Dialog>
-      <AlertDialog
-        open={error !== null}
-        onOpenChange={open => !open && mergeFailureStore.setState({ error: null })}
-        title={translate("merge.title")}
-        description={issueText(error)}
-      >
-        <AlertDialogCancel>{translate("merge.cancel")}</AlertDialogCancel>
-      </AlertDialog>
-    </>
+    <Dialog open={isOpen} onOpenChange={open => !open && !isBusy && closeObjectMerge()}>
+      {isOpen && (
+        <MergeForm key={`${sourceId}:${targetId}`} sourceId={sourceId} targetId={targetId} />
+      )}
+    </Dialog>
   )
 }

@@ -1,11 +1,10 @@
 /** Merging two notes, with what the screens show of it. */
-import { mergeFailureStore } from "#core/navigation/dialogs/dialogStores.ts"
 import { type MergeScreens, mergeWithUndo } from "#data/history/mergeWithUndo.ts"
-import { toIssue } from "#model/errors/appError.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import type { MergeChoices } from "#model/snapshots/mergePlan.ts"
+import type { HistoryEntry } from "#model/store/outlineState.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import {
   captureWorkspace,
@@ -18,7 +17,6 @@ const screens: MergeScreens<WorkspaceCapture> = {
   captureWorkspace,
   remapWorkspace,
   restoreWorkspace,
-  historyFailed: error => mergeFailureStore.setState({ error: toIssue(error) }),
   tagChildrenLeft: names =>
     void showToast(
       translate("merge.tagChildrenLeft", {
@@ -35,4 +33,4 @@ export const mergeObjects = (
   sourceId: string,
   targetId: string,
   choices: MergeChoices,
-): Promise<void> => mergeWithUndo(before, sourceId, targetId, choices, screens)
+): Promise<HistoryEntry> => mergeWithUndo(before, sourceId, targetId, choices, screens)

@@ -6,7 +6,8 @@ import { ancestorsOf, documentOrder } from "#model/blocks/treeReading.ts"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { initialOutlineState, resolvePane } from "#model/store/outlineState.ts"
-import { dispatch, outlineStore, setPane, setTree, undo } from "#model/store/outlineStore.ts"
+import { dispatch, outlineStore, setPane, setTree } from "#model/store/outlineStore.ts"
+import { undo } from "#model/store/undo.ts"
 import { setToaster, type Toast } from "#shared/lib/toasts.ts"
 import { deleteTableAxis, deleteWithNotice } from "./undoNotice.ts"
 
@@ -52,6 +53,16 @@ test.each([
   }
   const { blocks } = resolvePane(outlineStore.getState(), "main")!.tree
   expect(blocks.get("e")!.content).toEqual(textToContent("written"))
+})
+
+test("the only line of a tab comes back into its tab", () => {
+  const tab = { ...line("tab", line("inside")), kind: "tab" } as const
+  const tabs = { id: "tabs", kind: "tabs", content: [], children: [tab] } as const
+  setTree("note", treeFromSpecs([tabs, line("e")], 0))
+  deleteWithNotice({ type: "delete", ids: ["inside"] }, "main")
+  edit()
+  pressUndo()
+  expect(drawn()).toBe("tabs -tab --inside e")
 })
 
 test.each([

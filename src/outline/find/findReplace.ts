@@ -6,13 +6,8 @@ import { type FindMatch, nextMatchIndex, replacementText } from "#model/find/fin
 import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import type { HistoryEntry } from "#model/store/outlineState.ts"
-import {
-  dispatch,
-  dispatchAllParts,
-  outlineStore,
-  setEditing,
-  undo,
-} from "#model/store/outlineStore.ts"
+import { dispatch, dispatchAllParts, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { undo } from "#model/store/undo.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { currentIndex, findInNote, searchedParts, targetOfPart, zoomOf } from "./findInNote.ts"
 import { revealCurrentMatch } from "./findReveal.ts"

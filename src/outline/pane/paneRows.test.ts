@@ -13,8 +13,8 @@ import {
   setRefCounts,
   setSelection,
   setTree,
-  undo,
 } from "#model/store/outlineStore.ts"
+import { undo } from "#model/store/undo.ts"
 import { createRandom } from "../../../harness/random.ts"
 import { createPaneRows, isSameView, type RowView, readRow } from "./paneRows.ts"
 

@@ -2,12 +2,7 @@
  * Ticking tasks, alone or several at once. A repeating task is done or skipped one occurrence at a time;
  * its date moves on, the log remembers.
  */
-import {
-  pushLocalTransactionEntry,
-  pushToastTransactionEntry,
-  showUndoToast,
-  type ToastTransaction,
-} from "#data/history/transactionEntries.ts"
+import { showUndoToast } from "#data/history/historyToasts.ts"
 import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
 import { addDays, daysBetween } from "#model/dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
@@ -21,8 +16,10 @@ import {
   taskRepeatProperty,
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
-import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { StepAnswer } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { pushTransactionEntry } from "#model/store/undo.ts"
 import {
   advanceRepeat,
   anchoredRule,
@@ -38,6 +35,7 @@ import {
   taskDeadlineOf,
 } from "#model/tasks/taskModel.ts"
 import { toggleTargets } from "#model/tasks/taskSections.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
 import {
   changeTaskLog,
   doneOccurrenceCount,
@@ -88,11 +86,24 @@ const takeLogStep = ({ task, entry, adds, after }: LogStep, undone: boolean): Pr
     return (await returnTo([task], properties, log)).length > 0
   })
 
-const transactionOf = (step: LogStep): ToastTransaction => ({
-  objectId: step.task.id,
-  undo: () => takeLogStep(step, true),
-  redo: () => takeLogStep(step, false),
-})
+/** Whether the task still has these properties as a step has left them. */
+const isAsLeft = (left: ObjectRecord, properties: readonly string[]): boolean => {
+  const task = outlineStore.getState().objects.get(left.id)
+  if (!task || !isLive(task)) return false
+  return properties.every(id => sameValue(task.properties[id], left.properties[id]))
+}
+
+/** To be called once the step was taken. */
+const transactionOf = (step: LogStep) => {
+  const properties = Object.keys(step.after ?? {})
+  const taken = outlineStore.getState().objects.get(step.task.id) ?? step.task
+  const take = (undone: boolean) => async (): Promise<StepAnswer> => {
+    if (!isAsLeft(undone ? taken : step.task, properties)) return "noLongerFits"
+    const isWritten = await takeLogStep(step, undone)
+    return isWritten ? "done" : { notNow: outlineStore.getState().saveError }
+  }
+  return { undo: take(true), redo: take(false) }
+}
 
 const shiftDays = (value: DateValue, days: number): string =>
   moveDateValue(value, addDays(value.day, days))
@@ -137,6 +148,7 @@ const tellAdvance = (
   const days = missedDays(missed, today)
   showUndoToast({
     ...transactionOf(step),
+    objectId: step.task.id,
     kind: "success",
     message,
     ...(days && { description: translate("tasks.repeatMissed", { days }) }),
@@ -191,7 +203,7 @@ const undoOccurrence = async (
     const reopened = isTaskClosed(current) ? { [taskStatusProperty.id]: [] } : null
     const after = moves ? movedDates(current, date, entry.day) : reopened
     const step = { task: current, entry, adds: false, after }
-    if (await takeLogStep(step, false)) pushToastTransactionEntry(transactionOf(step))
+    if (await takeLogStep(step, false)) pushTransactionEntry(step.task.id, transactionOf(step))
   })
 }
 
@@ -211,11 +223,14 @@ const changeStatuses = async (
   if (!first) return
   const writes = tasks.map(task => setTaskStatus(task, status))
   const { objects } = outlineStore.getState()
-  const changed = tasks.flatMap(({ id }) => objects.get(id) ?? [])
-  pushLocalTransactionEntry(
-    first.id,
-    undone => void returnTo(undone ? tasks : changed, statusProperties),
-  )
+  const changed = tasks.map(task => objects.get(task.id) ?? task)
+  const take = (from: readonly ObjectRecord[], to: readonly ObjectRecord[]) => (): StepAnswer => {
+    const there = to.filter((_, index) => isAsLeft(from[index]!, [taskStatusProperty.id]))
+    if (!there.length) return "noLongerFits"
+    void returnTo(there, statusProperties)
+    return "done"
+  }
+  pushTransactionEntry(first.id, { undo: take(changed, tasks), redo: take(tasks, changed) })
   await Promise.all(writes)
 }
 

@@ -1,6 +1,5 @@
 /** Which of the application's dialogs are open, and on what. The dialogs themselves load later. */
 import type { SettingsSection } from "#exchange/settingsSectionIds.ts"
-import type { Issue } from "#model/errors/appError.ts"
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
 
 interface DialogTarget<Field extends string> {
@@ -105,8 +104,3 @@ export const openObjectMerge = (sourceId: string, targetId: string): void =>
 
 export const closeObjectMerge = (): void =>
   objectMergeStore.setState({ sourceId: null, targetId: null })
-
-/** Undoing or redoing a merge failed; the merge dialog says so. */
-export const mergeFailureStore = createStateStore<{ readonly error: Issue | string | null }>({
-  error: null,
-})

@@ -253,6 +253,11 @@ export const blocksTexts = {
     "標題重複，請先改成不同的標題",
     "Two titles are the same. Change one of them first.",
   ],
+  "convert.keptInTrash": [
+    "已移到回收站，之后的改动都还在：{{names}}",
+    "已移到垃圾桶，之後的變動都還在：{{names}}",
+    "In the trash, with all that was changed since: {{names}}",
+  ],
   "convert.invalid": ["这里的内容不能转换", "這裡的內容不能轉換", "This can't be converted"],
   "convert.description": [
     "这一行会变成链接，通到新笔记。",

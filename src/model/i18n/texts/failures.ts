@@ -110,9 +110,19 @@ export const failuresTexts = {
     "This is not a known export file",
   ],
   "errors.historyStale": [
-    "内容已在别处改变，无法撤销或重做",
-    "內容已在別處改變，無法復原或重做",
-    "The note was changed elsewhere, so this can no longer be undone or redone",
+    "《{{title}}》之后又有改动，这一步已无法撤销或重做",
+    "《{{title}}》之後又有變動，這一步已無法復原或重做",
+    "“{{title}}” has changed since, so this step can no longer be undone or redone",
+  ],
+  "errors.undoWaits": [
+    "《{{title}}》中的这一步现在还不能撤销",
+    "《{{title}}》中的這一步現在還不能復原",
+    "This step in “{{title}}” can’t be undone right now",
+  ],
+  "errors.redoWaits": [
+    "《{{title}}》中的这一步现在还不能重做",
+    "《{{title}}》中的這一步現在還不能重做",
+    "This step in “{{title}}” can’t be redone right now",
   ],
 
   // For each kind of failure a title and a text, once for browsers and once for the native shells.

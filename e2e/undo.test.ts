@@ -1,0 +1,79 @@
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import {
+  collectErrors,
+  openApp,
+  openNote,
+  outline,
+  type TestApp,
+  titleField,
+  waitUntilSaved,
+} from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const line = (page: Page, text: string) =>
+  page.locator(`${outline} [data-block-text]`).getByText(text, { exact: true })
+
+/** Writes in the second line of a new note, then makes a task of the first. */
+const writeAndMakeTask = async (name: string) => {
+  const { device, ids } = await openWithNotes(app, name, [
+    { title: "Plan", lines: ["Buy milk", "Other"] },
+  ])
+  const page = await openNote(device, ids.Plan)
+  await line(page, "Other").click()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" words")
+  await line(page, "Buy milk").click()
+  await page.keyboard.press("Control+k")
+  await page.keyboard.type("convert")
+  await page.getByText("Turn into a task").click()
+  const task = page.locator("[data-task-block]")
+  await task.waitFor()
+  return { device, page, task }
+}
+
+test("a line gets its text back from a task that was changed since, and the next undo goes on", async () => {
+  const { device, page, task } = await writeAndMakeTask("Tasker")
+  const errors = collectErrors(page)
+  await task.hover()
+  await task.getByRole("button", { name: "Task menu" }).click()
+  await page.getByRole("menuitem", { name: /^Date/ }).click()
+  await page.getByRole("menuitem", { name: "Tomorrow" }).click()
+  await task.getByText("Tomorrow").waitFor()
+  await page.keyboard.press("Control+z")
+  await line(page, "Buy milk").waitFor()
+  await page.keyboard.press("Control+z")
+  await line(page, "Other").waitFor()
+  // What the task had lies in the trash.
+  await page.getByRole("button", { name: "Open", exact: true }).click()
+  await page.getByText("Tomorrow").first().waitFor()
+  expect(await titleField(page).inputValue()).toBe("Buy milk")
+  expect(errors).toEqual([])
+  await device.close()
+})
+
+test("offline a conversion says that it has to wait, and what came before is undone", async () => {
+  const { device, page, task } = await writeAndMakeTask("Offline")
+  await waitUntilSaved(page)
+  await device.setOffline(true)
+  await page.keyboard.press("Control+z")
+  await page.getByText("can’t be undone right now").waitFor()
+  await page.keyboard.press("Control+z")
+  await line(page, "Other").waitFor()
+  await task.waitFor()
+  await device.setOffline(false)
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("Control+z")
+      return line(page, "Buy milk").count()
+    })
+    .toBe(1)
+  await device.close()
+})

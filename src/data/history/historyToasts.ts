@@ -1,0 +1,55 @@
+/** What the history has to say: what can be undone by a press, and which step could not be taken. */
+import { toIssue } from "#model/errors/appError.ts"
+import { issueText } from "#model/errors/issueText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { setHistoryFailureHandler } from "#model/store/outlineHooks.ts"
+import type { HistoryEntry, StepAnswer } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { pushTransactionEntry, undoStep } from "#model/store/undo.ts"
+import { dismissToast, showToast, type Toast } from "#shared/lib/toasts.ts"
+
+/** Names the note whose step no longer fits, or has to wait. */
+export const watchHistoryFailures = (): void =>
+  setHistoryFailureHandler(({ objectId, direction, ...why }) => {
+    const title = outlineStore.getState().objects.get(objectId)?.title
+    const named = { title: title || translate("mediaBlock.objectNotFound") }
+    const waits = direction === "undo" ? "errors.undoWaits" : "errors.redoWaits"
+    showToast(translate("notNow" in why ? waits : "errors.historyStale", named), {
+      kind: "warning",
+      id: "history-stale",
+      ...(why.notNow ? { description: issueText(toIssue(why.notNow)) } : {}),
+    })
+  })
+
+interface UndoOffer extends Partial<Pick<Toast, "kind" | "description">> {
+  /** In place of undoing the step itself, whatever lies on top of it. */
+  readonly run?: () => void
+}
+
+const shownFor = 8000
+
+/** Tells what was done by the step, and undoes it by a press. */
+export const offerUndo = (
+  message: string,
+  step: HistoryEntry,
+  { run = () => void undoStep(step), ...look }: UndoOffer = {},
+): void => {
+  const action = { label: translate("registry.undo"), run }
+  const toast = showToast(message, { ...look, duration: shownFor, action })
+  // By the keyboard it may be undone as well, and then the notice says no longer that it was done.
+  const stop = outlineStore.subscribe(({ undoStack }) => {
+    if (!undoStack.includes(step)) dismissToast(toast)
+  })
+  setTimeout(stop, shownFor)
+}
+
+interface UndoToast extends Partial<Pick<Toast, "kind" | "description">> {
+  readonly message: string
+  readonly objectId: string
+  readonly undo: () => Promise<StepAnswer>
+  readonly redo: () => Promise<StepAnswer>
+}
+
+/** For what changes more than outlines. */
+export const showUndoToast = ({ message, objectId, undo, redo, ...look }: UndoToast): void =>
+  offerUndo(message, pushTransactionEntry(objectId, { undo, redo }), look)

@@ -1,0 +1,128 @@
+/** Takes a change of several notes back, or makes it again, after somebody has worked on in them. */
+import { type BlockTree, emptyTree, parseTreeKey, rootKey } from "#model/blocks/block.ts"
+import { hasBodyContent } from "#model/blocks/treeReading.ts"
+import type { ObjectRecord, StoreSnapshot } from "#model/objects/objectRecord.ts"
+import { mergeValue } from "#shared/lib/sameValue.ts"
+import { sameBlockRow } from "./blockVersions.ts"
+import { sameObject, snapshotBlockRows } from "./snapshots.ts"
+
+/** What differs between the two is written; what else they hold tells where it belongs. */
+export interface Snapshots {
+  readonly before: StoreSnapshot
+  readonly after: StoreSnapshot
+}
+
+type Trees = StoreSnapshot["trees"]
+
+const treesOf = (trees: Trees, objectId: string): Trees =>
+  new Map([...trees].filter(([key]) => parseTreeKey(key).objectId === objectId))
+
+/** Empty lines come by themselves. */
+const areLinesAsBefore = (before: Trees, stored: Trees): boolean => {
+  const rows = snapshotBlockRows({ trees: before })
+  const storedRows = snapshotBlockRows({ trees: stored })
+  const blocks = [...stored.values()].flatMap(tree => [...tree.blocks.values()])
+  return (
+    [...rows].every(([id, row]) => sameBlockRow(storedRows.get(id), row)) &&
+    blocks.every(block => rows.has(block.id) || !hasBodyContent(block))
+  )
+}
+
+/** The outline with other ids for its blocks, and without those that get none. */
+const withIds = (tree: BlockTree, idOf: (id: string) => string | null): BlockTree => {
+  const blocks = emptyTree.blocks.edit()
+  const children = emptyTree.children.edit()
+  for (const block of tree.blocks.values()) {
+    const id = idOf(block.id)
+    if (id === null) continue
+    blocks.set(id, { ...block, id, parentId: block.parentId && idOf(block.parentId) })
+  }
+  for (const [parent, ids] of tree.children) {
+    const list = ids.flatMap(id => idOf(id) ?? [])
+    const key = parent === rootKey ? rootKey : idOf(parent)
+    if (key === rootKey || (key !== null && list.length)) children.set(key, list)
+  }
+  return { blocks: blocks.finish(), children: children.finish() }
+}
+
+/**
+ * The change as it has to be made over what is stored now. Properties that were changed since stay, and
+ * an object that it would delete goes to the trash with all that was written in it. Lines that come back
+ * out of such an object are copies if any of its lines was touched. All else has to be as it was.
+ */
+export const changeOver = (
+  { before, after }: Snapshots,
+  stored: StoreSnapshot,
+  now: number,
+): Snapshots => {
+  const [objectsBefore, objectsAfter] = [before.objects.edit(), after.objects.edit()]
+  const [treesBefore, treesAfter] = [new Map(before.trees), new Map(after.trees)]
+
+  const keepInTrash = (object: ObjectRecord, haveLinesStayed: boolean) => {
+    const { id, deletedAt = now } = object
+    objectsAfter.set(id, { ...object, deletedAt })
+    const own = treesOf(before.trees, id)
+    const ownIds = new Set([...own.values()].flatMap(({ blocks }) => [...blocks.keys()]))
+    if (haveLinesStayed) {
+      const isElsewhere = (blockId: string) =>
+        [...after.trees.values()].some(({ blocks }) => blocks.has(blockId))
+      for (const [key, tree] of own) {
+        treesAfter.set(
+          key,
+          withIds(tree, blockId => (isElsewhere(blockId) ? null : blockId)),
+        )
+      }
+      return
+    }
+    const copies = new Map([...ownIds].map(blockId => [blockId, crypto.randomUUID()]))
+    for (const [key, tree] of treesAfter) {
+      if (![...ownIds].some(blockId => tree.blocks.has(blockId))) continue
+      treesAfter.set(
+        key,
+        withIds(tree, blockId => copies.get(blockId) ?? blockId),
+      )
+    }
+    for (const key of own.keys()) treesBefore.delete(key)
+    for (const [key, tree] of treesOf(stored.trees, id)) {
+      treesBefore.set(key, tree)
+      treesAfter.set(key, tree)
+    }
+  }
+
+  for (const [id, was] of before.objects) {
+    const object = stored.objects.get(id)
+    if (!object) continue
+    const next = after.objects.get(id)
+    if (next) {
+      objectsBefore.set(id, object)
+      // Where both have changed something, the later change holds.
+      objectsAfter.set(id, mergeValue(was, next, object) as ObjectRecord)
+    } else if (!after.redirects?.has(id)) {
+      const haveLinesStayed = areLinesAsBefore(treesOf(before.trees, id), treesOf(stored.trees, id))
+      const isUntouched = haveLinesStayed && sameObject(object, was)
+      if (isUntouched && !stored.favorites?.includes(id)) continue
+      objectsBefore.set(id, object)
+      keepInTrash(object, haveLinesStayed)
+    }
+  }
+  const favorites = before.favorites &&
+    after.favorites &&
+    stored.favorites && {
+      before: stored.favorites,
+      after: mergeValue(before.favorites, after.favorites, stored.favorites) as readonly string[],
+    }
+  return {
+    before: {
+      ...before,
+      objects: objectsBefore.finish(),
+      trees: treesBefore,
+      ...(favorites && { favorites: favorites.before }),
+    },
+    after: {
+      ...after,
+      objects: objectsAfter.finish(),
+      trees: treesAfter,
+      ...(favorites && { favorites: favorites.after }),
+    },
+  }
+}

@@ -1,0 +1,91 @@
+/** Where the caret is after a step of the history. */
+import { type BlockTree, normalizePart, type ObjectPart, treeKey } from "../blocks/block.ts"
+import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
+import { contentPlainText } from "../content/contentText.ts"
+import type { TreeOp } from "../ops/treeOp.ts"
+import { captureCaret, showRestored } from "./outlineHooks.ts"
+import {
+  basePaneKey,
+  type CaretSnapshot,
+  editingState,
+  type OutlineState,
+  partPaneKey,
+  resolvePane,
+  selectionState,
+} from "./outlineState.ts"
+
+/** Undoing a change of text puts the caret where that change began. */
+export const caretBefore = (
+  state: OutlineState,
+  op: TreeOp,
+  before: BlockTree,
+  after: BlockTree,
+): CaretSnapshot | null => {
+  const snapshot = captureCaret(state)
+  if (op.type !== "setContent" || !snapshot?.editing) return snapshot
+  const textIn = (tree: BlockTree) => contentPlainText(tree.blocks.get(op.id)?.content ?? [])
+  const [old, changed] = [textIn(before), textIn(after)]
+  // New marks begin where the selection does, which the text can't tell.
+  if (old === changed && snapshot.editing.id === op.id) return snapshot
+  const caret = commonStart(old, changed)
+  return { editing: { pane: snapshot.editing.pane, id: op.id, caret } }
+}
+
+const commonStart = (a: string, b: string): number => {
+  let length = 0
+  while (length < a.length && a[length] === b[length]) length++
+  // Two emoji may differ in their second half only, and no caret goes between the halves.
+  return /[\uD800-\uDBFF]/.test(a[length - 1] ?? "") ? length - 1 : length
+}
+
+/** For a step of a time when nobody wrote: whoever writes by now goes on, where that can be seen. */
+export const keepCaret = (
+  state: Pick<OutlineState, "panes" | "trees" | "editing">,
+): Partial<OutlineState> => {
+  const { editing } = state
+  const written = editing && resolvePane(state, editing.pane)
+  const id = written && nearestVisibleAncestor(written.tree, editing.id, written.scope)
+  if (!id) return { editing: null, ...selectionState(state, null) }
+  return id === editing.id ? {} : editingState({ pane: editing.pane, id, caret: "end" })
+}
+
+/** The caret fields for a snapshot, in whichever pane shows its outline now. */
+export const restoreCaret = (
+  snapshot: CaretSnapshot,
+  state: Pick<OutlineState, "panes" | "trees">,
+  objectId: string,
+  part: ObjectPart,
+): Partial<OutlineState> => {
+  const cleared = { editing: null, ...selectionState(state, null) }
+  const { pane: oldPane } = snapshot.selection ?? snapshot.editing
+  // Boxes are ticked and branches folded elsewhere than where one writes.
+  const written = snapshot.editing && resolvePane(state, oldPane)
+  const isElsewhere = written && (written.objectId !== objectId || written.part !== part)
+  if (isElsewhere && written.tree.blocks.has(snapshot.editing.id)) {
+    // Someone who has zoomed in since goes on writing there.
+    const isShown = isVisible(written.tree, written.scope, snapshot.editing.id)
+    return isShown ? { ...cleared, editing: snapshot.editing } : {}
+  }
+  const base = basePaneKey(oldPane)
+  const pane = [oldPane, partPaneKey(base, part), base].find(key => {
+    const shown = state.panes.get(key)
+    return shown?.objectId === objectId && normalizePart(shown.part) === part
+  })
+  if (pane === undefined) {
+    if (part !== "notes" && state.panes.get(base)?.objectId === objectId) {
+      queueMicrotask(() => showRestored({ kind: "part", pane: base, objectId, part }))
+    }
+    return cleared
+  }
+  const tree = state.trees.get(treeKey(objectId, part))
+  const { id } = snapshot.editing ?? { id: snapshot.selection.head }
+  if (tree?.blocks.has(id) && !isInScope(tree, state.panes.get(pane)!.scope, id)) {
+    queueMicrotask(() => showRestored({ kind: "outsideZoom", pane, caret: snapshot }))
+  }
+  if (snapshot.selection) {
+    queueMicrotask(() => showRestored({ kind: "selected", pane, id }))
+    return { editing: null, ...selectionState(state, { ...snapshot.selection, pane }) }
+  }
+  if (!tree?.blocks.has(id)) return cleared
+  return { ...cleared, editing: { ...snapshot.editing, pane } }
+}

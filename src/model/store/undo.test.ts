@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, expect, test } from "vitest"
+import { treeFromSpecs } from "../blocks/blockSpecs.ts"
+import { contentPlainText, textToContent } from "../content/contentText.ts"
+import { setHistoryFailureHandler } from "./outlineHooks.ts"
+import { initialOutlineState, type StepAnswer } from "./outlineState.ts"
+import {
+  breakHistoryGroup,
+  dispatch,
+  dropHistory,
+  outlineStore,
+  setPane,
+  setTree,
+} from "./outlineStore.ts"
+import { pushTransactionEntry, redo, undo, undoStep } from "./undo.ts"
+
+const { getState } = outlineStore
+
+/** What the presses have said and done, in their order. */
+let log: string[] = []
+
+beforeEach(() => {
+  outlineStore.setState(initialOutlineState)
+  setTree("note", treeFromSpecs([{ id: "a", content: [] }], 0))
+  setPane("main", { objectId: "note", scope: null })
+  log = []
+  setHistoryFailureHandler(({ objectId, ...why }) => {
+    log.push("notNow" in why ? `${objectId}: ${why.notNow}` : `${objectId} has changed`)
+  })
+})
+
+afterEach(() => setHistoryFailureHandler(() => {}))
+
+const write = (text: string) => {
+  breakHistoryGroup()
+  dispatch({ type: "setContent", id: "a", content: textToContent(text) })
+}
+
+const text = () => contentPlainText(getState().trees.get("note")!.blocks.get("a")!.content)
+
+/** Each press of the key, and what the line says then. */
+const press = (direction: typeof undo = undo) => {
+  direction()
+  log.push(text())
+}
+
+const pushStep = (objectId: string, answer: () => StepAnswer | Promise<StepAnswer>) => {
+  const take = (name: string) => () => {
+    const taken = answer()
+    if (taken === "done") log.push(`${objectId} ${name}`)
+    return taken
+  }
+  return pushTransactionEntry(objectId, { undo: take("undone"), redo: take("redone") })
+}
+
+test("what can't be undone now says so once, stays, and is undone as soon as it can be", () => {
+  let isOnline = false
+  write("1")
+  write("2")
+  write("3")
+  pushStep("merged", () => (isOnline ? "done" : { notNow: "offline" }))
+  press()
+  press()
+  press()
+  expect(log).toEqual(["merged: offline", "3", "2", "1"])
+  press(redo)
+  isOnline = true
+  press()
+  press()
+  press()
+  expect(log.slice(4)).toEqual(["2", "1", "merged undone", "1", ""])
+})
+
+test("a failure keeps its step, and a step that no longer fits is said once and passed over", () => {
+  write("1")
+  pushStep("full", () => {
+    throw "no room"
+  })
+  pushStep("gone", () => "noLongerFits")
+  for (let presses = 0; presses < 5; presses++) press()
+  expect(log).toEqual(
+    ["gone has changed", "1", "full: no room", "1", "", "full: no room", ""].concat(
+      "full: no room",
+      "",
+    ),
+  )
+})
+
+test("whoever presses again while a step is at work means the one before it", async () => {
+  write("1")
+  write("2")
+  let end = (_: StepAnswer) => {}
+  pushStep("slow", () => new Promise(resolve => (end = resolve)))
+  press()
+  press()
+  expect(log).toEqual(["2", "2"])
+  end("done")
+  await new Promise(resolve => setTimeout(resolve))
+  expect([text(), getState().redoStack.length]).toEqual(["1", 2])
+})
+
+test("no step of another kind is taken in the place of one that was lost in the note in sight", () => {
+  pushStep("task", () => "done")
+  write("1")
+  dropHistory(["note"])
+  press()
+  press()
+  expect(log).toEqual(["note has changed", "1", "task undone", "1"])
+})
+
+test("a step can be undone below later ones, which stay", () => {
+  write("1")
+  const step = pushStep("task", () => "done")
+  write("2")
+  undoStep(step)
+  expect([log, text(), getState().undoStack.length]).toEqual([["task undone"], "2", 2])
+  expect([redo(), undoStep(step)]).toEqual([false, false])
+})
