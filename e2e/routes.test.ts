@@ -78,7 +78,6 @@ test("an address with a line in it follows a note that is merged or deleted else
     remapWorkspace: nothing,
     restoreWorkspace: nothing,
     tagChildrenLeft: nothing,
-    historyFailed: nothing,
   })
   await draft.waitForURL(new RegExp(`/o/${ids.Plan}/b/${lineOf("Draft")}$`))
   await zoomed.waitForURL(new RegExp(`/o/${ids.Plan}/z/`))

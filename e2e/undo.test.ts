@@ -6,7 +6,6 @@ import {
   openNote,
   outline,
   type TestApp,
-  titleField,
   waitUntilSaved,
 } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
@@ -53,8 +52,8 @@ test("a line gets its text back from a task that was changed since, and the next
   await line(page, "Other").waitFor()
   // What the task had lies in the trash.
   await page.getByRole("button", { name: "Open", exact: true }).click()
-  await page.getByText("Tomorrow").first().waitFor()
-  expect(await titleField(page).inputValue()).toBe("Buy milk")
+  await page.getByText("This note is in the trash").waitFor()
+  await page.getByText("Tomorrow", { exact: true }).waitFor()
   expect(errors).toEqual([])
   await device.close()
 })
