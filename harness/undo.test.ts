@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 import { documentOrder } from "#model/blocks/treeReading.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
@@ -151,8 +152,8 @@ test.each(seeds)("every press leads on, whatever was done (seed %i)", async seed
     await createNote(here, "Letter", line("Dear"), line("Tom")),
   ]
   for (const note of notes) await openOn([here, there], note)
-  const { task } = await data.createTaskObject("Call", { [taskStatusProperty.id]: [] })
-  const scene: Scene = { here, there, random, notes, task: task!.id, count: 0 }
+  const { made } = await data.createTitled("Call", classIds.task, { [taskStatusProperty.id]: [] })
+  const scene: Scene = { here, there, random, notes, task: made!.id, count: 0 }
   const done: string[] = []
   for (let count = 0; count < 14; count++) {
     const name = random.pick(Object.keys(deeds))

@@ -1,5 +1,4 @@
 /** Writing the properties of tasks. */
-import { pushLocalTransactionEntry } from "#data/history/transactionEntries.ts"
 import { updateObjectFields, updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { moveDateValue } from "#model/dates/dateValue.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
@@ -13,8 +12,10 @@ import {
   taskRepeatProperty,
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
-import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { StepAnswer } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { pushTransactionEntry } from "#model/store/undo.ts"
 import type { RepeatRule } from "#model/tasks/repeatRules.ts"
 import {
   type TaskLogChange,
@@ -23,6 +24,7 @@ import {
   taskDateOf,
   taskRelatedIds,
 } from "#model/tasks/taskModel.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { hasRepeatRule } from "../taskLog.ts"
 
@@ -51,6 +53,31 @@ export const returnTo = (
     }
   }
   return updateObjectsBatch(known.keys(), returned, log)
+}
+
+/** Whether the task still has these properties as a step has left them. */
+export const isAsLeft = (left: ObjectRecord, properties: readonly string[]): boolean => {
+  const task = outlineStore.getState().objects.get(left.id)
+  if (!task || !isLive(task)) return false
+  return properties.every(id => sameValue(task.properties[id], left.properties[id]))
+}
+
+/**
+ * One step of the history for what a press has set in tasks. It is taken at once and doesn't wait for the
+ * database; a task whose state was changed since keeps that.
+ */
+export const pushTaskStep = (
+  before: readonly ObjectRecord[],
+  after: readonly ObjectRecord[],
+  properties: readonly string[],
+): void => {
+  const take = (from: readonly ObjectRecord[], to: readonly ObjectRecord[]) => (): StepAnswer => {
+    const there = to.filter((_, index) => isAsLeft(from[index]!, [taskStatusProperty.id]))
+    if (!there.length) return "noLongerFits"
+    void returnTo(there, properties)
+    return "done"
+  }
+  pushTransactionEntry(before[0]!.id, { undo: take(after, before), redo: take(before, after) })
 }
 
 const choice = (option: string | null): readonly string[] => (option ? [option] : [])
@@ -89,7 +116,7 @@ export const doAgain = async (task: ObjectRecord, planned: ObjectProperties): Pr
   const changed = [...Object.keys(properties), taskCompletedProperty.id]
   const writing = setTaskProperties(task, properties)
   const after = outlineStore.getState().objects.get(task.id)!
-  pushLocalTransactionEntry(task.id, undone => void returnTo([undone ? task : after], changed))
+  pushTaskStep([task], [after], changed)
   await writing
 }
 

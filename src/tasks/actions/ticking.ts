@@ -16,7 +16,7 @@ import {
   taskRepeatProperty,
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
-import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { StepAnswer } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { pushTransactionEntry } from "#model/store/undo.ts"
@@ -35,7 +35,6 @@ import {
   taskDeadlineOf,
 } from "#model/tasks/taskModel.ts"
 import { toggleTargets } from "#model/tasks/taskSections.ts"
-import { sameValue } from "#shared/lib/sameValue.ts"
 import {
   changeTaskLog,
   doneOccurrenceCount,
@@ -48,7 +47,7 @@ import {
   writeLogOnly,
 } from "../taskLog.ts"
 import { taskDayLabel } from "../taskLooks.ts"
-import { returnTo, setTaskProperties, setTaskStatus } from "./taskWrites.ts"
+import { isAsLeft, pushTaskStep, returnTo, setTaskProperties, setTaskStatus } from "./taskWrites.ts"
 
 // A second press on a checkbox that still waits for the database must not count twice.
 
@@ -85,13 +84,6 @@ const takeLogStep = ({ task, entry, adds, after }: LogStep, undone: boolean): Pr
     const properties = [...Object.keys(after), taskCompletedProperty.id]
     return (await returnTo([task], properties, log)).length > 0
   })
-
-/** Whether the task still has these properties as a step has left them. */
-const isAsLeft = (left: ObjectRecord, properties: readonly string[]): boolean => {
-  const task = outlineStore.getState().objects.get(left.id)
-  if (!task || !isLive(task)) return false
-  return properties.every(id => sameValue(task.properties[id], left.properties[id]))
-}
 
 /** To be called once the step was taken. */
 const transactionOf = (step: LogStep) => {
@@ -219,18 +211,11 @@ const changeStatuses = async (
   tasks: readonly ObjectRecord[],
   status: TaskStatus | null,
 ): Promise<void> => {
-  const [first] = tasks
-  if (!first) return
+  if (!tasks.length) return
   const writes = tasks.map(task => setTaskStatus(task, status))
   const { objects } = outlineStore.getState()
   const changed = tasks.map(task => objects.get(task.id) ?? task)
-  const take = (from: readonly ObjectRecord[], to: readonly ObjectRecord[]) => (): StepAnswer => {
-    const there = to.filter((_, index) => isAsLeft(from[index]!, [taskStatusProperty.id]))
-    if (!there.length) return "noLongerFits"
-    void returnTo(there, statusProperties)
-    return "done"
-  }
-  pushTransactionEntry(first.id, { undo: take(changed, tasks), redo: take(tasks, changed) })
+  pushTaskStep(tasks, changed, statusProperties)
   await Promise.all(writes)
 }
 
