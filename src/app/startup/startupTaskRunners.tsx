@@ -44,6 +44,7 @@ import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 import { installTaskBlockSync } from "#tasks/blocks/taskBlocks.ts"
+import { watchLeftTasks } from "#tasks/leftTasks.ts"
 import { loadTaskLog, watchTaskLog } from "#tasks/taskLog.ts"
 import { AppShell } from "../frame/AppShell.tsx"
 import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
@@ -227,7 +228,10 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "report-user": () => reporter.setUser((currentAccount() ?? cachedAccount())?.user.id ?? null),
   "block-touch": loadBlockTouch,
   "install-nudge": startInstallNudge,
-  "task-rows": installTaskBlockSync,
+  "task-rows": () => {
+    installTaskBlockSync()
+    watchLeftTasks()
+  },
   "route-events": () => watchRouteEvents(getRouter()),
   "block-leave-events": () => watchBlockLeave(outlineStore),
 

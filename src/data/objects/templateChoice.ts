@@ -2,6 +2,7 @@
 
 import { notesTreeOf } from "#exchange/treesFromRows.ts"
 import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
+import { isMediaKind } from "#model/blocks/blockKinds.ts"
 import { blankSpecs, specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -97,5 +98,11 @@ export const loadTemplateBody = async (
   if (!objects.has(choice)) return blankSpecs
   const tree = trees.get(choice) ?? (await storedNotesTree(choice))
   const specs = specsFromTree(tree, childrenOf(tree, null))
-  return specs.length ? withOwnTasks(specs) : blankSpecs
+  return specs.length ? withLineToWriteIn(withOwnTasks(specs)) : blankSpecs
 }
+
+/** The words for a new note would have no place among tabs, tables and pictures alone. */
+const withLineToWriteIn = (specs: readonly BlockSpec[]): readonly BlockSpec[] =>
+  specs.some(({ kind }) => !isMediaKind(kind) && kind !== "divider")
+    ? specs
+    : [...specs, ...blankSpecs]

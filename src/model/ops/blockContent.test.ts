@@ -9,6 +9,8 @@ test.each([
   [["table", "divider", undefined, "h2"], 2],
   [["h2", undefined], 0],
   [["table"], 0],
+  [["image", "tabs", undefined], 2],
+  [["tabs", "image"], 1],
 ])("one begins to write on the first line that takes a caret: %j", (kinds, index) => {
   const specs = kinds.map((kind, at) => ({
     content: textToContent(String(at)),

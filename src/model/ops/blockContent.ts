@@ -45,10 +45,14 @@ export const lineToWriteIn = (tree: TreeView, id: string): string => {
   return below && isPlainEmpty(tree.blocks.get(below)!) ? below : id
 }
 
-/** Where one begins to write: not on a table, of which the next letters might be commands. */
+/**
+ * Where one begins to write: not on a table, of which the next letters might be commands, and under a
+ * picture only where there is no line.
+ */
 export const firstLineOf = (tree: TreeView, parent: string | null = null): string | undefined => {
   const ids = childrenOf(tree, parent)
-  const first = ids.find(id => holdsCaret(tree.blocks.get(id)!)) ?? ids[0]
+  const writable = ids.filter(id => holdsCaret(tree.blocks.get(id)!))
+  const first = writable.find(id => !isUnit(tree.blocks.get(id)!)) ?? writable[0] ?? ids[0]
   return first && lineToWriteIn(tree, first)
 }
 

@@ -14,6 +14,7 @@ import {
 } from "#model/titles/titleConflicts.ts"
 import { parseAliases } from "#model/titles/titleKeys.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
 import { AddValueButton } from "../properties/PropertyGrid.tsx"
 import { NameConflicts } from "./NameConflicts.tsx"
 
@@ -39,6 +40,8 @@ interface AliasInputProps {
   readonly initial: string
   /** Null when the edit was given up. Answers whether the edit is over. */
   readonly onFinish: (text: string | null, byKey: boolean) => Promise<boolean>
+  /** The page is hidden, and may end. Whoever comes back goes on in the field. */
+  readonly onHidden: (text: string) => void
   readonly validate: (text: string) => readonly TitleConflict[]
   /** Found only when it was to be saved. */
   readonly rejected: readonly TitleConflict[]
@@ -83,23 +86,29 @@ const AliasInput = ({
   objectId,
   initial,
   onFinish,
+  onHidden,
   validate,
   rejected,
   onEdit,
 }: AliasInputProps) => {
   const [text, setText] = useState(initial)
   const [isComposing, setComposing] = useState(false)
-  const latest = useRef({ text, onFinish })
-  latest.current = { text, onFinish }
+  const latest = useRef({ text, onFinish, onHidden })
+  latest.current = { text, onFinish, onHidden }
   /** A text that waits for the pointer, or is being saved, isn't saved a second time. */
   const state = useRef<"open" | "waiting" | "saving" | "over">("open")
   const field = useRef<HTMLInputElement>(null)
+  const isGone = useRef(false)
   usePointerWatch()
 
   const finish = async (result: string | null, byKey = false) => {
     if (state.current === "saving" || state.current === "over") return
     state.current = "saving"
     state.current = (await latest.current.onFinish(result, byKey)) ? "over" : "open"
+    if (state.current === "open" && isGone.current) {
+      showErrorToast(translate("objectHeader.aliasSaveFailed"), { description: result ?? "" })
+      return
+    }
     const isNear = field.current?.closest("[data-aliases]")?.contains(document.activeElement)
     if (state.current === "open" && byKey && isNear) field.current?.focus()
     // Somebody typed on while it was being saved, and has left the field since.
@@ -113,12 +122,20 @@ const AliasInput = ({
       if (state.current === "waiting") void finish(latest.current.text)
     })
   }
-  useEffect(
-    () => () => {
-      if (state.current === "waiting") void finish(latest.current.text)
-    },
-    [],
-  )
+  useEffect(() => {
+    const keep = () => {
+      const isOpen = state.current === "open" || state.current === "waiting"
+      if (document.visibilityState === "hidden" && isOpen)
+        latest.current.onHidden(latest.current.text)
+    }
+    document.addEventListener("visibilitychange", keep)
+    return () => {
+      document.removeEventListener("visibilitychange", keep)
+      isGone.current = true
+      // The page may go away under the caret.
+      if (state.current === "open" || state.current === "waiting") void finish(latest.current.text)
+    }
+  }, [])
 
   const conflicts = isComposing ? [] : validate(text)
   const shown = conflicts.length ? conflicts : rejected
@@ -221,6 +238,12 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
     if (conflicts.length) return "conflicts"
     return isWritten ? "saved" : "aliasSaveFailed"
   }
+  const saveSoFar = async ({ alias, count }: Edit, text: string): Promise<void> => {
+    if (aliasEditConflicts(object, alias, text, liveObjects()).length) return
+    if ((await save(alias, text)) !== "saved") return
+    const saved = parseAliases(text)?.at(-1) ?? null
+    setEdit(now => (now?.count === count ? { alias: saved, count } : now))
+  }
   const finish = async ({ alias, count }: Edit, text: string | null, byKey: boolean) => {
     if (text !== null && aliasEditConflicts(object, alias, text, liveObjects()).length) return false
     // At once: what is typed next is no part of this name, which has yet to be saved.
@@ -253,6 +276,7 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
       objectId={objectId}
       initial={edit.alias ?? ""}
       onFinish={(text, byKey) => finish(edit, text, byKey)}
+      onHidden={text => void saveSoFar(edit, text)}
       validate={text => aliasEditConflicts(object, edit.alias, text, objects.values())}
       rejected={rejected}
       onEdit={() => {

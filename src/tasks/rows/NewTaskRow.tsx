@@ -16,6 +16,7 @@ import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { doAgain } from "../actions/taskWrites.ts"
+import { keepNewTask } from "../leftTasks.ts"
 
 /** A title that no task could be made of. */
 interface ReturnedTitle {
@@ -109,7 +110,12 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
     isGone.current = false
     // Before the page writes what is left to be saved.
     addEventListener("pagehide", createNow, { capture: true })
+    const endKeeping = keepNewTask(() => {
+      const title = typed.current.trim()
+      return title ? { title, properties } : null
+    })
     return () => {
+      endKeeping()
       removeEventListener("pagehide", createNow, { capture: true })
       isGone.current = true
       createNow()

@@ -1,0 +1,68 @@
+import { beforeEach, expect, test, vi } from "vitest"
+import { MemoryStorage } from "../../../harness/pageGlobals.ts"
+
+const account = { user: { id: "ann" } }
+vi.mock("../account/account.ts", () => ({ currentAccount: () => account }))
+vi.mock("#model/store/outlineStore.ts", () => ({ notesRead: async () => {} }))
+
+/** The names of the pages that live. */
+const held = new Set<string>()
+
+const locks = {
+  request: async (name: string, ...[options, work]: unknown[]) => {
+    const run = (work ?? options) as (lock: unknown) => Promise<unknown>
+    if (work) return run(held.has(name) ? null : {})
+    held.add(name)
+    return run({})
+  },
+}
+
+const finished: unknown[] = []
+const finish = async (data: unknown) => void finished.push(data)
+
+/** A page in which one task is being typed. */
+const openPage = async (typed: string | null) => {
+  vi.resetModules()
+  const page = Object.assign(new EventTarget(), { visibilityState: "visible" })
+  vi.stubGlobal("document", page)
+  vi.stubGlobal("addEventListener", () => {})
+  const { keepWhileHidden, watchLeftTexts } = await import("./leftTexts.ts")
+  keepWhileHidden("newTask", () => typed)
+  await watchLeftTexts({ newTask: finish, taskLine: finish })
+  return (visibilityState: string) => {
+    page.visibilityState = visibilityState
+    page.dispatchEvent(new Event("visibilitychange"))
+  }
+}
+
+beforeEach(() => {
+  held.clear()
+  finished.length = 0
+  account.user.id = "ann"
+  vi.stubGlobal("localStorage", new MemoryStorage())
+  vi.stubGlobal("navigator", { locks })
+})
+
+test("what is typed in a hidden page is finished once by the next one, when that page has ended", async () => {
+  const look = await openPage("Call")
+  look("hidden")
+  await openPage(null)
+  expect(finished).toEqual([])
+  held.clear()
+  account.user.id = "bob"
+  await openPage(null)
+  expect(finished).toEqual([])
+  account.user.id = "ann"
+  await openPage(null)
+  await openPage(null)
+  expect(finished).toEqual(["Call"])
+})
+
+test("whoever comes back to the page leaves nothing to others", async () => {
+  const look = await openPage("Call")
+  look("hidden")
+  look("visible")
+  held.clear()
+  await openPage(null)
+  expect(finished).toEqual([])
+})

@@ -1,0 +1,54 @@
+/** Tasks that were being written when their page ended without a word, as hidden ones do on phones. */
+import { loadPart } from "#data/bodies/bodyLoading.ts"
+import { createTitled } from "#data/objects/byTitle.ts"
+import { keepWhileHidden, watchLeftTexts } from "#data/saving/leftTexts.ts"
+import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectProperties } from "#model/objects/objectRecord.ts"
+import { resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isDraftTaskBlock } from "#model/tasks/taskModel.ts"
+import { tellConflict } from "#objects/fields/takenTitle.ts"
+
+interface NewTask {
+  readonly title: string
+  readonly properties: ObjectProperties
+}
+
+interface TaskLine {
+  readonly objectId: string
+  readonly part: ObjectPart
+  readonly blockId: string
+}
+
+/** `read` answers null while nothing is typed. */
+export const keepNewTask = (read: () => NewTask | null): (() => void) =>
+  keepWhileHidden("newTask", read)
+
+const finishNewTask = async ({ title, properties }: NewTask): Promise<void> => {
+  const { conflict } = await createTitled(title, classIds.task, properties)
+  if (conflict !== undefined) tellConflict(conflict)
+}
+
+/** The caret stands in it. */
+const lineBeingWritten = (): TaskLine | null => {
+  const state = outlineStore.getState()
+  const { editing } = state
+  const place = editing && resolvePane(state, editing.pane)
+  const block = place?.tree.blocks.get(editing!.id)
+  if (!place || !block || !isDraftTaskBlock(block)) return null
+  return { objectId: place.objectId, part: place.part, blockId: block.id }
+}
+
+const finishLine = async ({ objectId, part, blockId }: TaskLine): Promise<void> => {
+  await loadPart(objectId, part)
+  // Whoever writes on in it will leave it.
+  if (outlineStore.getState().editing?.id === blockId) return
+  const { commitDraftTaskBlock } = await import("./blocks/draftTaskBlocks.ts")
+  await commitDraftTaskBlock(treeKey(objectId, part), blockId)
+}
+
+export const watchLeftTasks = (): void => {
+  keepWhileHidden("taskLine", lineBeingWritten)
+  void watchLeftTexts({ newTask: finishNewTask, taskLine: finishLine })
+}
