@@ -46,9 +46,11 @@ export const findChromium = () =>
     ["chromium", "fonts-noto-cjk"],
   )
 
-export const findFirefox = () => find("FIREFOX", ["firefox-esr", "firefox"], ["firefox-esr"])
+/** This one and the next need a screen, if only one that nobody sees. */
+export const findFirefox = () =>
+  find("FIREFOX", ["firefox-esr", "firefox"], ["firefox-esr", "xvfb"], ["Xvfb"])
 
-/** Safari's engine, by the program that drives it; it needs a screen. */
+/** Safari's engine, by the program that drives it. */
 export const findWebKit = () =>
   find("WEBKIT_DRIVER", ["WebKitWebDriver"], ["webkit2gtk-driver", "xvfb"], ["Xvfb"])
 
