@@ -102,3 +102,17 @@ test("a theme that this version cannot read stays stored", async () => {
   const { value } = await device.data.dataStore.getSetting(setting)
   expect(parseJsonText(value)).toEqual([themes[0], { id: "a", api: 1, name: "Other" }])
 })
+
+test("themes that are made before the stored ones are read go behind them", async () => {
+  const device = await openDevice()
+  const setting = { key: "userThemes", scope: "user" } as const
+  const listOf = (...ids: string[]) => ids.map(id => ({ id }))
+  await device.data.dataStore.setSetting({ ...setting, value: JSON.stringify(listOf("z", "y")) })
+  const themes = device.data.sharedSetting({
+    ...setting,
+    parse: text => (parseJsonText(text) ?? []) as { id: string }[],
+  })
+  await themes.set(listOf("b", "a"))
+  await themes.load()
+  expect(themes.get()).toEqual(listOf("z", "y", "b", "a"))
+})

@@ -40,6 +40,11 @@ interface SettingForm {
   split(value: unknown): SettingEntry[]
   /** Gets at least one row. */
   join(rows: readonly SettingEntry[]): unknown
+  /**
+   * The value of an entry that was added to the `known` ones, now that others are stored. Only for forms
+   * whose entries have an order.
+   */
+  place?(value: unknown, known: number, stored: readonly SettingEntry[]): unknown
 }
 
 const whole: SettingForm = {
@@ -53,6 +58,9 @@ const membersForm: SettingForm = {
 }
 
 const classPrefix = "type:"
+
+const posOf = (value: unknown): number =>
+  isRecord(value) && typeof value.pos === "number" ? value.pos : 0
 
 /** The keys whose values lie in several rows. */
 const forms: Readonly<Record<string, SettingForm>> = {
@@ -98,8 +106,13 @@ const forms: Readonly<Record<string, SettingForm>> = {
     },
     join: rows => {
       const placed = rows.map(row => (isRecord(row.value) ? row.value : {}))
-      const posOf = ({ pos }: Members) => (typeof pos === "number" ? pos : 0)
       return placed.sort((a, b) => posOf(a) - posOf(b)).map(entry => entry.theme)
+    },
+    // What was put behind those that one knew goes behind all.
+    place: (value, known, stored) => {
+      const pos = posOf(value)
+      const next = Math.max(known, ...stored.map(row => posOf(row.value) + 1))
+      return pos < known ? value : { ...(value as Members), pos: pos - known + next }
     },
   },
 }
@@ -180,7 +193,14 @@ export const writeSettingRows = async (
       edited: byItem(edited),
       stored: byItem(stored),
     }
-    return entriesOf(rebaseEdit(sides, late !== undefined))
+    const entries = entriesOf(rebaseEdit(sides, late !== undefined))
+    const { place } = formOf(key)
+    if (!place) return entries
+    const known = Object.keys(sides.seen).length
+    const isAdded = ({ item }: SettingEntry) => !(item in sides.seen) && !(item in sides.stored)
+    return entries.map(entry =>
+      isAdded(entry) ? { ...entry, value: place(entry.value, known, stored) } : entry,
+    )
   }
   const { upserts, deletes } = diffSettingRows(stored, seen === undefined ? edited : rebased(seen))
   const isKept = (row: SettingRow) => seen === undefined && isNewerThan(row, late)
