@@ -287,6 +287,27 @@ test("a template's empty line that two devices fill has a line for each", async 
   }
 })
 
+test("a later day that two devices began is whole soon after they meet", async () => {
+  const [laptop, phone] = await openDevices()
+  const date = "2031-05-05"
+  phone.goOffline()
+  for (const client of [laptop, phone]) {
+    const { data } = client
+    data.startRemoteRefresh()
+    const day = await data.ensureDailyNote(date)
+    await data.openNote(day)
+    write(client, day, topBlocks(client, day)[0]!, client === laptop ? "pack" : "call Tom")
+    await data.flushSaves()
+  }
+  await settle(laptop)
+  await phone.goOnline()
+  for (const client of [laptop, phone]) {
+    const day = client.data.findDailyNote(date)!
+    await client.data.openNote(day)
+    await shows(client, day, "pack", "call Tom")
+  }
+})
+
 test("pictures that two devices put into the same empty line are both there", async () => {
   const devices = await openDevices()
   const [a, b] = devices

@@ -89,19 +89,26 @@ const appRoutes = ({ serve }: AppSource): readonly Route[] => [
 const startUpkeep = (store: Store): (() => void) => {
   watchEarlierDuplicates(store)
   resumeExports(store)
-  const timer = setInterval(async () => {
-    try {
-      await foldDuplicates(store, new Date())
-      if (!store.db.open) return
+  const repeat = (ms: number, work: () => unknown) =>
+    setInterval(async () => {
+      try {
+        if (store.db.open) await work()
+      } catch (error) {
+        // What was left is found again in the next round.
+        console.error("upkeep", error)
+      }
+    }, ms).unref()
+  const timers = [
+    // Somebody may be looking at half of a day.
+    repeat(1000, () => foldDuplicates(store, new Date())),
+    repeat(10_000, () => {
       pruneHistory(store, new Date())
       expireExports(store, new Date())
-    } catch (error) {
-      // The notes are still watched, so the next round tries again.
-      console.error("upkeep", error)
-    }
-  }, 10_000)
-  timer.unref()
-  return () => clearInterval(timer)
+    }),
+  ]
+  return () => {
+    for (const timer of timers) clearInterval(timer)
+  }
 }
 
 export const startServer = async (options: ServerOptions): Promise<RunningServer> => {

@@ -3,6 +3,8 @@
 import type { ObjectPatch } from "#data/objects/updateObject.ts"
 import type { Snapshots } from "#data/store/workedOver.ts"
 import { textToContent } from "#model/content/contentText.ts"
+import { addDays } from "#model/dates/dayMath.ts"
+import { todayString } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { findBlock, partPaneKey } from "#model/store/outlineState.ts"
@@ -106,6 +108,12 @@ const openToday: UserAction = async user => {
   const needed = random.next() < 0.5 ? Promise.resolve() : undefined
   const id = await data.ensureTodayOnceCaughtUp(undefined, needed)
   if (id !== undefined) await show(user, id)
+}
+
+/** Each device makes a note of its own, and the server joins them while people write. */
+const openTomorrow: UserAction = async user => {
+  const { data } = user
+  await show(user, await data.ensureDailyNote(addDays(todayString(), 1)))
 }
 
 /** Writes a new word into a title or a property; answers whether the application took it. */
@@ -320,6 +328,7 @@ export const noteActions: readonly (readonly [UserAction, number])[] = [
   [create, 3],
   [linkNewNote, 2],
   [openToday, 1],
+  [openTomorrow, 2],
   [rename, 3],
   [tag, 2],
   [favorite, 1],

@@ -16,8 +16,11 @@ import { createUpload, isObjectLive, type Upload } from "./uploadSession.ts"
  * The later one goes into the first, with everything that was written into it.
  */
 
-/** Nobody's note is taken away while they write in it. Devices count a caret as resting after as long. */
-const quietMs = 60_000
+/**
+ * A device that comes back has the rest of its note still to send, and shows the other one of the day. Who
+ * writes on meanwhile is led there with the caret.
+ */
+const quietMs = 3000
 const retryMs = 3_600_000
 
 /** The date or period of a note, for SQL; null where the properties can't be read. */

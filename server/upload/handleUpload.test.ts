@@ -825,9 +825,9 @@ test("two notes of a day become one, with what was written into both", async () 
   // Also those that nobody remembers are found again.
   server.store.db.exec("DELETE FROM dated_duplicates")
   watchEarlierDuplicates(server.store)
-  await fold(59)
+  await fold(2)
   expect(read("objects", "day2")?.purged_at).toBeNull()
-  await fold(61)
+  await fold(4)
   expect(texts()).toEqual(["Plan", "rye", "milk", "jam", "bread"])
   expect(read("blocks", "rye")).toMatchObject({ object_id: "day1", parent_id: "bread" })
   for (const id of ["day2", "day3"]) {
