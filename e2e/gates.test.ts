@@ -359,8 +359,10 @@ describe("with notes on the device", () => {
     answer = () => null
     const other = await openPage(await app.openDevice("Gus"))
     await other.getByText("Of Gus").waitFor({ timeout: 40_000 })
-    const beside = await openPage(device)
+    const beside = await openPage(device, "/search?q=hidden")
     await waitUntilSaved(beside)
+    const tabs = () => page.evaluate(() => localStorage.getItem("plenk-os:main-tabs"))
+    await expect.poll(tabs).toContain("hidden")
     await signOut()
     await page.locator("[data-login]").waitFor()
     await beside.locator("[data-login]").waitFor()
@@ -370,6 +372,10 @@ describe("with notes on the device", () => {
     await page.reload()
     await waitUntilSaved(page)
     expect(await page.getByText("Of Gus").count()).toBe(0)
+    await beside.reload()
+    await waitUntilSaved(beside)
+    expect(await tabs()).not.toContain("hidden")
+    expect(beside.url()).not.toContain("hidden")
     await device.close()
   })
 

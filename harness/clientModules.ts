@@ -4,6 +4,7 @@
  */
 export { signOutAndReload } from "#app/session/signOut.ts"
 export { setRouter } from "#core/navigation/routes/router.ts"
+export { mainTabsStore, openMainTab } from "#core/navigation/tabs/mainTabs.ts"
 export * from "#data/account/account.ts"
 export * from "#data/account/accountSwitch.ts"
 export * from "#data/account/session.ts"

@@ -1,10 +1,9 @@
 /** What happens to the session in other tabs, and what this one makes of it. */
-import { currentAccount } from "#data/account/account.ts"
-import { accountSwitchStore, onOtherTabsOwner, readDbOwner } from "#data/account/accountSwitch.ts"
+import { accountSwitchStore, isDeviceOurs, onOtherTabsOwner } from "#data/account/accountSwitch.ts"
 import { resumeSession, setSessionExpiredHook } from "#data/account/session.ts"
 import { reconnectSync } from "#data/open/openSyncDatabase.ts"
 import { onBrowserNetwork } from "#data/sync/browserOnline.ts"
-import { reloadPage } from "./saveBeforeLeaving.ts"
+import { reloadForNext, reloadPage } from "./saveBeforeLeaving.ts"
 
 /** By then the other tab has cleared the database. */
 const clearedMs = 1000
@@ -16,8 +15,8 @@ const clearedMs = 1000
 export const followOwner = (): void =>
   onOtherTabsOwner(() => {
     setTimeout(() => {
-      const isOurs = readDbOwner()?.id === currentAccount()?.user.id
-      if (!isOurs || accountSwitchStore.getState().held) reloadPage()
+      if (!isDeviceOurs()) reloadForNext()
+      else if (accountSwitchStore.getState().held) reloadPage()
     }, clearedMs)
   })
 

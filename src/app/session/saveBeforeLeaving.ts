@@ -42,6 +42,12 @@ export const reloadPage = (): void => {
   if (navigator.serviceWorker?.controller) setTimeout(() => location.reload(), workerLimitMs)
 }
 
+/** Whoever signs in next may be somebody else, who has no such note and shall not see what was looked for. */
+export const reloadForNext = (): void => {
+  history.replaceState(null, "", location.pathname + location.search)
+  reloadPage()
+}
+
 /** For a part of the application that only a reload can bring. */
 export const reloadAfterSave = async (): Promise<void> => {
   const left = await saveThen(saveForClose, reloadPage)

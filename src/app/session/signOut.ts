@@ -13,7 +13,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { type DesktopBridge, desktopBridge } from "#shared/lib/platform.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import { reloadPage } from "./saveBeforeLeaving.ts"
+import { reloadForNext } from "./saveBeforeLeaving.ts"
 
 export interface SignOutResult {
   readonly signedOut: boolean
@@ -89,11 +89,7 @@ const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
     if (!countLost) setState({ mergeBusy: false })
   }
   const result = await endSession(countLost)
-  if (reload) {
-    // Whoever signs in next may be somebody else, who has no such note.
-    history.replaceState(null, "", location.pathname + location.search)
-    reloadPage()
-  }
+  if (reload) reloadForNext()
   return result
 }
 

@@ -2,6 +2,7 @@ import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { createListeners } from "#shared/lib/listeners.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { pendingAssetCount } from "../assets/uploadState.ts"
 import { onStoredElsewhere, storedJson, writeCookie } from "../prefs/localValues.ts"
@@ -45,6 +46,15 @@ export const rememberDbOwner = (userId: string): void => {
   dbOwner.write(ownerOf({ ...user }))
   if (kept) writeKeptAccount(kept)
 }
+
+/** Whether the notes on the device are those of this page's account. */
+export const isDeviceOurs = (): boolean => readDbOwner()?.id === currentAccount()?.user.id
+
+const leaving = createListeners()
+
+/** Runs when somebody's notes leave the device: whatever names them there goes as well. */
+export const onNotesLeave = leaving.add
+export const tellNotesLeave = leaving.tell
 
 /** Runs when another tab has emptied the database, or filled it for somebody. */
 export const onOtherTabsOwner = (listener: () => void): void =>

@@ -9,6 +9,7 @@ import {
   forgetDbOwner,
   holdAccountSwitch,
   rememberDbOwner,
+  tellNotesLeave,
 } from "../account/accountSwitch.ts"
 import { removeLocalFiles } from "../assets/assetFiles.ts"
 import {
@@ -34,7 +35,6 @@ import {
   reconnectFirstSync,
   updateFirstSync,
 } from "../sync/firstSync.ts"
-import { removeNotices } from "../sync/notices.ts"
 import { askForLostRows } from "../sync/restoredServer.ts"
 import { pendingChangeCount, syncDatabase } from "../sync/syncDatabase.ts"
 import { retryUploadNow } from "../sync/uploadBackoff.ts"
@@ -208,7 +208,7 @@ const settlePending = async ({ isNew, owner, isOutdated }: StoredState, userId: 
     const countPending = async () =>
       isNew ? 0 : (await pendingChangeCount()) + (await askForLostRows(syncDatabase))
     await holdAccountSwitch(owner ?? "", userId, countPending)
-    removeNotices(() => true)
+    tellNotesLeave()
     if (owner) await removeLocalFiles()
   } else if (isOutdated && (await pendingChangeCount()) > 0) {
     await uploadBeforeUpgrade()
@@ -278,8 +278,7 @@ export const resetSyncDatabase = async (): Promise<void> => {
   await removeLocalFiles()
   await syncDatabase.execute("DELETE FROM local_meta WHERE key = 'user_id'")
   forgetDbOwner()
-  // They name notes.
-  removeNotices(() => true)
+  tellNotesLeave()
 }
 
 const finds = async (sql: string): Promise<boolean> =>

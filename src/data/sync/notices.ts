@@ -5,6 +5,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { announce } from "#shared/lib/announce.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
+import { onNotesLeave } from "../account/accountSwitch.ts"
 import { onStoredElsewhere, storedJson } from "../prefs/localValues.ts"
 
 /** Something that the user should know about a change, kept until it has aged. */
@@ -101,6 +102,8 @@ export const markNoticesRead = (): void => {
   const { items } = noticeStore.getState()
   if (items.some(({ read }) => !read)) setNotices(items.map(notice => ({ ...notice, read: true })))
 }
+
+onNotesLeave(() => removeNotices(() => true))
 
 interface UploadNotice extends Omit<NewNotice, "at"> {
   /** What it counts. */

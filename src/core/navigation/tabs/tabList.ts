@@ -1,4 +1,5 @@
 /** Lists of tabs: their rules and their storage, the same for the main area and the right panel. */
+import { isDeviceOurs, onNotesLeave, onOtherTabsOwner } from "#data/account/accountSwitch.ts"
 import { onStoredElsewhere } from "#data/prefs/localValues.ts"
 import type { PrefDefinition } from "#data/prefs/preference.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
@@ -161,9 +162,18 @@ export const storeTabs = <Tab extends TabRecord, State extends TabListState<Tab>
   let awaited: readonly Tab[] = []
   store.subscribe(state => {
     // Two windows that answer each other would never end.
-    if (isFollowing) return
+    if (isFollowing || !isDeviceOurs()) return
     pref.write({ ...state, tabs: [...state.tabs, ...withFreshIds(awaited, state.tabs)] })
   })
+  const empty = () => {
+    awaited = []
+    store.setState(state => ({ ...state, tabs: [], active: "" }))
+  }
+  onNotesLeave(() => {
+    empty()
+    pref.write(store.getState())
+  })
+  onOtherTabsOwner(() => isDeviceOurs() || empty())
   onStoredElsewhere(pref.key, () => {
     const pins = pref.read().tabs.filter(({ pinned }) => pinned)
     const listed = new Set(store.getState().tabs.map(({ key }) => key))

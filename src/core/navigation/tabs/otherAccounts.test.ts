@@ -1,0 +1,25 @@
+import { expect, test } from "vitest"
+import { createAccount, openClient } from "../../../../harness/testClient.ts"
+import { startTestServer } from "../../../../harness/testServer.ts"
+import { routeKey } from "../routes/routes.ts"
+
+test("the next account on a device sees no tabs of the one before", async () => {
+  const server = await startTestServer()
+  const page = await openClient(server, await createAccount(server, "Gus"))
+  const stored = () => page.data.safeLocalStorage()?.getItem("plenk-os:main-tabs")
+  page.data.openMainTab(routeKey("/search?q=hidden"))
+  expect(stored()).toContain("hidden")
+
+  await page.data.resetSyncDatabase()
+  expect(page.data.mainTabsStore.getState().tabs).toEqual([])
+  // The page that is left may still follow its address.
+  page.data.openMainTab(routeKey("/search?q=hidden"))
+  expect(stored()).not.toContain("hidden")
+
+  page.kill()
+  const next = await page.reopen({ account: await createAccount(server, "Hal") })
+  next.data.openMainTab(routeKey("/tasks"))
+  expect(stored()).toContain("/tasks")
+  await next.close()
+  await server.close()
+})
