@@ -45,11 +45,11 @@ const wayBack = (before: Before | null): (() => void) | null => {
   const { element, findNext, caret, address, under } = before
   const isThere = element !== document.body && element?.isConnected
   if (isThere && element instanceof HTMLElement) return () => element.focus({ preventScroll: true })
-  if (caret && (address === location.hash || isTakenAlong(caret, address))) {
-    return () => resumeWriting(caret)
-  }
-  const next = findNext()
-  return next.length ? () => focusFirst(next) : wayBack(under)
+  const isHere = caret && (address === location.hash || isTakenAlong(caret, address))
+  // Selected lines leave the focus to a control, and stay selected out of sight.
+  const next = isHere && caret.editing ? [] : findNext()
+  if (next.length) return () => focusFirst(next)
+  return isHere ? () => resumeWriting(caret) : wayBack(under)
 }
 
 /** Drawn with the popup's first drawing, before anything in it takes the focus. */
