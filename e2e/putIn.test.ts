@@ -133,7 +133,6 @@ beforeAll(async () => {
     await page.waitForTimeout(1500)
     await route.fulfill({ headers, json: { title: "A walk" } })
   })
-  seeded.device.setDefaultTimeout(300_000)
   page = await openNote(seeded.device, ids.Garden)
   errors = collectErrors(page)
 })
