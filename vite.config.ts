@@ -6,11 +6,11 @@ import { pagePolicy } from "./scripts/contentPolicy.ts"
 import { drawingPackage } from "./scripts/drawingPackage.ts"
 import { emojiFiles } from "./scripts/emojiFiles.ts"
 import { firstScript } from "./scripts/firstScript.ts"
-import { firstTheme } from "./scripts/firstTheme.ts"
 import { licenseNotices } from "./scripts/licenseNotices.ts"
 import { noStackAtStart } from "./scripts/noStackAtStart.ts"
 import { noWaitForOldPages } from "./scripts/noWaitForOldPages.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
+import { pageScripts } from "./scripts/pageScripts.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
 import { texEngine } from "./scripts/texEngine.ts"
 import { wholeDatabaseWorker } from "./scripts/wholeDatabaseWorker.ts"
@@ -26,7 +26,7 @@ export default defineConfig({
     tailwindcss(),
     emojiFiles(),
     texEngine(),
-    firstTheme(),
+    pageScripts(),
     preloadApplication(),
     licenseNotices(),
     offlineBuild(),

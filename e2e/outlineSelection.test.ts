@@ -99,7 +99,7 @@ test("text copied across a long note has every line, drawn or not", async () => 
   await showNote("Far")
   const { x, y } = (await row("Line 0").boundingBox())!
   await page.mouse.click(x - 60, y + 40)
-  for (const key of ["Control+a", "Control+c"]) await page.keyboard.press(key)
+  for (const key of ["Escape", "Escape", "Control+a", "Control+c"]) await page.keyboard.press(key)
   const copied: string = await page.evaluate("navigator.clipboard.readText()")
   expect(copied.match(/Line \d+/g)).toEqual(numbered(600))
 })

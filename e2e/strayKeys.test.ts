@@ -124,11 +124,6 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await enter("Summer")
   },
   "the palette, which has opened a note": () => findElsewhere(),
-  "a reload, which nobody asked for": async () => {
-    await writeLine(page, "It rains")
-    await page.reload()
-    await page.locator(outline).getByText("It rains").waitFor()
-  },
   "a task that the key t has asked for": async () => {
     await page.keyboard.press("Escape")
     await page.keyboard.press("t")
@@ -339,15 +334,36 @@ test("whoever thinks better of a merge goes on in the line", async () => {
   await page.locator(outline).getByText("so sad").waitFor()
 })
 
-test("a press beside the text leaves the writing", async () => {
+test("whoever goes on typing while the page loads anew goes on in the line", async () => {
   await goToNote()
-  await textbox("Staff").click()
-  await enter("14")
+  await writeLine(page, "It rains")
+  await page.keyboard.press("ArrowLeft")
+  await page.reload({ waitUntil: "commit" })
+  await page.locator("textarea:focus, [contenteditable]:focus").waitFor({ state: "attached" })
+  await page.keyboard.type("sad lakes", { delay: 50 })
+  await page.locator(outline).getByText("It rainsad lakess").waitFor()
+})
+
+test("on a screen without a text a word gives one command at the most", async () => {
+  await goTo("/graph")
+  await page.locator("canvas").first().waitFor()
+  await page.keyboard.press("Escape")
+  const { look, place } = await surroundings()
+  await page.keyboard.type("eggs and pans", { delay: 60 })
+  const after = await surroundings()
+  expect([after.look, after.place]).toEqual([look, place])
+  await page.waitForTimeout(300)
+  await page.keyboard.press("a")
+  expect((await surroundings()).look).not.toBe(look)
+})
+
+test("who has only come through a field by Tab has not written in it", async () => {
+  await goToNote()
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("Escape")
+  await textbox("City").focus()
+  await textbox("City").blur()
   const { look } = await surroundings()
-  await page
-    .locator("[data-scroll]")
-    .first()
-    .click({ position: { x: 5, y: 300 } })
   await page.keyboard.press("a")
   expect((await surroundings()).look).not.toBe(look)
 })

@@ -113,7 +113,7 @@ const Page = () => {
         <div className="note-column mx-auto max-w-[850px]">
           <h1 className="page-title mb-5">2026-12-22</h1>
           <OutlineView pane="main" />
-          <OutlineTail pane="main" />
+          <OutlineTail />
         </div>
       </main>
     </div>

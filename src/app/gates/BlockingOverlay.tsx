@@ -1,5 +1,5 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "react"
-import { isCaretExpected } from "#editor/surface/typeAhead.ts"
+import { isCaretComing } from "#editor/surface/comingCaret.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -39,7 +39,7 @@ const useBlocking = (
     const endInert = makeSiblingsInert(outermost)
     const endKeys = stopKeysOutside(element)
     // What is typed for a note that has yet to come stays typed for it.
-    if (!element.contains(document.activeElement) && !isCaretExpected()) element.focus()
+    if (!element.contains(document.activeElement) && !isCaretComing()) element.focus()
     return () => {
       endKeys()
       endInert()

@@ -2,7 +2,7 @@ import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { isBrowserOnline } from "#data/sync/browserOnline.ts"
 import { firstSyncOverlayPhase, firstSyncProgress, firstSyncStore } from "#data/sync/firstSync.ts"
-import { isCaretExpected } from "#editor/surface/typeAhead.ts"
+import { hasTypedAhead, isCaretComing } from "#editor/surface/comingCaret.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -25,12 +25,13 @@ export const FirstSyncOverlay = () => {
   const isOver = state.startedAt === null || (state.endedAt !== null && phase === "none")
   useTicking(250, !isOver)
   const isFading = phase === "fading"
-  /** For a note that can only show once there is a connection. */
-  const writesUnseen =
-    isCaretExpected() && firstSyncProgress(state, isBrowserOnline(), now).kind === "offline"
+  // The line that waits for the first letters is no work yet. Offline, its note can't show.
+  const isExpecting =
+    isCaretComing() &&
+    (!hasTypedAhead() || firstSyncProgress(state, isBrowserOnline(), now).kind === "offline")
   // It would take the keys of whoever is writing or moving blocks, whose changes can wait to be saved.
   const isAtWork =
-    (isInside(document.activeElement, editableKinds) && !writesUnseen) ||
+    (isInside(document.activeElement, editableKinds) && !isExpecting) ||
     outlineStore.getState().selection !== null
   return phase === "none" || !state.reason || (isAtWork && !isFading) ? null : (
     <FirstSyncScreen state={state} fading={isFading} />

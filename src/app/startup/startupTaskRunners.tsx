@@ -22,6 +22,7 @@ import { isBrowserOnline } from "#data/sync/browserOnline.ts"
 import { startCollapseSync } from "#data/sync/collapseSync.ts"
 import { currentSpaceId, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { startSyncStatus } from "#data/sync/syncStatusStore.ts"
+import { takeFirstField } from "#editor/surface/firstField.ts"
 import { watchExportJobs } from "#exports/exportJobs.ts"
 import { watchImportJobs } from "#imports/importJobs.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -30,6 +31,7 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { initLanguage } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
+import { expectFirstLetters } from "#objects/page/todaysPage.ts"
 import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
 import { followReadingFont, readingFont } from "#settings/themes/readingFonts.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
@@ -164,6 +166,7 @@ const drawOutdatedDialog = (): void => {
 const GateScreen = lazyComponent(async () => (await import("../gates/GateScreen.tsx")).GateScreen)
 
 const drawGate = ({ blocked, render }: StartupContext): void => {
+  takeFirstField()?.remove()
   if (!blocked) return
   if (blocked.gate === "offline" && isClientOutdated()) {
     // The dialog says it all; this takes away what the page showed while it waited.
@@ -187,7 +190,8 @@ const loadBlockTouch = async (): Promise<void> => {
 /** How long the pointer rests before a tooltip comes. */
 const tooltipDelay = 500
 
-const drawApplication = ({ render }: StartupContext): void =>
+const drawApplication = ({ render }: StartupContext): void => {
+  expectFirstLetters()
   render(
     <AppErrorBoundary>
       <TooltipProvider delay={tooltipDelay}>
@@ -197,6 +201,7 @@ const drawApplication = ({ render }: StartupContext): void =>
       </TooltipProvider>
     </AppErrorBoundary>,
   )
+}
 
 /** Null: this build has nothing to start at that point. */
 export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRunner | null>> = {

@@ -5,7 +5,7 @@
 import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { textEnd } from "../surface/editorText.ts"
-import { pressKey } from "../surface/typeAhead.ts"
+import { pressKey } from "../surface/typedKeys.ts"
 
 /** The text and the caret as such an Enter has left them. */
 let left: EditorState | null = null

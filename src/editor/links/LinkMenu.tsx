@@ -28,7 +28,7 @@ import { noteIdleEnter } from "../keys/nextLineKeys.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import { type LinkPasteMenu, linkPasteMenuState } from "../menus/suggestState.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
-import { pressKey } from "../surface/typeAhead.ts"
+import { pressKey } from "../surface/typedKeys.ts"
 
 const { getState, setState } = linkPasteMenuState
 

@@ -40,12 +40,12 @@ import { dismissTriggers } from "../menus/triggers.ts"
 import { closeFormatToolbar, showFormatToolbar } from "../toolbar/formatToolbarStore.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
 import { followSelection, keepToLine, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
+import { focusWithKeys, leaveComingCaret } from "./comingCaret.ts"
 import { afterComposition } from "./composition.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { holdsCode } from "./editorText.ts"
 import { composedText } from "./inputRules.ts"
 import { linkView, textReader } from "./textReader.ts"
-import { focusWithKeys, leaveExpectedCaret } from "./typeAhead.ts"
 import { forgetFocusTime, markFocused, takeFastKeys } from "./viewInternals.ts"
 import "./editor.css"
 
@@ -174,7 +174,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
   const doc = documentOf(next)
   if (!doc) {
     setSelection({ anchor: id, head: id }, pane)
-    leaveExpectedCaret()
+    leaveComingCaret()
     return
   }
   const isSameText = activeEditor?.id === id && view.state.doc.eq(doc)

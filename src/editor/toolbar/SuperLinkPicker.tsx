@@ -18,7 +18,7 @@ import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
 import type { SuggestItem } from "../menus/suggestState.ts"
 import { contentBetween, contentFragment } from "../surface/editorText.ts"
 import { returnToText } from "../surface/sharedEditor.ts"
-import { pressKey } from "../surface/typeAhead.ts"
+import { pressKey } from "../surface/typedKeys.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
   currentSuperLink,

@@ -2,7 +2,8 @@ import { type ReactNode, useEffect, useRef, useState } from "react"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { usePref } from "#data/prefs/preference.ts"
-import { existingNote, expectCaret } from "#editor/surface/typeAhead.ts"
+import { expectCaret } from "#editor/surface/comingCaret.ts"
+import { existingNote } from "#editor/surface/typedText.ts"
 import { weekdayLabel } from "#model/dates/dayLabels.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -48,16 +49,7 @@ const writeFirstLine = (pane: string, objectId: string, title: HTMLElement): voi
   const first = firstLineIn(pane, objectId)
   if (first) edit(first)
   if (first !== undefined) return
-  const giveUpCaret = expectCaret(title, existingNote(objectId))
-  const expecting = document.activeElement
-  const stop = outlineStore.subscribe(() => {
-    const line = firstLineIn(pane, objectId)
-    const isExpected = document.activeElement === expecting
-    if (isExpected && line === undefined) return
-    stop()
-    if (isExpected && line) edit(line)
-    else giveUpCaret()
-  })
+  expectCaret(title, existingNote(objectId), { to: { pane, line: "first", caret: "start" } })
 }
 
 interface ObjectTitleProps {

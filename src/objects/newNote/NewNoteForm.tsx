@@ -22,7 +22,7 @@ import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { openOrCreateTitled } from "../page/openAndWrite.ts"
-import { expectToWriteOn } from "../page/writeOn.ts"
+import { expectToday } from "../page/todaysPage.ts"
 import { setNewNoteOpen } from "./newNoteState.ts"
 
 interface NewNoteQuickRowProps {
@@ -197,7 +197,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
               label={translate("appSidebar.todayJournal")}
               onClick={() =>
                 finish(() => {
-                  expectToWriteOn()
+                  expectToday()
                   navigateToHref("/journal")
                 })
               }

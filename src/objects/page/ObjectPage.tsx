@@ -43,7 +43,7 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
       <DayCards context={context} date={day ?? ""} />
       {drawer("agency")}
       <OutlineView pane={pane} />
-      <OutlineTail pane={pane} />
+      <OutlineTail />
       {renderPageSlots("belowBody", context, { pane, objectId })}
       {drawer("reference")}
       {renderPageSlots("bottom", context, { pane, objectId, day })}

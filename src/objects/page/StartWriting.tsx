@@ -2,7 +2,7 @@ import { PenLine } from "lucide-react"
 import { useLayoutEffect, useRef } from "react"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
-import { type AwaitedNote, writeAtOnce, writeTypedText } from "#editor/surface/typeAhead.ts"
+import { type AwaitedNote, writeAtOnce, writeTypedText } from "#editor/surface/typedText.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -112,7 +112,7 @@ export const StartWriting = ({
     <>
       <button
         type="button"
-        data-start-writing=""
+        data-start-writing={isDayString(place) ? "day" : "path"}
         data-unasked={unasked ? "" : undefined}
         className="-mx-3 flex min-h-11 w-[calc(100%+1.5rem)] items-center gap-2.5 rounded-xl bg-meta px-3 shadow-selected text-outline text-muted-foreground transition-colors hover:bg-accent hover:text-foreground data-unasked:animate-[fade-in_160ms_var(--ease-out)_600ms_backwards]"
         disabled={isCreating}

@@ -5,7 +5,7 @@ import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
 import { pendingCreations } from "#data/saving/creations.ts"
-import { expectCaret } from "#editor/surface/typeAhead.ts"
+import { expectCaret } from "#editor/surface/comingCaret.ts"
 import { isDayString, parsePeriodKey } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -56,20 +56,18 @@ const PathPlace = ({ p }: { readonly p: string }) => {
     setIsCreating(true)
     awaitLineAt(button)
     const creation = findOrCreateAt(title)
-    const leaveCaret = expectCaret(
-      button,
-      noteAt(title, async () => (await creation).id),
-    )
+    const note = noteAt(title, async () => (await creation).id)
+    const caret = expectCaret(button, note, { to: { pane: "main", line: "first" } })
     const stay = () => {
       // A draft takes over the focus, and no key goes between.
       flushSync(() => setIsCreating(false))
-      leaveCaret()
+      caret.leave()
     }
     try {
       const object = await creation
       const isTitled = titlePathKey(object.title) === titlePathKey(title)
       if (isTitled && button.isConnected) {
-        void openAndWrite(object.id, leaveCaret, { replace: true })
+        void openAndWrite(object.id, caret, { replace: true })
       }
       // A note that has the path as an alias stays where it is, and so does this page.
       else stay()

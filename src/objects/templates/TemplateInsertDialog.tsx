@@ -5,7 +5,8 @@ import { flushSync } from "react-dom"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { mediaInsertStore, reportMediaError } from "#data/assets/importFiles.ts"
 import { loadTemplateBody } from "#data/objects/templateChoice.ts"
-import { existingNote, expectCaret } from "#editor/surface/typeAhead.ts"
+import { expectCaret } from "#editor/surface/comingCaret.ts"
+import { existingNote } from "#editor/surface/typedText.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -29,7 +30,7 @@ const insert = async ({ scope, choice }: TemplateInsertItem): Promise<void> => {
   if (!target) return
   const { objectId, part } = target
   const note = existingNote(objectId, part)
-  const leaveCaret = expectCaret(document.body, note, translate("blockMenu.text"))
+  const caret = expectCaret(document.body, note, { label: translate("blockMenu.text") })
   try {
     const blocks = await loadTemplateBody(scope, choice)
     flushSync(() => insertTemplateAt(target, blocks))
@@ -37,7 +38,7 @@ const insert = async ({ scope, choice }: TemplateInsertItem): Promise<void> => {
   } catch (error) {
     reportMediaError(error)
   }
-  if (!outlineStore.getState().editing) leaveCaret()
+  if (!outlineStore.getState().editing) caret.leave()
 }
 
 const Items = ({ items }: { readonly items: readonly TemplateInsertItem[] }) =>

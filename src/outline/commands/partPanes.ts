@@ -2,7 +2,8 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { loadPart } from "#data/bodies/bodyLoading.ts"
-import { existingNote, expectCaret } from "#editor/surface/typeAhead.ts"
+import { expectCaret } from "#editor/surface/comingCaret.ts"
+import { existingNote } from "#editor/surface/typedText.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { treeHasContent } from "#model/blocks/treeReading.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
@@ -68,7 +69,9 @@ export const openPartAndEdit = async (
   part: ObjectPart,
   beside: Element = document.activeElement ?? document.body,
 ): Promise<void> => {
-  const giveUpCaret = expectCaret(beside, existingNote(objectId, part), partLabel(part))
+  const { leave: giveUpCaret } = expectCaret(beside, existingNote(objectId, part), {
+    label: partLabel(part),
+  })
   const expecting = document.activeElement
   /** Whoever has turned to another text meanwhile goes on there. */
   const isWritingElsewhere = () =>

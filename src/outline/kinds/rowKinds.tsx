@@ -1,7 +1,8 @@
 /** How the blocks of each kind stand in an outline. */
 import { type ComponentType, type MouseEvent, useLayoutEffect, useRef } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { existingNote, expectCaret } from "#editor/surface/typeAhead.ts"
+import { expectCaret } from "#editor/surface/comingCaret.ts"
+import { existingNote } from "#editor/surface/typedText.ts"
 import { type Block, type ObjectPart, parseTreeKey } from "#model/blocks/block.ts"
 import { type BlockKind, isKnownKind } from "#model/blocks/blockKinds.ts"
 import { isInScope } from "#model/blocks/treeReading.ts"
@@ -40,7 +41,7 @@ const LoadingPart = ({ id, height }: RowContext) => {
     if (!editing || !tree || !isInScope(tree, id, editing.id)) return
     if (!place.current || document.activeElement !== document.body) return
     const { part } = parseTreeKey(key)
-    expectCaret(place.current, existingNote(objectId, part), translate("blockMenu.text"))
+    expectCaret(place.current, existingNote(objectId, part), { label: translate("blockMenu.text") })
   }, [id, key, objectId])
   return <div ref={place} style={{ height }} />
 }

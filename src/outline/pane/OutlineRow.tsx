@@ -1,6 +1,6 @@
 import { memo, useLayoutEffect, useRef, useState } from "react"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { leaveExpectedCaret } from "#editor/surface/typeAhead.ts"
+import { leaveComingCaret } from "#editor/surface/comingCaret.ts"
 import { emptyTree, parseTreeKey } from "#model/blocks/block.ts"
 import { isCollapsed } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -92,7 +92,7 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
   useLayoutEffect(() => {
     if (!isCaretRefused) return
     setSelection({ anchor: id, head: id }, pane)
-    leaveExpectedCaret()
+    leaveComingCaret()
   }, [isCaretRefused, id, pane])
   if (!view) return null
 

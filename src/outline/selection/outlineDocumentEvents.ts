@@ -6,6 +6,7 @@ import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, type OverlayName, onOutsidePress } from "#shared/lib/overlays.ts"
+import { writeWherePressed } from "../pane/pressToWrite.ts"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { installDragSelect } from "./dragSelect.ts"
 import { installFileDrop, installPageDrop } from "./outsideDrops.ts"
@@ -125,6 +126,7 @@ const install = (): (() => void) => {
     installFileDrop(),
     installPageDrop(),
     installLinkHandler(),
+    writeWherePressed(),
   ]
   return () => {
     for (const remove of removals) remove()

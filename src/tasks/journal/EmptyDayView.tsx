@@ -3,7 +3,7 @@ import { useState } from "react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
-import { expectCaret } from "#editor/surface/typeAhead.ts"
+import { expectCaret } from "#editor/surface/comingCaret.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -33,11 +33,10 @@ const DayHeading = ({ date }: { readonly date: string }) => (
 
 interface EmptyDayViewProps {
   readonly date: string
-  readonly onCreated: (noteId: string) => void
 }
 
 /** A day that has no note: what is planned for it, and a way to begin. */
-export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
+export const EmptyDayView = ({ date }: EmptyDayViewProps) => {
   const [isCreating, setIsCreating] = useState(false)
   const isToday = useToday() === date
 
@@ -45,22 +44,19 @@ export const EmptyDayView = ({ date, onCreated }: EmptyDayViewProps) => {
     setIsCreating(true)
     awaitLineAt(button)
     const creation = ensureDailyNote(date)
-    const giveUpCaret = expectCaret(
-      button,
-      noteAt(date, () => creation),
-    )
+    const note = noteAt(date, () => creation)
+    const caret = expectCaret(button, note, { to: { pane: "main", line: "first" } })
     try {
       const noteId = await creation
-      onCreated(noteId)
       // A note of another class may have the day as its title; it counts as the day's note.
       const isElsewhere = dailyNoteDay(outlineStore.getState().objects.get(noteId)) !== date
-      if (isElsewhere) giveUpCaret()
+      if (isElsewhere) caret.leave()
       if (isElsewhere && button.isConnected) openObjectFrom(button)(noteId)
     } catch (error) {
       console.error(error)
       // This view may have given way to the note, and be a new one by now.
       addToDraft(date)
-      giveUpCaret()
+      caret.leave()
     }
     setIsCreating(false)
   }

@@ -1,17 +1,16 @@
 /** A day of the journal: its note or, where there is none, a way to begin one. */
-import { useEffect, useLayoutEffect, useRef, useState } from "react"
+import { useEffect, useLayoutEffect, useState } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
-import { navigateToHref, useRoute, useRouteParams } from "#core/navigation/routes/router.ts"
+import { navigateToHref, useRouteParams } from "#core/navigation/routes/router.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/bodies/bodyLoading.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
-import { isCaretExpected, leaveCaretOfPage } from "#editor/surface/typeAhead.ts"
+import { leaveCaretOf } from "#editor/surface/comingCaret.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, isTouched } from "#model/objects/objectRecord.ts"
-import { firstLineOf } from "#model/ops/blockContent.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
@@ -21,12 +20,10 @@ import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { writeDraft } from "#objects/page/StartWriting.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
-import { expectToWriteOn, writeOn } from "#objects/page/writeOn.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
-import { editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
-import { isIdle, useTodaysNote, whenUncovered } from "./useTodaysNote.ts"
+import { useTodaysNote } from "./useTodaysNote.ts"
 
 const logFailure = (error: unknown): void => console.error(error)
 
@@ -76,14 +73,9 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
     ({ objectId, panes }) => objectId === noteId && panes.get("main")?.objectId === noteId,
   )
   const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
-  const [justCreated, setJustCreated] = useState<string | null>(null)
-  // A click on the way to the page leads here also from here.
-  const place = useRoute(({ shown }) => shown)
-  const isStart = useRef(isLoading)
-
   const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
   const isMissing = !isLoading && !noteId && date === today
-  useTodaysNote(isMissing ? today : null, tracking.ref, setJustCreated)
+  useTodaysNote(isMissing ? today : null)
 
   // Before the browser paints: a note that is in memory shows without an empty moment.
   useLayoutEffect(() => {
@@ -95,42 +87,12 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
     }
   }, [isLoading, noteId])
 
-  useEffect(() => leaveCaretOfPage, [date])
+  useEffect(() => () => leaveCaretOf(noteId), [noteId])
 
   // A block of the same note may have been zoomed into before.
   useLayoutEffect(() => {
     if (isShown && noteId) setPane("main", { objectId: noteId, scope: null })
   }, [isShown, noteId])
-
-  useLayoutEffect(() => {
-    if (!isShown || !hasBody || !noteId || justCreated !== noteId) return
-    setJustCreated(null)
-    // Somebody may have gone on to write elsewhere, as in the title of a new note.
-    if (!isCaretExpected() && isInside(document.activeElement, editableKinds)) return
-    const first = firstLineOf(outlineStore.getState().trees.get(noteId)!)
-    if (first === undefined) return
-    // Today's note comes unasked: whoever only opens the journal sees it from its top.
-    const caret = date === today ? ({ unscrolled: "end" } as const) : "end"
-    setEditing({ id: first, caret, pane: "main" })
-  }, [isShown, hasBody, noteId, justCreated])
-
-  useEffect(() => {
-    if (!isShown || !hasBody || date !== today) return
-    let isWanted = true
-    const begin = async () => {
-      if (isStart.current) {
-        await whenUncovered()
-        if (!isWanted) return
-        isStart.current = false
-        if (isIdle()) expectToWriteOn()
-      }
-      await writeOn()
-    }
-    void begin()
-    return () => {
-      isWanted = false
-    }
-  }, [isShown, hasBody, place])
 
   useEffect(() => {
     if (isShown && hasBody && noteId) void writeDraft(date, noteId)
@@ -157,7 +119,7 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
       {noteId === null ? (
         <>
           <JournalTimeNav date={date} />
-          <EmptyDayView key={date} date={date} onCreated={setJustCreated} />
+          <EmptyDayView key={date} date={date} />
         </>
       ) : isShown ? (
         <ObjectPage pane="main" objectId={noteId} zoom={null} />

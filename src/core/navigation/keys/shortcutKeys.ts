@@ -92,9 +92,25 @@ const sequenceTime = 1000
 
 /** Until then a second key is expected. */
 let sequenceDeadline = 0
+let sequenceStart = ""
 
 /** Meanwhile the single keys of the selection are not commands. */
 export const sequencePending = (now = Date.now()): boolean => now < sequenceDeadline
+
+const sequenceSteps = (row: CommandRow, platform: KeyboardPlatform): string[][] =>
+  row.sequence ? platformKeys(row, platform).map(keys => keys.split(" ")) : []
+
+const isCompletedBy =
+  (event: KeyboardEvent, begun: string, platform: KeyboardPlatform) =>
+  ([start, end]: readonly string[]) =>
+    start === begun && matchesCombination(event, end!, platform)
+
+/** Whether the key is the second of a command. */
+export const endsSequence = (event: KeyboardEvent, platform = currentPlatform()): boolean =>
+  sequencePending() &&
+  commands.some(([, row]) =>
+    sequenceSteps(row, platform).some(isCompletedBy(event, sequenceStart, platform)),
+  )
 
 interface SequenceTracker {
   readonly reset: () => void
@@ -106,9 +122,6 @@ interface SequenceTracker {
     now?: number,
   ) => CommandId | null
 }
-
-const sequenceSteps = (row: CommandRow, platform: KeyboardPlatform): string[][] =>
-  row.sequence ? platformKeys(row, platform).map(keys => keys.split(" ")) : []
 
 export const createSequenceTracker = (): SequenceTracker => {
   let first: { readonly code: string; readonly context: string; readonly time: number } | null =
@@ -125,8 +138,7 @@ export const createSequenceTracker = (): SequenceTracker => {
       const hasModifier = event.metaKey || event.ctrlKey || event.altKey || event.shiftKey
       if (isComposingKey(event) || event.repeat || hasModifier) return null
       if (begun && begun.context === context && now - begun.time < sequenceTime) {
-        const isCompleted = ([start, end]: string[]) =>
-          start === begun.code && matchesCombination(event, end!, platform)
+        const isCompleted = isCompletedBy(event, begun.code, platform)
         const found = commands.find(([, row]) => sequenceSteps(row, platform).some(isCompleted))
         if (found) return found[0]
       }
@@ -134,6 +146,7 @@ export const createSequenceTracker = (): SequenceTracker => {
       if (commands.some(([, row]) => sequenceSteps(row, platform).some(begins))) {
         first = { code: event.code, context, time: now }
         sequenceDeadline = now + sequenceTime
+        sequenceStart = event.code
       }
       return null
     },

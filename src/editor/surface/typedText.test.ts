@@ -5,7 +5,7 @@ import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { outlineStore, setPane, setSelection, setTree } from "#model/store/outlineStore.ts"
-import { existingNote, writeTypedText } from "./typeAhead.ts"
+import { existingNote, writeTypedText } from "./typedText.ts"
 
 const page = vi.hoisted(() => {
   const target = new EventTarget()

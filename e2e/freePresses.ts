@@ -1,0 +1,129 @@
+/** A hand that presses free places of a page and types a few words there, as a person does. */
+import type { Page } from "playwright-core"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import type { Random } from "../harness/random.ts"
+import { openReady, outline, type TestApp } from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+const sentences = [
+  "dad had a map",
+  "fix the sink",
+  "eggs and milk",
+  "sandwich lakes",
+  "kiss [me] now",
+  "t w o",
+  "xx, goggles",
+]
+
+/** What commands change. */
+const look = (page: Page) =>
+  page.evaluate(() => ({
+    place: location.hash,
+    theme: document.documentElement.className,
+    width: document.querySelector("[data-scroll] > div")?.className,
+    open: document.querySelectorAll('[role="dialog"], [role="menu"], [data-right-panel]').length,
+    sidebar: document.querySelector('[data-slot="sidebar"]')?.getAttribute("data-state"),
+    favorites: document.querySelectorAll("[data-sidebar-favorite]").length,
+  }))
+
+/** How often one can read the words in the page's own text. */
+const timesWritten = async (page: Page, words: string): Promise<number> => {
+  const lines = page.locator("[data-outline]:not([data-nested]) [data-block-text]")
+  return (await lines.allInnerTexts()).join("\n").split(words).length - 1
+}
+
+/** A place of the main column that has nothing to press. */
+const freePlace = (page: Page, random: Random) =>
+  page.evaluate(
+    ([across, down]) => {
+      const box = document.querySelector("[data-scroll]")!.getBoundingClientRect()
+      const controls =
+        "a, button, input, textarea, select, label, summary, [role=button], [role=link], [role=checkbox], [role=tab], [contenteditable], [data-block-text], [data-bullet], [data-property], [tabindex], nav, svg, img, canvas, .head-actions"
+      const x = box.left + 2 + across! * (box.width - 18)
+      const y = box.top + 2 + down! * (box.height - 4)
+      const hit = document.elementFromPoint(x, y)
+      const control = hit?.closest(controls)
+      const isFree = hit?.closest("[data-scroll]") && !control?.closest("[data-scroll] *")
+      return isFree ? { x, y, hit: hit!.outerHTML.slice(0, 120) } : null
+    },
+    [random.next(), random.next()],
+  )
+
+/** Answers what went wrong; undefined where there is nothing free. */
+const pressAndWrite = async (
+  page: Page,
+  random: Random,
+  words: string,
+): Promise<string | null | undefined> => {
+  const free = await freePlace(page, random)
+  if (!free) return undefined
+  const before = JSON.stringify(await look(page))
+  await page.mouse.click(free.x, free.y)
+  await page.waitForTimeout(random.below(60))
+  await page.keyboard.type(words, { delay: 60 + random.below(60) })
+  // A text that is still being read shows the words once it is there.
+  const isWaiting = () => page.locator("body > textarea:focus").count()
+  for (let tries = 0; tries < 100 && (await isWaiting()); tries++) await page.waitForTimeout(100)
+  await page.waitForTimeout(100)
+  const after = JSON.stringify(await look(page))
+  const times = await timesWritten(page, words)
+  if (after === before && times === 1) return null
+  const { x, y, hit } = free
+  return `"${words}" stands ${times} times, pressed ${x},${y} on ${hit}\n${before}\n${after}`
+}
+
+const plain = Array.from({ length: 6 }, (_, index) => `Line ${index} of this note`)
+const notes = [
+  { title: "Short", lines: ["Only line"] },
+  { title: "Long", lines: [...plain, { to: "Short" }, ...plain, ...plain] },
+  { title: "Pictures", classId: classIds.tag, lines: ["About pictures"] },
+  { title: "Ada", classId: classIds.person, lines: ["Met in May", { to: "Long" }] },
+  { title: "Paint", classId: classIds.task, lines: ["Blue"] },
+  { title: "Sea", classId: classIds.book, lines: [] },
+]
+
+/** Answers what went wrong, and where. */
+export const pressRandomly = async (
+  app: TestApp,
+  random: Random,
+  presses: number,
+  tell: (fault: string, page: Page) => Promise<unknown> = async () => {},
+): Promise<string[]> => {
+  const viewport = { width: 1280, height: 900 }
+  const { device, ids } = await openWithNotes(app, "Presser", notes, { viewport })
+  const page = await openReady(device)
+  const day = new Date(Date.now() + 86_400_000 * 40).toISOString().slice(0, 10)
+  const places = ["/journal", `/journal/${day}`, ...Object.values(ids).map(id => `/o/${id}`)]
+  const open = (place: string) =>
+    page.evaluate(hash => {
+      location.hash = hash
+    }, place)
+  const faults: string[] = []
+  let pressed = 0
+  while (pressed < presses) {
+    const place = random.pick(places)
+    await open(place)
+    await page.waitForFunction(hash => location.hash.startsWith(`#${hash}`), place)
+    // Some press before the text is there.
+    await page.waitForTimeout(random.pick([80, 400]))
+    await page.evaluate(
+      share => {
+        const scroller = document.querySelector("[data-scroll]")!
+        scroller.scrollTop = share * (scroller.scrollHeight - scroller.clientHeight)
+      },
+      random.pick([0, 0, random.next(), 1]),
+    )
+    const words = `${random.pick(sentences)} ${pressed}`
+    const fault = await pressAndWrite(page, random, words)
+    if (fault === undefined) continue
+    pressed++
+    if (fault === null) continue
+    const title = Object.keys(ids).find(name => place.endsWith(ids[name]!)) ?? place
+    faults.push(`${pressed} ${title} ${fault}`)
+    await tell(faults.at(-1)!, page)
+    await open("/journal")
+    await page.reload()
+    await page.locator(outline).first().waitFor()
+  }
+  return faults
+}

@@ -1,0 +1,4 @@
+/** Stands in the page itself: whoever opens it to write may be faster than the application. */
+import { makeFirstField } from "#editor/surface/firstField.ts"
+
+makeFirstField()

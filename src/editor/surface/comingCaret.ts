@@ -1,0 +1,257 @@
+/**
+ * The caret to come: one may begin to write before there is a line to write in, by a press, a key, or by
+ * opening the application. Until the caret stands, a field out of sight has the focus: what is typed is text
+ * from the first key on, and a phone shows its keyboard at once. The caret comes as soon as its pane shows
+ * the note, and takes along what was typed; when it doesn't come, the note has that all the same.
+ */
+import type { EditorView } from "prosemirror-view"
+import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
+import { firstLineOf } from "#model/ops/blockContent.ts"
+import { type CaretRequest, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
+import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
+import { undoRedoKey } from "../keys/undoRedoKey.ts"
+import { writeAtEnd } from "./endOfText.ts"
+import { takeFirstField } from "./firstField.ts"
+import { typeText } from "./typedKeys.ts"
+import { type AwaitedNote, writeAtOnce, writeTypedText } from "./typedText.ts"
+
+/** Where the caret goes once the pane shows the note. */
+export interface Destination {
+  readonly pane: string
+  /**
+   * "typed" is the end of the text, but a new line there only comes with the first letter: whoever just
+   * reads leaves the note as it is. An id stands for the line with it.
+   */
+  readonly line: "first" | "end" | "typed" | { readonly id: string }
+  readonly caret?: CaretRequest
+}
+
+export interface ComingCaret {
+  /** For when it won't come. */
+  readonly leave: () => void
+  /** Whoever has begun another text since wants to write there, and not here. */
+  readonly isLast: () => boolean
+  /** For when it is known only later where the note will show. */
+  readonly goTo: (destination: Destination) => void
+}
+
+interface Coming {
+  readonly caret: ComingCaret
+  readonly field: HTMLTextAreaElement
+  readonly note: AwaitedNote
+  /** Null until the note is made. */
+  noteId: string | null
+  /** Null where somebody else places the caret. */
+  to: Destination | null
+}
+
+let coming: Coming | null = null
+let last: ComingCaret | null = null
+let isComposing = false
+
+export const isCaretComing = (): boolean => coming !== null
+
+export const hasTypedAhead = (): boolean => Boolean(coming?.field.value)
+
+/** Resolves when something is typed for it. */
+export const typedAhead = (): Promise<unknown> =>
+  new Promise(resolve => {
+    if (hasTypedAhead()) resolve(null)
+    else coming?.field.addEventListener("input", resolve, { once: true })
+  })
+
+/** For a block without text: the next keys are not for the expected one. */
+export const leaveComingCaret = (): void => coming?.caret.leave()
+
+/** For a page that is left: a caret that goes along to the next one stays. */
+export const leaveCaretOf = (noteId: string | null): void => {
+  if (noteId !== null && coming?.noteId === noteId) coming.caret.leave()
+}
+
+// Arriving
+
+const freeLineInSight = ({ tree, scope }: ResolvedPane): string | null => {
+  const line = lastEmptyTailBlock(tree, scope)
+  return line && document.querySelector(attributeSelector("blockId", line)) && line
+}
+
+/** Puts the caret into the text, if that is there; the editor then takes the letters over. */
+const arrive = (): void => {
+  const { editing } = outlineStore.getState()
+  if (!coming?.to || editing) return
+  const { field, noteId, to } = coming
+  const { pane, line, caret = "end" } = to
+  const shown = resolvePane(outlineStore.getState(), pane)
+  if (!shown || shown.objectId !== noteId) return
+  if (line === "end" || (line === "typed" && field.value)) {
+    writeAtEnd(pane, line === "end" ? caret : "end")
+    return
+  }
+  const id =
+    line === "first"
+      ? firstLineOf(shown.tree, shown.scope)
+      : line === "typed"
+        ? freeLineInSight(shown)
+        : line.id
+  if (id && shown.tree.blocks.has(id)) setEditing({ id, caret, pane })
+  // Without its line the caret has nowhere to go.
+  else if (line !== "typed") coming.caret.leave()
+}
+
+/** Not in the middle of the change that the store tells of. */
+const arriveSoon = (): void => queueMicrotask(arrive)
+
+outlineStore.subscribe(() => {
+  if (coming?.to) arriveSoon()
+})
+
+const learnId = async (expected: Coming): Promise<void> => {
+  try {
+    expected.noteId = expected.note.id ? await expected.note.id() : expected.note.idNow()
+    if (coming === expected) arrive()
+  } catch {
+    // Whoever makes the note says so.
+  }
+}
+
+// The field
+
+const makeField = (beside: Element): HTMLTextAreaElement => {
+  const field = takeFirstField() ?? document.createElement("textarea")
+  const { left, top, width, height } = beside.getBoundingClientRect()
+  // Browsers of phones zoom in on smaller letters.
+  field.style.cssText = `position: fixed; left: ${left}px; top: ${top}px; opacity: 0; font-size: 16px`
+  // Lies over a pressed button, so that the second press of a double click doesn't take the focus.
+  if (beside.matches("button")) {
+    field.style.width = `${width}px`
+    field.style.height = `${height}px`
+  }
+  return field
+}
+
+const onKey = (event: KeyboardEvent): void => {
+  const field = event.target as HTMLTextAreaElement
+  if (event.key === "Tab" && !event.shiftKey) {
+    event.preventDefault()
+    field.setRangeText("\t", field.selectionStart, field.selectionEnd, "end")
+  }
+  // With nothing typed the keys are those of the notes.
+  const step = field.value ? null : undoRedoKey(event)
+  if (step) event.preventDefault()
+  if (step || event.key === "Escape") leaveComingCaret()
+  step?.()
+}
+
+/** Free space is the text's: the field keeps the focus, and the caret comes at the end. */
+const isForText = (event: Event, { to }: Coming): boolean => {
+  if (!to || !pageOfFreeSpace(event.target)) return false
+  event.preventDefault()
+  return true
+}
+
+const listen = (expected: Coming): void => {
+  const { field, caret } = expected
+  isComposing = false
+  field.addEventListener("keydown", onKey)
+  field.addEventListener("input", arrive)
+  field.addEventListener("compositionstart", () => {
+    isComposing = true
+  })
+  field.addEventListener("compositionend", () => {
+    isComposing = false
+  })
+  // Another text that is pressed takes the caret, but not what was typed for this one.
+  const endPresses = onOutsidePress(
+    event => {
+      if (coming === expected && isForText(event, expected)) return
+      endPresses()
+      caret.leave()
+    },
+    { ref: { current: field } },
+  )
+  field.addEventListener("blur", ({ relatedTarget }) => {
+    // Whoever comes back to the window goes on in it, and so does who looks something up first.
+    const isBack = !document.hasFocus() || isInside(relatedTarget, ["dialog", "editorPopup"])
+    if (!isBack) caret.leave()
+  })
+}
+
+/** Answers what was typed, unless that has found its place. */
+const drop = (expected: Coming): string => {
+  if (coming !== expected) return ""
+  coming = null
+  expected.field.remove()
+  return expected.field.value
+}
+
+interface Expectation {
+  /** For those who hear the page. */
+  readonly label?: string | null
+  readonly to?: Destination
+}
+
+/** To be called in the event itself; `beside` is what was pressed. */
+export const expectCaret = (
+  beside: Element,
+  note: AwaitedNote,
+  { label = beside.textContent, to }: Expectation = {},
+): ComingCaret => {
+  leaveComingCaret()
+  const caret: ComingCaret = {
+    leave: () => {
+      const text = drop(expected)
+      if (text) void writeTypedText(text, note)
+    },
+    isLast: () => last === caret,
+    goTo: destination => {
+      expected.to = destination
+      if (coming === expected) arrive()
+    },
+  }
+  const field = makeField(beside)
+  const expected: Coming = { caret, field, note, noteId: null, to: to ?? null }
+  coming = expected
+  last = caret
+  field.ariaLabel = label
+  listen(expected)
+  if (!field.isConnected) document.body.append(field)
+  field.focus({ preventScroll: true })
+  void learnId(expected)
+  return caret
+}
+
+/** Focuses the editor, once an input method has finished in the field, and types what stands there. */
+export const focusWithKeys = (view: EditorView, focus: () => void): void => {
+  const taken = coming
+  if (!taken) {
+    focus()
+    return
+  }
+  const { field } = taken
+  const takeOver = () => {
+    if (coming !== taken) return
+    // The next word may have begun since the last one ended.
+    if (isComposing) {
+      field.addEventListener("compositionend", () => setTimeout(takeOver, 0), { once: true })
+      return
+    }
+    const { value } = field
+    coming = null
+    focus()
+    field.remove()
+    // Blocks are drawn right now, and keys may draw others.
+    if (value) queueMicrotask(() => typeText(view, value))
+  }
+  takeOver()
+}
+
+const writeWhileLeaving = (): void => {
+  const expected = coming
+  const text = expected && drop(expected)
+  if (text) writeAtOnce(text, expected.note)
+}
+// Before the page writes what is left to be saved.
+globalThis.addEventListener?.("pagehide", writeWhileLeaving, { capture: true })

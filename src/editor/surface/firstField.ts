@@ -1,0 +1,78 @@
+/**
+ * The page has a field for what is typed before the application is there: a script of the page's own makes
+ * it with the first paint, and the application takes it over. Over a reload its words are kept.
+ */
+import { safeSessionStorage, storedJson, storedText } from "#data/prefs/localValues.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+
+const mark = "data-first-field"
+const words = storedText("plenk-os:first-words", safeSessionStorage)
+
+/** The line that was written in when the page was hidden or closed: browsers load pages anew by themselves. */
+export interface WrittenLine {
+  readonly address: string
+  readonly objectId: string
+  readonly pane: string
+  readonly id: string
+  readonly caret: number | "end"
+}
+
+const readLine = (value: unknown): WrittenLine | null =>
+  isRecord(value) && typeof value.address === "string" && typeof value.pane === "string"
+    ? (value as unknown as WrittenLine)
+    : null
+
+export const writtenLine = storedJson<WrittenLine | null>(
+  "plenk-os:written-line",
+  readLine,
+  safeSessionStorage,
+)
+
+export const isTodaysAddress = (hash: string): boolean => /^(#\/?(journal\/?)?)?$/.test(hash)
+
+/** For the page's first script. Until the application comes, every press is for this field. */
+export const makeFirstField = (): void => {
+  const isWriting = writtenLine.read()?.address === location.hash
+  if (!location.pathname.startsWith("/app/") || !(isWriting || isTodaysAddress(location.hash)))
+    return
+  const field = document.createElement("textarea")
+  field.setAttribute(mark, "")
+  field.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px"
+  field.value = words.read() ?? ""
+  words.write(null)
+  document.body.append(field)
+  const focus = () => field.focus({ preventScroll: true })
+  // A phone would show its keyboard to who only reads.
+  if (!hasCoarsePointerOnly()) focus()
+  const listening = new AbortController()
+  const { signal } = listening
+  const onPress = (event: Event) => {
+    if (!field.hasAttribute(mark)) return listening.abort()
+    event.preventDefault()
+    focus()
+  }
+  addEventListener("mousedown", onPress, { capture: true, signal })
+  const keep = () => {
+    if (field.hasAttribute(mark)) words.write(field.value)
+  }
+  addEventListener("pagehide", keep, { signal })
+}
+
+const firstField = (): HTMLTextAreaElement | null => document.querySelector(`textarea[${mark}]`)
+
+export const isFirstFieldUsed = (): boolean => {
+  const field = firstField()
+  return field !== null && (field === document.activeElement || field.value !== "")
+}
+
+export const takeFirstField = (): HTMLTextAreaElement | null => {
+  const field = firstField()
+  field?.removeAttribute(mark)
+  return field
+}
+
+/** For the next page, where this one can't write them into a note. */
+export const keepFirstWords = (text: string): void => {
+  words.write(text)
+}

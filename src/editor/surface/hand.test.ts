@@ -1,0 +1,72 @@
+import { expect, test } from "vitest"
+import { createRandom } from "../../../harness/random.ts"
+import { freeHand, type Hand, type HandKey, handAfter, isStray } from "./hand.ts"
+
+const keyOn = (on: HandKey["on"], key: string, time = 0): HandKey => ({
+  type: "key",
+  key,
+  time,
+  on,
+  isCombination: false,
+  endsSequence: false,
+})
+
+/** What the keys are that do something, each pressed on nothing so long after the one before. */
+const commandsOf = (keys: string, pause: number, start: Hand = freeHand): string => {
+  let hand = start
+  let done = ""
+  for (const [index, key] of [...keys].entries()) {
+    const event = keyOn("nothing", key, index * pause)
+    if (!isStray(hand, event)) done += key
+    hand = handAfter(hand, event)
+  }
+  return done
+}
+
+const wrote = handAfter(freeHand, keyOn("text", "a"))
+
+test.each([
+  ["a word gives one command at the most", "dad had a map", 80, freeHand, "d"],
+  ["single keys act at once", "ast", 300, freeHand, "ast"],
+  ["the same key again counts", ",,,", 60, freeHand, ",,,"],
+  ["who has written gives none", "a b", 900, wrote, ""],
+  ["a dialog's own key opens the next", "t", 900, { ...wrote, opener: "t" }, "t"],
+])("%s", (_, keys, pause, hand, commands) => {
+  expect(commandsOf(keys, pause, hand)).toBe(commands)
+})
+
+test("no letter of who writes becomes a command, whatever takes the focus away", () => {
+  const random = createRandom(1)
+  for (let round = 0; round < 2000; round++) {
+    let hand = freeHand
+    let isWriting = false
+    let time = 0
+    for (let step = 0; step < 30; step++) {
+      time += random.pick([60, 400])
+      const on = random.pick(["text", "cell", "popup", "control"] as const)
+      const event = random.pick([
+        keyOn("text", random.pick([..."ab "]), time),
+        keyOn(random.pick(["nothing", "control", "lines"]), random.pick([..."sadx "]), time),
+        keyOn("nothing", "Escape", time),
+        { type: "press", on } as const,
+        { type: "field", isInDialog: false } as const,
+      ])
+      if (
+        event.type === "key" &&
+        event.on !== "text" &&
+        isWriting &&
+        event.key.trim().length === 1
+      ) {
+        expect(isStray(hand, event)).toBe(true)
+      }
+      hand = handAfter(hand, event)
+      if (event.type === "key" && event.on === "text") isWriting = true
+      // These leave the text on purpose.
+      const isLeft =
+        event.type === "press"
+          ? event.on !== "popup"
+          : event.type === "key" && event.key === "Escape"
+      if (isLeft) isWriting = false
+    }
+  }
+})

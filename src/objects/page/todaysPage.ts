@@ -1,0 +1,145 @@
+/**
+ * Today's page is there to be written in, from the moment that one opens the application or asks for it:
+ * what is typed next gets a line of its own at the end of the day's text. The first letter makes it, so
+ * that who only reads leaves the note as it is.
+ */
+import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
+import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
+import { readingModePref } from "#data/prefs/editorPrefs.ts"
+import { currentPref } from "#data/prefs/preference.ts"
+import { createdHere } from "#data/saving/creations.ts"
+import { homeObjectId } from "#data/sync/syncDatabase.ts"
+import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
+import { expectCaret, isCaretComing, typedAhead } from "#editor/surface/comingCaret.ts"
+import {
+  isFirstFieldUsed,
+  isTodaysAddress,
+  keepFirstWords,
+  takeFirstField,
+  type WrittenLine,
+  writtenLine,
+} from "#editor/surface/firstField.ts"
+import { type AwaitedNote, existingNote } from "#editor/surface/typedText.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { captureCaret } from "#model/store/outlineHooks.ts"
+import { resolvePane } from "#model/store/outlineState.ts"
+import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
+import { pause } from "#shared/lib/pause.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+import { noteAt } from "./StartWriting.tsx"
+
+const { getState } = outlineStore
+
+/** How long whoever writes may wait for what the other devices did: the letters show only in the note. */
+const longestWait = 1000
+/** While the server answers: a day that was planned on another device would get a second note. */
+const longestDownload = 5000
+
+const writingWaits = async (): Promise<void> => {
+  await typedAhead()
+  const start = Date.now()
+  await pause(longestWait)
+  const isServerThere = () => {
+    const { connected, connecting } = syncStatusStore.getState()
+    return connected || connecting
+  }
+  while (isServerThere() && Date.now() < start + longestDownload) await pause(100)
+}
+
+/** Today's is the only note that is made without being asked for. Undefined when it was removed elsewhere. */
+export const noteOfToday = async (day: string): Promise<string | undefined> => {
+  await notesRead()
+  if (getState().saveState === "memory") return homeObjectId()
+  return journalNotes(getState()).get(day) ?? ensureTodayOnceCaughtUp(day, writingWaits())
+}
+
+const todaysNote = (day: string, id: Promise<string | undefined>): AwaitedNote => {
+  const isKnown = () => getState().saveState !== "loading"
+  const { idNow, keep } = noteAt(day, async () => "")
+  return {
+    atEnd: true,
+    id: async () => {
+      const noteId = await id
+      if (!noteId) throw new Error("the day's note was removed on another device")
+      return noteId
+    },
+    idNow: () => {
+      if (!isKnown()) throw new Error("the notes are still being read")
+      return idNow()
+    },
+    keep: text => (isKnown() ? keep!(text) : keepFirstWords(text)),
+  }
+}
+
+/** To be called in the event that leads to today's page. */
+export const expectToday = (): void => {
+  const day = todayString()
+  const isThere = journalNotes(getState()).has(day)
+  // A phone would show its keyboard to who only reads.
+  if (currentPref(readingModePref) || (isThere && hasCoarsePointerOnly())) return
+  const id = noteOfToday(day)
+  const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
+  const label = translate("journal.startWriting")
+  const caret = expectCaret(document.body, todaysNote(day, id), { label, to })
+  const beginIt = (noteId: string | undefined) => {
+    if (!isThere && noteId && createdHere.has(noteId)) caret.goTo({ ...to, line: "first" })
+  }
+  id.then(beginIt, () => {})
+}
+
+/** Nothing on the page has the focus, so that typed keys would be commands. */
+export const isIdle = (): boolean =>
+  document.activeElement === document.body && !getState().selection && !isCaretComing()
+
+/** The address of today's page is another note's tomorrow. */
+const addressOf = (day: string | null): string => {
+  const { hash } = location
+  return isTodaysAddress(hash) ? (day ?? "") : hash
+}
+
+/** What is drawn inside a note, as its tabs, comes later than that. */
+const longestDrawing = 3000
+
+/** Goes on in the line that was left; where that doesn't show any more, at the end of its note. */
+const expectWrittenLine = ({ objectId, pane, id, caret }: WrittenLine): void => {
+  const label = translate("blockMenu.text")
+  const to = { pane, line: { id }, caret: { unscrolled: caret } }
+  const coming = expectCaret(document.body, existingNote(objectId), { label, to })
+  const goOnAtEnd = async () => {
+    await notesRead()
+    await pause(longestDrawing)
+    coming.goTo({ pane: "main", line: "typed" })
+  }
+  void goOnAtEnd()
+}
+
+/** As the application starts: what was typed until now, and what comes next, belongs to a text. */
+export const expectFirstLetters = (): void => {
+  const line = writtenLine.read()
+  writtenLine.write(null)
+  const isWanted = !hasCoarsePointerOnly() || isFirstFieldUsed()
+  if (isWanted && line?.address === addressOf(todayString())) expectWrittenLine(line)
+  else if (isWanted && isTodaysAddress(location.hash)) expectToday()
+  // Nobody writes on the other pages.
+  takeFirstField()?.remove()
+}
+
+/** Browsers put away the pages of other tabs, and load them anew under a hand that goes on writing. */
+const noteWrittenLine = (): void => {
+  const { objects } = getState()
+  const editing = captureCaret(getState())?.editing
+  const shown = editing && resolvePane(getState(), editing.pane)
+  if (!shown || shown.objectId !== resolvePane(getState(), "main")?.objectId) {
+    writtenLine.write(null)
+    return
+  }
+  const { objectId, pane } = shown
+  const address = addressOf(dailyNoteDay(objects.get(objectId)))
+  const caret = typeof editing.caret === "number" ? editing.caret : "end"
+  writtenLine.write({ address, objectId, pane, id: editing.id, caret })
+}
+globalThis.addEventListener?.("pagehide", noteWrittenLine, { capture: true })
+globalThis.document?.addEventListener("visibilitychange", () => {
+  if (document.visibilityState === "hidden") noteWrittenLine()
+})

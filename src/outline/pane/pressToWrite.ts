@@ -1,0 +1,154 @@
+/**
+ * A press on the free space of a page is writing: the caret goes into the line beside it, or to the end of
+ * the text, whatever stands below that.
+ */
+import { flushSync } from "react-dom"
+import { clickTolerance } from "#core/navigation/links/textLinks.ts"
+import { mainNoteId } from "#core/navigation/notes/currentNote.ts"
+import { getRouter } from "#core/navigation/routes/router.ts"
+import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
+import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/panel.ts"
+import { readingModePref } from "#data/prefs/editorPrefs.ts"
+import { currentPref } from "#data/prefs/preference.ts"
+import { expectCaret, isCaretComing } from "#editor/surface/comingCaret.ts"
+import { writeAtEnd } from "#editor/surface/endOfText.ts"
+import { existingNote } from "#editor/surface/typedText.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { holdsCaret } from "#model/ops/blockContent.ts"
+import { basePaneKey, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { attributeSelector, blockIdOf, readAttribute } from "#shared/lib/domAttributes.ts"
+import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
+import { isOverlayOpen } from "#shared/lib/overlays.ts"
+import { isPaneDrawn } from "../selection/rowElements.ts"
+import { enterHandlerFor } from "../state/blockRegistries.ts"
+
+const outline = attributeSelector("outline")
+
+interface Line {
+  readonly id: string
+  readonly pane: string
+  readonly box: DOMRect
+  /** For a task, whose title is a field. */
+  readonly enter: ((id: string) => void) | undefined
+}
+
+/** Those of the page's own text and its parts, and not of what is shown in it. */
+const linesOf = (page: Element, base: string): readonly Line[] =>
+  [...page.querySelectorAll(`${outline} ${attributeSelector("blockRow")}`)].flatMap(row => {
+    const pane = readAttribute(row.closest(outline), "pane")
+    const id = blockIdOf(row)
+    if (!pane || !id || basePaneKey(pane) !== base) return []
+    const block = resolvePane(outlineStore.getState(), pane)?.tree.blocks.get(id)
+    const enter = block && enterHandlerFor(block)?.enter
+    if (!block || !(enter || holdsCaret(block))) return []
+    return { id, pane, box: row.getBoundingClientRect(), enter }
+  })
+
+const distanceTo = ({ box: { top, bottom } }: Line, y: number): number =>
+  Math.max(top - y, y - bottom, 0)
+
+const isIn = (page: Element, { box }: Line): boolean => {
+  const { top, bottom } = page.getBoundingClientRect()
+  return box.top >= top && box.bottom <= bottom
+}
+
+const writeAt = (page: Element, base: string, { clientX, clientY }: MouseEvent): void => {
+  const lines = linesOf(page, base)
+  const nearest = lines.reduce<Line | null>(
+    (best, line) => (best && distanceTo(best, clientY) <= distanceTo(line, clientY) ? best : line),
+    null,
+  )
+  if (!nearest || !lines.some(({ box }) => box.bottom > clientY)) {
+    writeAtEnd(base)
+    return
+  }
+  const { id, pane, box, enter } = nearest
+  if (enter) {
+    enter(id)
+    return
+  }
+  const end = clientX < box.left ? "start" : "end"
+  // What is in sight stays where it is.
+  setEditing({ id, pane, caret: isIn(page, nearest) ? { unscrolled: end } : end })
+}
+
+/** The note that the page shows, or is about to. */
+const noteOf = (page: Element): { readonly id: string; readonly pane: string } | null => {
+  if (page.matches(attributeSelector("scroll"))) {
+    const id = objectIdOfPath(getRouter().state.location.pathname) ?? mainNoteId()
+    return id ? { id, pane: "main" } : null
+  }
+  const tab = activePanelTab(panelStore.getState())
+  return tab ? { id: tab.objectId, pane: panelPaneKey(tab.id) } : null
+}
+
+/** Where the text will be. */
+const awaitText = (page: Element): void => {
+  const note = noteOf(page)
+  if (!note) return
+  const to = { pane: note.pane, line: "end" } as const
+  expectCaret(document.body, existingNote(note.id), { label: translate("blockMenu.text"), to })
+}
+
+const writeInPage = (page: Element, event: MouseEvent): void => {
+  const text = page.querySelector(`${outline}:not([data-nested])`)
+  const pane = readAttribute(text, "pane")
+  // A day without a note begins with it.
+  const start = page.querySelector<HTMLElement>("[data-start-writing=day]:enabled")
+  if (pane && isPaneDrawn(pane)) writeAt(page, pane, event)
+  // What is typed already has its place.
+  else if (isCaretComing()) return
+  else if (start) start.click()
+  else awaitText(page)
+}
+
+/** The free space under the text, down to the end of a page with nothing else below it. */
+const isUnderText = (page: Element, y: number): boolean => {
+  const tail = page.querySelector("[data-outline-tail]")
+  const box = tail?.getBoundingClientRect()
+  if (!tail || !box || y < box.top) return false
+  if (y < box.bottom) return true
+  for (let at: Element = tail; at !== page; at = at.parentElement!) {
+    if (at.nextElementSibling) return false
+  }
+  return true
+}
+
+interface Press {
+  readonly page: Element
+  readonly x: number
+  readonly y: number
+  readonly isFinger: boolean
+}
+
+/** Answers the function that stops it. */
+export const writeWherePressed = (): (() => void) => {
+  const listening = new AbortController()
+  const { signal } = listening
+  let press: Press | null = null
+  const begin = ({ target, button, pointerType, clientX: x, clientY: y }: PointerEvent) => {
+    // With a menu open, the press only closes that. It does so once it hears of the press.
+    const isPlain = button === 0 && !isOverlayOpen(["menu", "dialog"])
+    const page = isPlain ? pageOfFreeSpace(target) : null
+    press = page && { page, x, y, isFinger: pointerType === "touch" }
+  }
+  const notice = ({ defaultPrevented }: MouseEvent) => {
+    // Somebody has taken it; a coming caret does so to keep the focus.
+    if (defaultPrevented && !isCaretComing()) press = null
+  }
+  const end = (event: MouseEvent) => {
+    const begun = press
+    press = null
+    if (!begun || event.defaultPrevented || currentPref(readingModePref)) return
+    // Whoever has drawn a selection wants that.
+    if (Math.hypot(event.clientX - begun.x, event.clientY - begun.y) > clickTolerance) return
+    // A finger elsewhere only reads, and wants no keyboard.
+    if (begun.isFinger && !isUnderText(begun.page, begun.y)) return
+    flushSync(() => writeInPage(begun.page, event))
+  }
+  addEventListener("pointerdown", begin, { capture: true, signal })
+  document.addEventListener("mousedown", notice, { signal })
+  document.addEventListener("click", end, { signal })
+  return () => listening.abort()
+}

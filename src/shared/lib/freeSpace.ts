@@ -1,0 +1,18 @@
+import { attributeSelector, pageScrollers } from "./domAttributes.ts"
+
+/** What has presses of its own, or looks as if one could write in it. */
+const controls = [
+  "a, button, input, textarea, select, label, summary, img, svg, video, audio, canvas, iframe, nav, td",
+  attributeSelector("blockText"),
+  "[contenteditable], [draggable=true], [data-property], [data-bullet], [data-object-view]",
+  ...["button", "link", "checkbox", "tab", "option", "slider", "separator", "combobox"].map(
+    role => `[role=${role}]`,
+  ),
+].join(", ")
+
+/** The page whose free space was pressed; null beside the pages and on whatever takes the press itself. */
+export const pageOfFreeSpace = (target: EventTarget | null): Element | null => {
+  const page = target instanceof Element ? target.closest(pageScrollers) : null
+  const control = page && (target as Element).closest(controls)
+  return control && page.contains(control) ? null : page
+}
