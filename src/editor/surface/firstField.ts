@@ -76,3 +76,10 @@ export const takeFirstField = (): HTMLTextAreaElement | null => {
 export const keepFirstWords = (text: string): void => {
   words.write(text)
 }
+
+/** For a page on which nobody writes. */
+export const dropFirstField = (): void => {
+  const field = takeFirstField()
+  field?.remove()
+  if (field?.value) keepFirstWords(field.value)
+}

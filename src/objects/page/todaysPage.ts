@@ -12,10 +12,10 @@ import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import { expectCaret, isCaretComing, typedAhead } from "#editor/surface/comingCaret.ts"
 import {
+  dropFirstField,
   isFirstFieldUsed,
   isTodaysAddress,
   keepFirstWords,
-  takeFirstField,
   type WrittenLine,
   writtenLine,
 } from "#editor/surface/firstField.ts"
@@ -121,8 +121,7 @@ export const expectFirstLetters = (): void => {
   const isWanted = !hasCoarsePointerOnly() || isFirstFieldUsed()
   if (isWanted && line?.address === addressOf(todayString())) expectWrittenLine(line)
   else if (isWanted && isTodaysAddress(location.hash)) expectToday()
-  // Nobody writes on the other pages.
-  takeFirstField()?.remove()
+  dropFirstField()
 }
 
 /** Browsers put away the pages of other tabs, and load them anew under a hand that goes on writing. */
