@@ -140,12 +140,18 @@ const joinBodies = (upload: Upload, from: string, to: string): void => {
   }
 }
 
-const joinProperties = (upload: Upload, from: Row, to: Row): void => {
+/** A note of a day or period is called by that, until somebody gives it another title. */
+const joinHeads = (upload: Upload, from: Row, to: Row): void => {
   const [added, present] = [from, to].map(({ properties }) => JSON.parse(String(properties)))
   const { merged, clashes } = mergeProperties({}, present, added, () => true)
-  upload.rows.write("objects", { ...to, properties: JSON.stringify(merged) }, "server")
-  if (Object.keys(clashes).length === 0) return
-  const changes = { properties: clashes }
+  const date = present[datedKeys.get(String(to.class_id))!]
+  const title = (to.title === date ? from.title : to.title) ?? null
+  upload.rows.write("objects", { ...to, title, properties: JSON.stringify(merged) }, "server")
+  const changes = {
+    ...(Object.keys(clashes).length > 0 && { properties: clashes }),
+    ...(from.title !== title && from.title !== date && { title: from.title }),
+  }
+  if (Object.keys(changes).length === 0) return
   const aside = { objectId: to.id, rowId: to.id, clientId: "", at: upload.now, changes }
   setAside(upload.store, aside)
 }
@@ -167,7 +173,7 @@ function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
   const upload = createUpload({ store, userId: "", clientId: "", now, spaces })
   const { rows } = upload
   joinBodies(upload, id, first)
-  joinProperties(upload, note, rows.read("objects", first)!)
+  joinHeads(upload, note, rows.read("objects", first)!)
   rows.write("objects", { ...note, purged_at: now }, "server")
   const redirect = { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: first }
   rows.write("object_redirects", redirect, "server")
@@ -180,8 +186,8 @@ function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
 }
 
 /**
- * Joins the watched notes with the first of their days, the last of them perhaps in a later round. Each stands for itself: what goes wrong with one
- * concerns no other account.
+ * Joins the watched notes with the first of their days, the last of them perhaps in a later round. Each
+ * stands for itself: what goes wrong with one concerns no other account.
  */
 export const foldDuplicates = async (store: Store, at: Date): Promise<void> => {
   const fold = async ({ id, owner }: { readonly id: string; readonly owner: string }) => {

@@ -807,7 +807,7 @@ test("two notes of a day become one, with what was written into both", async () 
     .block("plan1", "day1", "Plan", { sort_key: "a0", kind: "h2" })
     .block("milk", "day1", "milk", { sort_key: "a1" })
     .upload()
-  b.note("day2", "2025-01-01", {
+  b.note("day2", "New Year", {
     ...day,
     properties: properties({ tags: ["y"], mood: 2, star: 1 }),
   })
@@ -817,7 +817,7 @@ test("two notes of a day become one, with what was written into both", async () 
     .block("linking", "other", "", links(wikiLink("day2")))
   expect(outcomesOf(b.upload())).toEqual(Array(5).fill(applied))
   // Of a template or an empty first line nothing is left over.
-  b.note("day3", "2025-01-01", { ...day, properties: properties({}) })
+  b.note("day3", "Party", { ...day, properties: properties({}) })
     .block("plan3", "day3", "Plan", { kind: "h2" })
     .block("blank", "day3", "")
     .sync()
@@ -841,8 +841,10 @@ test("two notes of a day become one, with what was written into both", async () 
     mood: 1,
     star: 1,
   })
-  expect(conflictsOf(server.store, "day1")).toMatchObject([
-    { changes: { properties: { mood: 2 } } },
+  expect(read("objects", "day1")?.title).toBe("New Year")
+  expect(conflictsOf(server.store, "day1").map(({ changes }) => changes)).toEqual([
+    { properties: { mood: 2 } },
+    { title: "Party" },
   ])
 
   // Whoever still writes in the note that is gone writes in the other.
