@@ -9,6 +9,7 @@ import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
+import { restoringClient } from "../../server/history/journal.ts"
 import type { Store } from "../../server/store/openStore.ts"
 import type { Device, Refusal } from "./device.ts"
 import { importAuthor } from "./fileActions.ts"
@@ -371,8 +372,14 @@ export const settledPlaces = (
   const there = countWords(textIn(db, living))
   const here = devices.map(device => countWords(device.storedText()))
   const all = new Set([...there.keys(), ...countWords(textIn(copy, living)).keys()])
+  // Who goes back to an earlier version leaves that to the server, and what it took away returns with the copy.
+  const takenAway = textIn(db, [
+    `SELECT before FROM history_rows JOIN history_points ON history_points.id = point_id
+    WHERE client_id = '${restoringClient}'`,
+  ])
   const isSettled = (word: string) =>
     !word.startsWith(`‹${importAuthor}.`) &&
+    !takenAway.includes(word) &&
     here.every(places => (places.get(word) ?? 0) <= (there.get(word) ?? 0))
   return new Map([...all].filter(isSettled).map(word => [word, there.get(word) ?? 0]))
 }
@@ -387,7 +394,7 @@ export const returnedWords = (
   // An earlier version that somebody wanted back, which the server writes.
   const restored = textIn(db, [
     `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id
-    WHERE text_client_id = 'history'`,
+    WHERE text_client_id = '${restoringClient}'`,
   ])
   return [...places].flatMap(([word, count]) =>
     (now.get(word) ?? 0) <= count || writtenSince.has(word) || restored.includes(word)
