@@ -403,6 +403,8 @@ describe("keys", () => {
     await page.getByRole("button", { name: "Remove from favorites" }).waitFor()
 
     await page.keyboard.press("Shift+P")
+    // Right behind it the letter would be part of a word.
+    await page.waitForTimeout(300)
     await page.keyboard.press("x")
     await page.getByText("This tab is pinned.").waitFor()
     await page.keyboard.press("]")

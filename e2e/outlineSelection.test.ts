@@ -57,7 +57,10 @@ const showNote = async (title: string) => {
   }, `/o/${ids[title]}`)
   await page.locator("main").getByRole("textbox", { name: "Title" }).waitFor()
   await expect.poll(() => page.evaluate("__outline.getState().objectId")).toBe(ids[title])
-  await page.locator(`${outline} [data-block-row]`).first().waitFor()
+  // An empty line stands there until the text has come.
+  const [first] = notes.find(note => note.title === title)!.lines
+  const text = typeof first === "string" ? first : "To"
+  await page.locator(outline).getByText(text, { exact: true }).first().waitFor()
 }
 
 const row = (text: string) =>
