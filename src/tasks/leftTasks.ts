@@ -9,6 +9,7 @@ import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isDraftTaskBlock } from "#model/tasks/taskModel.ts"
 import { tellConflict } from "#objects/fields/takenTitle.ts"
+import { returnText } from "#shared/controls/useKeptText.ts"
 
 interface NewTask {
   readonly title: string
@@ -50,5 +51,9 @@ const finishLine = async ({ objectId, part, blockId }: TaskLine): Promise<void> 
 
 export const watchLeftTasks = (): void => {
   keepWhileHidden("taskLine", lineBeingWritten)
-  void watchLeftTexts({ newTask: finishNewTask, taskLine: finishLine })
+  void watchLeftTexts({
+    newTask: finishNewTask,
+    taskLine: finishLine,
+    field: returnText,
+  })
 }

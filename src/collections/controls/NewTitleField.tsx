@@ -1,4 +1,4 @@
-import type { ComponentProps } from "react"
+import { type ComponentProps, useRef } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
@@ -7,6 +7,7 @@ import { issueText } from "#model/errors/issueText.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { refuseTaken, tellConflict } from "#objects/fields/takenTitle.ts"
 import { MenuItem } from "#shared/controls/Menu.tsx"
+import { useKeptText } from "#shared/controls/useKeptText.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
@@ -50,32 +51,38 @@ export const NewTitleField = ({
   onCreate,
   onLeave,
   className = "w-60!",
-}: NewTitleFieldProps) => (
-  <input
-    // biome-ignore lint/a11y/noAutofocus: It appears because somebody wants to type a title.
-    autoFocus
-    type="text"
-    aria-label={label}
-    placeholder={placeholder}
-    onBlur={event => {
-      if (!event.target.value.trim()) onLeave()
-    }}
-    onKeyDown={event => {
-      if (isComposingKey(event.nativeEvent)) return
-      const title = event.currentTarget.value.trim()
-      if (event.key === "Enter" && title) {
-        // The note that opens takes the focus, and would have a new line of it.
-        event.preventDefault()
-        onCreate(title, event.currentTarget)
-      }
-      if (event.key === "Escape") {
-        event.stopPropagation()
-        onLeave()
-      }
-    }}
-    className={classNames("field", className)}
-  />
-)
+}: NewTitleFieldProps) => {
+  const field = useRef<HTMLInputElement>(null)
+  // It names the type, the tag or the group.
+  useKeptText(field, placeholder)
+  return (
+    <input
+      ref={field}
+      // biome-ignore lint/a11y/noAutofocus: It appears because somebody wants to type a title.
+      autoFocus
+      type="text"
+      aria-label={label}
+      placeholder={placeholder}
+      onBlur={event => {
+        if (!event.target.value.trim()) onLeave()
+      }}
+      onKeyDown={event => {
+        if (isComposingKey(event.nativeEvent)) return
+        const title = event.currentTarget.value.trim()
+        if (event.key === "Enter" && title) {
+          // The note that opens takes the focus, and would have a new line of it.
+          event.preventDefault()
+          onCreate(title, event.currentTarget)
+        }
+        if (event.key === "Escape") {
+          event.stopPropagation()
+          onLeave()
+        }
+      }}
+      className={classNames("field", className)}
+    />
+  )
+}
 
 interface ClassMenuItemsProps extends Omit<ComponentProps<typeof MenuItem>, "onSelect"> {
   readonly classIds: readonly string[]

@@ -8,6 +8,7 @@ import { refuseTaken, tellConflict } from "#objects/fields/takenTitle.ts"
 import { openCreated } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { useKeptText } from "#shared/controls/useKeptText.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { createInDatabase } from "./createDatabase.ts"
 
@@ -25,6 +26,7 @@ export const NewInDatabaseDialog = ({ spec, view, onClose, place }: NewInDatabas
   const [isCreating, setCreating] = useState(false)
   const isBusy = useRef(false)
   const field = useRef<HTMLInputElement>(null)
+  useKeptText(field, `database ${view.id}`)
   const leaveFor = (open: (objectId: string) => void) => (objectId: string) => {
     // An open dialog would hold on to the focus.
     flushSync(onClose)

@@ -28,7 +28,7 @@ const openPage = async (typed: string | null) => {
   vi.stubGlobal("addEventListener", () => {})
   const { keepWhileHidden, watchLeftTexts } = await import("./leftTexts.ts")
   keepWhileHidden("newTask", () => typed)
-  await watchLeftTexts({ newTask: finish, taskLine: finish })
+  await watchLeftTexts({ newTask: finish, taskLine: finish, field: finish })
   return (visibilityState: string) => {
     page.visibilityState = visibilityState
     page.dispatchEvent(new Event("visibilitychange"))

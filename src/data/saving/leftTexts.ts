@@ -9,7 +9,7 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { currentAccount } from "../account/account.ts"
 import { safeLocalStorage, storedText } from "../prefs/localValues.ts"
 
-export type LeftKind = "newTask" | "taskLine"
+export type LeftKind = "newTask" | "taskLine" | "field"
 
 interface LeftText {
   readonly kind: LeftKind

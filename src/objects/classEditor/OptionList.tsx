@@ -1,6 +1,6 @@
 /** The options of a label property: their order, colours and names. */
 import { X } from "lucide-react"
-import { useState } from "react"
+import { useRef, useState } from "react"
 import {
   nextOptionColor,
   type PaletteColorName,
@@ -20,6 +20,7 @@ import type { LabelProperty, PropertyOption } from "#model/objects/propertyKinds
 import { TextInput } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { useKeptText } from "#shared/controls/useKeptText.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { InlineTextField } from "../fields/InlineTextField.tsx"
@@ -92,6 +93,8 @@ interface NewOptionProps {
 const NewOption = ({ classId, property }: NewOptionProps) => {
   const [text, setText] = useState("")
   const [isTaken, setTaken] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
+  useKeptText(field, `option ${classId} ${property.id}`)
   const add = async () => {
     const name = text.trim()
     if (!name) return
@@ -104,6 +107,7 @@ const NewOption = ({ classId, property }: NewOptionProps) => {
   return (
     <>
       <TextInput
+        ref={field}
         autoFocus={!property.options.length}
         aria-label={translate("objectTypes.newOption")}
         aria-invalid={isTaken || undefined}

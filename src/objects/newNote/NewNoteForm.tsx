@@ -1,6 +1,6 @@
 /** A title makes a new note of the chosen type, or opens the note, day or period that it names. */
 import { ChevronDown, CornerDownLeft } from "lucide-react"
-import { type KeyboardEvent, type ReactNode, useState } from "react"
+import { type KeyboardEvent, type ReactNode, useRef, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
@@ -18,6 +18,7 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { KeyCap } from "#shared/controls/KeyHints.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { useKeptText } from "#shared/controls/useKeptText.ts"
 import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -133,6 +134,8 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
   useOutlineStore(({ objects }) => objects)
   const [text, setText] = useState("")
   const [picked, setPicked] = useState<string | null>(null)
+  const field = useRef<HTMLInputElement>(null)
+  useKeptText(field, "note")
   const form = choicesFor(text, picked)
   const { title, direct, choices, current } = form
   const existing = title ? findNote(title) : undefined
@@ -171,6 +174,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-2.5">
       <TextInput
+        ref={field}
         autoFocus
         aria-label={translate("appSidebar.newNoteName")}
         placeholder={translate("appSidebar.newNotePlaceholder")}

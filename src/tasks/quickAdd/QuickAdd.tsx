@@ -22,6 +22,7 @@ import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { KeyHint } from "#shared/controls/KeyHints.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
+import { useKeptText } from "#shared/controls/useKeptText.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { doAgain } from "../actions/taskWrites.ts"
@@ -117,6 +118,7 @@ const QuickAddForm = () => {
   const [conflict, setConflict] = useState<ObjectRecord | null | undefined>()
   const [picked, setPicked] = useState(0)
   const field = useRef<HTMLInputElement>(null)
+  useKeptText(field, "task")
   const marks = useRef<HTMLDivElement>(null)
   const listId = useId()
 
