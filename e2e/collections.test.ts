@@ -236,8 +236,12 @@ test("links from more notes than are fetched at once are counted, and show as on
   for (let pages = 1; pages < 4; pages++) await more.click()
   const sources = links.locator("[data-backlink-source]")
   for (const at of [55, 65, 74]) {
-    await sources.nth(at).scrollIntoViewIfNeeded()
-    await sources.nth(at).locator("[data-backlink] [data-block-text]").first().waitFor()
+    // Those above it get their lines meanwhile, and push it out of sight.
+    const isShown = async () => {
+      await sources.nth(at).scrollIntoViewIfNeeded()
+      return sources.nth(at).locator("[data-backlink] [data-block-text]").first().isVisible()
+    }
+    await expect.poll(isShown).toBe(true)
   }
   expect(await sources.count()).toBe(75)
   await device.close()
