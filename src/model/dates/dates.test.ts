@@ -1,6 +1,15 @@
 import { afterEach, expect, test, vi } from "vitest"
+import { supportedLanguages } from "../i18n/languages.ts"
 import { formatDateValue, moveDateValue, parseDateValue } from "./dateValue.ts"
-import { dayLabel, formatInTimeZone, relativeDateLabel, relativeDayLabel } from "./dayLabels.ts"
+import {
+  dateFormatter,
+  dayLabel,
+  formatInTimeZone,
+  monthLabel,
+  relativeDateLabel,
+  relativeDayLabel,
+  weekdayLabel,
+} from "./dayLabels.ts"
 import {
   addMonths,
   dayNumber,
@@ -160,6 +169,19 @@ test("labels of days", () => {
   expect(relativeDayLabel("2026-05-15", "2026-05-17", "en")).toBe("Fri, May 15")
   const now = Date.parse("2026-05-17T12:00:00Z")
   expect(relativeDateLabel(now, now)).toBe("今天")
+})
+
+test("months and weekdays have the names that the browser gives them", () => {
+  for (const { code } of supportedLanguages) {
+    for (let month = 1; month <= 12; month++) {
+      const day = `2026-${String(month).padStart(2, "0")}-${month + 10}`
+      const named = (options: Intl.DateTimeFormatOptions) =>
+        dateFormatter({ ...options, timeZone: "UTC" }, code).format(Date.parse(day))
+      expect(monthLabel(day.slice(0, 7), code)).toBe(named({ year: "numeric", month: "long" }))
+      expect(weekdayLabel(day, "short", code)).toBe(named({ weekday: "short" }))
+      expect(weekdayLabel(day, "narrow", code)).toBe(named({ weekday: "narrow" }))
+    }
+  }
 })
 
 test("labels follow a device that travels", () => {

@@ -1,6 +1,6 @@
 import { defaultLanguage, intlLocale, type Language } from "../i18n/languages.ts"
 import { currentLanguage, translatorFor } from "../i18n/translate.ts"
-import { addDays, parseDay } from "./dayMath.ts"
+import { addDays, dayParts, parseDay, weekdayIndex } from "./dayMath.ts"
 import { dayOfTime, timeZoneOption, todayString } from "./timeZone.ts"
 
 type FormatOptions = Intl.DateTimeFormatOptions
@@ -38,11 +38,34 @@ const noonOf = (day: string): Date => {
   return date
 }
 
+// Every day's page shows its month and weekdays, and the first date format of a page takes an old phone
+// half a second, for which the first line would wait.
+
+const englishMonths =
+  "January February March April May June July August September October November December".split(" ")
+
+/** Monday first. */
+const weekdays: Readonly<Record<Language, readonly string[]>> = {
+  "zh-CN": [..."一二三四五六日"].map(day => `周${day}`),
+  "zh-TW": [..."一二三四五六日"].map(day => `週${day}`),
+  en: ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"],
+}
+
 export const weekdayLabel = (
   day: string,
   length: "narrow" | "short",
   language: Language = defaultLanguage,
-): string => dateFormatter({ weekday: length }, language).format(noonOf(day))
+): string => {
+  const name = weekdays[language][weekdayIndex(day)]!
+  if (length === "short") return name
+  return language === "en" ? name[0]! : name[1]!
+}
+
+/** The month has the form YYYY-MM. */
+export const monthLabel = (month: string, language: Language = defaultLanguage): string => {
+  const [year, number] = dayParts(`${month}-01`)
+  return language === "en" ? `${englishMonths[number - 1]} ${year}` : `${year}年${number}月`
+}
 
 const yearUnlessSame = (day: string, reference: string): FormatOptions =>
   day.slice(0, 4) === reference.slice(0, 4) ? {} : { year: "numeric" }
@@ -86,10 +109,6 @@ export const relativeDateLabel = (
   const today = dayOfTime(now)
   return nearDayLabel(day, today, language) ?? dayLabel(day, today, language).label
 }
-
-/** The month has the form YYYY-MM. */
-export const monthLabel = (month: string, language: Language = defaultLanguage): string =>
-  dateFormatter({ year: "numeric", month: "long" }, language).format(noonOf(`${month}-01`))
 
 /** The time of day for today, else date and time. */
 export const timeStampLabel = (time: number): string => {
