@@ -69,8 +69,16 @@ export const splitTitlePath = (title: string): { parent: string; leaf: string } 
   return { parent: title.slice(0, at), leaf: title.slice(at + 1) }
 }
 
-/** Lists of names have the order of Chinese dictionaries, whatever the language of the application. */
-export const { compare: compareNamesZh } = new Intl.Collator("zh")
+let chineseOrder: Intl.Collator | undefined
+
+/**
+ * Lists of names have the order of Chinese dictionaries, whatever the language of the application. An
+ * old phone takes a fifth of a second to read those, which no page needs for its first line.
+ */
+export const compareNamesZh = (a: string, b: string): number => {
+  chineseOrder ??= new Intl.Collator("zh")
+  return chineseOrder.compare(a, b)
+}
 
 interface Titled {
   readonly title: string
