@@ -99,6 +99,10 @@ for (const name of names) {
         await seeLines(page, ...lines, "todo")
         await write(page, "Control+z")
         await seeLines(page, ...lines)
+        // Whoever presses below the text writes, and gives no commands.
+        await page.click("[data-outline-tail]")
+        await write(page, "dad had a map")
+        await seeLines(page, ...lines, "dad had a map")
         await pastePicture(page)
         await seePicture(page)
 
