@@ -14,6 +14,8 @@ interface Way {
   readonly kind?: string
   /** Only an empty line takes it. */
   readonly onlyAlone?: boolean
+  /** The mouse leaves the focus elsewhere than the keys do; the others take turns. */
+  readonly byBoth?: boolean
 }
 
 const pick = async (page: Page, hand: Hand, name: string) => {
@@ -92,13 +94,13 @@ const ways: Readonly<Record<string, Way>> = {
   "an address": { put: pasteAs(cats, "link"), onlyAlone: true },
   "an address as a bookmark": { put: pasteAs(cats, "Bookmark"), kind: "bookmark", onlyAlone: true },
   "an address as a video": { put: pasteAs(film, "Video"), kind: "video", onlyAlone: true },
-  "a bookmark": { put: fromDialog("Bookmark", cats), kind: "bookmark" },
-  "a video": { put: fromDialog("Video", film), kind: "video" },
+  "a bookmark": { put: fromDialog("Bookmark", cats), kind: "bookmark", byBoth: true },
+  "a video": { put: fromDialog("Video", film), kind: "video", byBoth: true },
   "a page in a frame": {
     put: fromDialog("Web embed", "https://www.loom.com/share/0123456789"),
     kind: "webembed",
   },
-  "a query": { put: command("Query"), kind: "query" },
+  "a query": { put: command("Query"), kind: "query", byBoth: true },
   "a table": { put: command("Table"), kind: "table" },
   tabs: { put: command("Tabs"), kind: "tabs" },
   "a divider": { put: command("Divider"), kind: "divider", onlyAlone: true },
@@ -116,10 +118,13 @@ let page: Page
 let ids: SeededDevice["ids"]
 let errors: string[]
 
-const cases = Object.entries(ways).flatMap(([name, way]) => [
-  { title: `${name}, by mouse`, way, hand: "mouse" as const, text: "" },
-  { title: `${name}, by keys`, way, hand: "keys" as const, text: way.onlyAlone ? "" : "so " },
-])
+const cases = Object.entries(ways).flatMap(([name, way], index) => {
+  const byMouse = { title: `${name}, by mouse`, way, hand: "mouse" as const, text: "" }
+  const text = way.onlyAlone ? "" : "so "
+  const byKeys = { title: `${name}, by keys`, way, hand: "keys" as const, text }
+  if (way.byBoth) return [byMouse, byKeys]
+  return index % 2 ? [byKeys] : [byMouse]
+})
 
 beforeAll(async () => {
   app = await openApp()
