@@ -20,7 +20,7 @@ export const preloadApplication = (): Plugin => ({
   apply: "build",
   transformIndexHtml: {
     order: "post",
-    handler: (_html, { bundle = {} }) => {
+    handler: (html, { bundle = {} }) => {
       const files = Object.values(bundle)
       const links = (rel: string, isWanted: (file: BuiltFile) => boolean) =>
         files.filter(isWanted).map(({ fileName }) => ({
@@ -28,7 +28,15 @@ export const preloadApplication = (): Plugin => ({
           attrs: { rel, crossorigin: true, href: `/app/${fileName}` },
           injectTo: "head" as const,
         }))
-      return [...links("modulepreload", isApplication), ...links("prefetch", isDatabasePart)]
+      // What the application needs at once would only be asked for once that has been read.
+      const needed = new Set(
+        files.flatMap(file => (isApplication(file) ? (file as Rollup.OutputChunk).imports : [])),
+      )
+      const isNew = ({ fileName }: BuiltFile) => needed.has(fileName) && !html.includes(fileName)
+      return [
+        ...links("modulepreload", file => isApplication(file) || isNew(file)),
+        ...links("prefetch", isDatabasePart),
+      ]
     },
   },
 })
