@@ -107,7 +107,7 @@ const ways: Readonly<Record<string, Way>> = {
   "a picture": { put: chosen("Image", page => drawPicture(page, 320, 180)), kind: "image" },
   "a file": { put: chosen("File", () => textFile("a.txt", "text/plain", "cats")), kind: "file" },
   "a sound": { put: chosen("Audio", silence), kind: "audio" },
-  "an embedded note": { put: fromList("Embed", "Garden"), kind: "embed" },
+  "an embedded note": { put: fromList("Embed a note", "Garden"), kind: "embed" },
   "a template": { put: fromList("Template", "Week") },
   "a to-do": { put: command("To-do"), kind: "todo" },
   "a formula": { put: command("Formula"), kind: "code" },
