@@ -197,6 +197,35 @@ test("lines that were joined or deleted after the backup stay so, and so do note
   for (const client of [phone, laptop]) await shows(client, note, "one two")
 }, 60_000)
 
+test("a line stays in the backup when what it was joined to was changed elsewhere, too", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const client of [laptop, phone]) await startPage(client)
+  const note = await createNote(laptop, "Plan", line("one"), line("two"))
+  await openOn([laptop, phone], note)
+  await shows(phone, note, "one", "two")
+  const restore = await server.backUp()
+
+  const inNote = { objectId: note }
+  laptop.goOffline()
+  const [one = ""] = topBlocks(phone, note)
+  const text = [{ type: "text" as const, text: "only" }]
+  phone.data.dispatch({ type: "setContent", id: one, content: text }, undefined, inNote)
+  await settle(phone)
+  const [, two = ""] = topBlocks(laptop, note)
+  laptop.data.dispatch({ type: "mergeIntoPrevious", id: two }, undefined, inNote)
+  await laptop.goOnline()
+  await settle(laptop)
+  await restore()
+  for (const client of [phone, laptop]) await client.goOnline()
+  await settle(laptop)
+
+  const texts = server.store!.db.prepare<[], string>(
+    "SELECT content FROM blocks WHERE deleted_at IS NULL UNION SELECT changes FROM conflicts",
+  )
+  expect(texts.pluck().all().join()).toContain("two")
+}, 60_000)
+
 test("a file that was added after the backup comes back, also from a device that only looked at it", async () => {
   const account = await createAccount(server, "Ada")
   const [laptop, phone] = [await openDevice(account), await openDevice(account)]

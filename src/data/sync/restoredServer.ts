@@ -25,6 +25,13 @@ import type { SyncDatabase } from "./syncDatabase.ts"
  */
 const uploadedTable = "local_uploaded"
 
+interface UploadMarks {
+  readonly atomic: boolean
+  readonly quiet: boolean
+  /** All of it stands as it was sent. */
+  readonly taken: boolean
+}
+
 /**
  * A line that is missing from a note may have gone to another one, so only the device that has deleted it
  * can tell. Notes that were merged are told as such.
@@ -33,9 +40,10 @@ const keepDeletions = async (
   database: SyncDatabase,
   ops: readonly CrudEntry[],
   lastOp: number,
-  atomic: boolean,
+  { atomic, taken }: UploadMarks,
 ): Promise<void> => {
-  const kept = atomic ? ["blocks"] : ["blocks", "objects"]
+  // A line may have gone into the one before it, whose text only this server has set aside.
+  const kept = !taken ? [] : atomic ? ["blocks"] : ["blocks", "objects"]
   // What comes last holds: a line may go and come back at once.
   const last = [...new Map(ops.map(op => [op.id, op])).values()]
   const deleted = last.filter(({ op, table }) => op === "DELETE" && kept.includes(table))
@@ -55,15 +63,15 @@ export const keepUploaded = async (
   database: SyncDatabase,
   { transactionId: txId, crud }: CrudTransaction,
   lastOp: unknown,
-  { atomic, quiet }: { readonly atomic: boolean; readonly quiet: boolean },
+  marks: UploadMarks,
 ): Promise<void> => {
   if (typeof lastOp !== "number" || txId === undefined) return
   await database.execute(
     `INSERT INTO ${uploadedTable} (op, tx_id, data, atomic, quiet)
     SELECT ?, tx_id, data, ?, ? FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
-    [lastOp, Number(atomic), Number(quiet), txId],
+    [lastOp, Number(marks.atomic), Number(marks.quiet), txId],
   )
-  await keepDeletions(database, crud, lastOp, atomic)
+  await keepDeletions(database, crud, lastOp, marks)
 }
 
 const lastOp = async (database: SyncDatabase): Promise<number> => {
