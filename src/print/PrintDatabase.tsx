@@ -14,7 +14,7 @@ import { pickView } from "#collections/views/viewLists.ts"
 import type { TextWriting } from "#exports/writtenNote.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
-import { classLabel, optionLabel } from "#model/objects/classLabels.ts"
+import { classLabel, optionWords } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
   isLabelProperty,
@@ -56,7 +56,7 @@ const printCellText = (
   if (!isLabelProperty(property)) return propertyValueText(object, property, language)
   const options = selectedOptions(object.properties, property)
   return joinItems(
-    options.map(option => optionLabel(option, language)),
+    options.map(option => optionWords(option, language)),
     language,
   )
 }

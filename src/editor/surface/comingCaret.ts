@@ -121,7 +121,9 @@ const learnId = async (expected: Coming): Promise<void> => {
 
 const makeField = (beside: Element): HTMLTextAreaElement => {
   const field = takeFirstField() ?? document.createElement("textarea")
-  const { left, top, width, height } = beside.getBoundingClientRect()
+  // To ask for the place of the whole page would lay it out, which holds up its first lines.
+  const { left, top, width, height } =
+    beside === document.body ? new DOMRect() : beside.getBoundingClientRect()
   // Browsers of phones zoom in on smaller letters.
   field.style.cssText = `position: fixed; left: ${left}px; top: ${top}px; opacity: 0; font-size: 16px`
   // Lies over a pressed button, so that the second press of a double click doesn't take the focus.

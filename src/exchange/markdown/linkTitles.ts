@@ -13,9 +13,11 @@ import { specCells } from "./specParts.ts"
 type ResolveTitle = (title: string, before: string, after: string) => string
 
 const behindName = /[\w$]\(?$/
-const statementEnd = /[;{}]\s*$/
+/** A semicolon alone also stands between the names of people. */
+const statementEnd = /(?:\)\s*;|[{}])\s*$/
+const letterClass = /^:\w+:$/
 const numbers = /^[-+\d.]+(?:[\s,]+[-+\d.]+)+$|^\d{1,2}$/
-const quotedWords = /^(["'])[^"']*\1,/
+const quotedWords = /^(["'])[^"']*\1(?:,|$)/
 
 /**
  * Whether the brackets are those of a program or of rows of numbers, and no note is meant:
@@ -25,6 +27,7 @@ export const areCodeBrackets = (title: string, before = "", after = ""): boolean
   behindName.test(before) ||
   statementEnd.test(after) ||
   numbers.test(title) ||
+  letterClass.test(title) ||
   quotedWords.test(title)
 
 interface TagLookup {

@@ -5,7 +5,7 @@ import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { readCover } from "#model/links/iconsAndCovers.ts"
 import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
-import { optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
+import { optionWords, propertyLabel } from "#model/objects/classLabels.ts"
 import { classProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isObjectProperty, kindInfo } from "#model/objects/propertyKinds.ts"
@@ -45,7 +45,7 @@ export const conflictValueText = (target: ObjectRecord, key: string, value: unkn
     const nameOf = (id: string): string => {
       if (isObjectProperty(property)) return loadedObject(id)?.title ?? id
       const option = property.options?.find(each => each.id === id)
-      return option ? optionLabel(option) : id
+      return option ? optionWords(option) : id
     }
     return joinItems(value.map(id => nameOf(String(id))))
   }
