@@ -32,13 +32,15 @@ const shownFor = 8000
 export const offerUndo = (
   message: string,
   step: HistoryEntry,
-  { run = () => void undoStep(step), ...look }: UndoOffer = {},
+  { run, ...look }: UndoOffer = {},
 ): void => {
-  const action = { label: translate("registry.undo"), run }
+  const action = { label: translate("registry.undo"), run: run ?? (() => void undoStep(step)) }
   const toast = showToast(message, { ...look, duration: shownFor, action })
-  // By the keyboard it may be undone as well, and then the notice says no longer that it was done.
-  const stop = outlineStore.subscribe(({ undoStack }) => {
-    if (!undoStack.includes(step)) dismissToast(toast)
+  // By the keyboard it may be undone as well, and then the notice says no longer that it was done. Where
+  // only the step is lost, since another device has changed the note, a way of its own still leads back.
+  const stop = outlineStore.subscribe(({ undoStack, redoStack }) => {
+    const isUndone = redoStack.some(({ patches }) => patches === step.patches)
+    if (isUndone || (!run && !undoStack.includes(step))) dismissToast(toast)
   })
   setTimeout(stop, shownFor)
 }

@@ -6,7 +6,7 @@ import { ancestorsOf, documentOrder } from "#model/blocks/treeReading.ts"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { initialOutlineState, resolvePane } from "#model/store/outlineState.ts"
-import { dispatch, outlineStore, setPane, setTree } from "#model/store/outlineStore.ts"
+import { dispatch, dropHistory, outlineStore, setPane, setTree } from "#model/store/outlineStore.ts"
 import { undo } from "#model/store/undo.ts"
 import { setToaster, type Toast } from "#shared/lib/toasts.ts"
 import { deleteTableAxis, deleteWithNotice } from "./undoNotice.ts"
@@ -53,6 +53,13 @@ test.each([
   }
   const { blocks } = resolvePane(outlineStore.getState(), "main")!.tree
   expect(blocks.get("e")!.content).toEqual(textToContent("written"))
+})
+
+test("it comes back, too, when another device has changed the note since", () => {
+  deleteWithNotice({ type: "delete", ids: ["b"] }, "main")
+  dropHistory(["note"])
+  pressUndo()
+  expect(drawn()).toBe(all)
 })
 
 test("the only line of a tab comes back into its tab", () => {
