@@ -210,7 +210,10 @@ test("a done task is done again where a new one of its name would have been", as
     [],
     undefined,
   ])
+  await data.setTaskProperty(taskIn(client, id), taskDeadlineProperty.id, day(3))
   data.undo()
   await waitUntil(async () => datesOf(client, id)[0] === day(-30))
   expect(taskIn(client, id).properties[taskStatusProperty.id]).toEqual(["done"])
+  // What was set since stays.
+  expect(datesOf(client, id)[1]).toBe(day(3))
 })

@@ -64,7 +64,7 @@ export const isAsLeft = (left: ObjectRecord, properties: readonly string[]): boo
 
 /**
  * One step of the history for what a press has set in tasks. It is taken at once and doesn't wait for the
- * database; a task whose state was changed since keeps that.
+ * database; a task whose state was changed since keeps that, and any task what else was set since.
  */
 export const pushTaskStep = (
   before: readonly ObjectRecord[],
@@ -72,7 +72,13 @@ export const pushTaskStep = (
   properties: readonly string[],
 ): void => {
   const take = (from: readonly ObjectRecord[], to: readonly ObjectRecord[]) => (): StepAnswer => {
-    const there = to.filter((_, index) => isAsLeft(from[index]!, [taskStatusProperty.id]))
+    const there = to.flatMap((task, index) => {
+      const left = from[index]!
+      if (!isAsLeft(left, [taskStatusProperty.id])) return []
+      const now = outlineStore.getState().objects.get(task.id)!.properties
+      const newer = properties.filter(id => !isAsLeft(left, [id])).map(id => [id, now[id]])
+      return { ...task, properties: { ...task.properties, ...Object.fromEntries(newer) } }
+    })
     if (!there.length) return "noLongerFits"
     void returnTo(there, properties)
     return "done"
