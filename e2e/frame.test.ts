@@ -393,25 +393,28 @@ describe("keys", () => {
   test("go places, and act on the note and its tab", async () => {
     const { page } = await openNotes("keys")
     const errors = collectErrors(page)
-    await page.keyboard.press("s")
+    /** Right behind another one it would be part of a word. */
+    const command = async (key: string) => {
+      await page.waitForTimeout(300)
+      await page.keyboard.press(key)
+    }
+    await command("s")
     await page.getByRole("button", { name: "Remove from favorites" }).waitFor()
     // The second of two keys is no command of its own.
-    await page.keyboard.press("g")
+    await command("g")
     await page.keyboard.press("s")
     await heading(mainColumn(page), "Keyboard shortcuts").waitFor()
     await page.goBack()
     await page.getByRole("button", { name: "Remove from favorites" }).waitFor()
 
-    await page.keyboard.press("Shift+P")
-    // Right behind it the letter would be part of a word.
-    await page.waitForTimeout(300)
-    await page.keyboard.press("x")
+    await command("Shift+P")
+    await command("x")
     await page.getByText("This tab is pinned.").waitFor()
-    await page.keyboard.press("]")
+    await command("]")
     await panel(page).waitFor()
-    await page.keyboard.press("]")
+    await command("]")
     await panel(page).waitFor({ state: "detached" })
-    await page.keyboard.press("[")
+    await command("[")
     await page.locator('[data-slot="sidebar"][data-state="collapsed"]').waitFor()
     expect(errors).toEqual([])
   })

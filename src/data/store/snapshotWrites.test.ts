@@ -205,6 +205,19 @@ test("a note goes to the trash with what was written into it since, and not for 
   ])
 })
 
+test("a note that others link to by now goes to the trash, and its name stays readable", async () => {
+  const note = await createNote("Linked")
+  const { id, blockId } = await createNote("Linking")
+  await uploaded()
+  await store.convertSnapshot({ ids: [id] })
+  const { snapshot: before } = await store.convertSnapshot({ ids: [note.id] })
+  const link = JSON.stringify([{ type: "wikiLink", attrs: { id: note.id } }])
+  await changeAsAnotherTab(`UPDATE blocks SET content = '${link}' WHERE id = '${blockId}'`)
+  const after = { trees: new Map(), objects: before.objects.delete(note.id) }
+  const { snapshot } = await store.convertApply({ before, after })
+  expect(snapshot.objects.get(note.id)?.deletedAt).toBeGreaterThan(0)
+})
+
 test("a conversion is refused when a title was taken, and a favourite is not deleted", async () => {
   const note = await createNote("Taken", { aliases: ["Also taken"] })
   await uploaded()

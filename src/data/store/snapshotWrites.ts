@@ -222,6 +222,22 @@ export const convertSnapshot = async ({
   return takeTurn(async () => ({ snapshot: await readObjectsSnapshot(ids) }))
 }
 
+/** Which of the objects that the step takes away others refer to, besides the lines that it changes itself. */
+const linkedElsewhere = async ({ before, after }: Snapshots): Promise<ReadonlySet<string>> => {
+  const gone = [...before.objects.keys()].filter(id => !after.objects.has(id))
+  const own = idList(snapshotBlockRows(before).keys())
+  // The index comes from the server, and knows the notes whose text isn't here.
+  const rows = await syncDatabase.getAll<{ id: string }>(
+    `SELECT value AS id FROM json_each(?) WHERE EXISTS (
+      SELECT 1 FROM refs WHERE target_id = value AND NOT block_id ${inIds}
+    ) OR EXISTS (
+      SELECT 1 FROM blocks WHERE instr(content || ifnull(props, ''), value) AND NOT blocks.id ${inIds}
+    )`,
+    [idList(gone), own, own],
+  )
+  return new Set(rows.map(({ id }) => id))
+}
+
 /**
  * A conversion, its undo and its redo. The blocks of a new note leave the device after the upload, and
  * undoing compares them.
@@ -231,7 +247,7 @@ export const convertApply = async (step: Snapshots): Promise<WrittenSnapshots> =
   await requireBodies(snapshotObjectIds(step.before))
   return takeTurn(async () => {
     const stored = { ...(await readObjectsSnapshot(ids)), favorites: await readFavorites() }
-    const change = changeOver(step, stored, Date.now())
+    const change = changeOver(step, stored, Date.now(), await linkedElsewhere(step))
     const { before, after } = change
     await writeSnapshotChanges(before, after, "convert.changed", convertGuard(before, after))
     return { stored, snapshot: await readObjectsSnapshot(ids), change }

@@ -54,6 +54,8 @@ export const changeOver = (
   { before, after }: Snapshots,
   stored: StoreSnapshot,
   now: number,
+  /** Objects that others refer to by now. */
+  linked: ReadonlySet<string> = new Set(),
 ): Snapshots => {
   const [objectsBefore, objectsAfter] = [before.objects.edit(), after.objects.edit()]
   const [treesBefore, treesAfter] = [new Map(before.trees), new Map(after.trees)]
@@ -99,7 +101,7 @@ export const changeOver = (
       objectsAfter.set(id, mergeValue(was, next, object) as ObjectRecord)
     } else if (!after.redirects?.has(id)) {
       const haveLinesStayed = areLinesAsBefore(treesOf(before.trees, id), treesOf(stored.trees, id))
-      const isUntouched = haveLinesStayed && sameObject(object, was)
+      const isUntouched = haveLinesStayed && sameObject(object, was) && !linked.has(id)
       if (isUntouched && !stored.favorites?.includes(id)) continue
       objectsBefore.set(id, object)
       keepInTrash(object, haveLinesStayed)
