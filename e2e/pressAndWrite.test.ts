@@ -17,7 +17,8 @@ test(`whoever presses a page and types, writes (seed ${SEED})`, async () => {
 }, 3_600_000)
 
 test("what is typed while the page loads on an old phone's processor is written", async () => {
-  const device = await app.openDevice("Slow")
+  // Whoever repeats this begins with an empty day.
+  const device = await app.openDevice(`Slow ${Date.now()}`)
   const page = await openReady(device)
   await waitUntilSaved(page)
   const devtools = await device.newCDPSession(page)

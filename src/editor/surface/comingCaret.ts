@@ -147,9 +147,13 @@ const onKey = (event: KeyboardEvent): void => {
   step?.()
 }
 
+/** Stands in the page until the application is drawn, and nothing else can be pressed by then. */
+const isSkeleton = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest(".skeleton-page") !== null
+
 /** Free space is the text's: the field keeps the focus, and the caret comes at the end. */
 const isForText = (event: Event, { to }: Coming): boolean => {
-  if (!to || !pageOfFreeSpace(event.target)) return false
+  if (!to || !(pageOfFreeSpace(event.target) || isSkeleton(event.target))) return false
   event.preventDefault()
   return true
 }

@@ -83,9 +83,10 @@ export const expectToday = (): void => {
   const label = translate("journal.startWriting")
   const caret = expectCaret(document.body, todaysNote(day, id), { label, to })
   const beginIt = (noteId: string | undefined) => {
-    if (!isThere && noteId && createdHere.has(noteId)) caret.goTo({ ...to, line: "first" })
+    if (!noteId) caret.leave()
+    else if (!isThere && createdHere.has(noteId)) caret.goTo({ ...to, line: "first" })
   }
-  id.then(beginIt, () => {})
+  id.then(beginIt, caret.leave)
 }
 
 /** Nothing on the page has the focus, so that typed keys would be commands. */

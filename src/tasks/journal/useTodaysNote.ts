@@ -1,6 +1,5 @@
 import { useEffect, useState } from "react"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
-import { leaveComingCaret } from "#editor/surface/comingCaret.ts"
 import { expectToday, isIdle, noteOfToday } from "#objects/page/todaysPage.ts"
 
 /** Makes today's note where it is missing; after a failure not again. Who has begun nothing else writes in it. */
@@ -10,13 +9,9 @@ export const useTodaysNote = (missingDay: string | null): void => {
   useEffect(() => {
     if (!day) return
     if (isIdle()) expectToday()
-    noteOfToday(day).then(
-      noteId => noteId || leaveComingCaret(),
-      error => {
-        leaveComingCaret()
-        showSaveFailure(error)
-        setFailedDay(day)
-      },
-    )
+    noteOfToday(day).catch(error => {
+      showSaveFailure(error)
+      setFailedDay(day)
+    })
   }, [day])
 }
