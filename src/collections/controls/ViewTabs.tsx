@@ -1,50 +1,15 @@
 /** The views of a list as tabs: chosen, named, copied, ordered and made. */
 import { Copy, Pencil, Plus, Trash2 } from "lucide-react"
 import { useRef, useState } from "react"
+import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isDragClick } from "#shared/lib/pointerDrag.ts"
 import { LayoutIcon, layoutLabel, layouts, viewDisplayName } from "../views/viewLabels.tsx"
-
-interface ViewNameFieldProps {
-  readonly view: DatabaseView
-  /** Null when nothing is to change. */
-  readonly onDone: (name: string | null) => void
-}
-
-const ViewNameField = ({ view, onDone }: ViewNameFieldProps) => {
-  const isDone = useRef(false)
-  const finish = (name: string | null) => {
-    if (isDone.current) return
-    isDone.current = true
-    onDone(name?.trim() || null)
-  }
-  return (
-    <input
-      // biome-ignore lint/a11y/noAutofocus: It appears because somebody wants to rename the view.
-      autoFocus
-      type="text"
-      aria-label={translate("notesDb.viewName")}
-      defaultValue={viewDisplayName(view)}
-      onFocus={event => event.target.select()}
-      onBlur={event => finish(event.target.value)}
-      onKeyDown={event => {
-        if (isComposingKey(event.nativeEvent)) return
-        if (event.key === "Enter") finish(event.currentTarget.value)
-        if (event.key === "Escape") {
-          event.stopPropagation()
-          finish(null)
-        }
-      }}
-      className="h-7 w-36 flex-none rounded-sm bg-accent px-2 text-sm -outline-offset-2"
-    />
-  )
-}
 
 interface ViewTabsProps {
   readonly views: readonly DatabaseView[]
@@ -103,13 +68,18 @@ const EditableTabs = ({
         {views.map(view => {
           if (view.id === named) {
             return (
-              <ViewNameField
+              <InlineTextField
                 key={view.id}
-                view={view}
-                onDone={name => {
-                  setNamed(null)
-                  if (name) edits.onRename(view.id, name)
+                autoSelect
+                label={translate("notesDb.viewName")}
+                value={viewDisplayName(view)}
+                className="w-36 flex-none"
+                inputClassName="h-7 w-full rounded-sm bg-accent px-2 text-sm -outline-offset-2"
+                onCommit={name => {
+                  edits.onRename(view.id, name.trim())
+                  return true
                 }}
+                onDone={() => setNamed(null)}
               />
             )
           }

@@ -7,6 +7,7 @@ import {
   paletteColors,
 } from "#core/navigation/classLooks/classAppearance.tsx"
 import { editClass } from "#data/objects/classes.ts"
+import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import {
@@ -23,7 +24,6 @@ import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popove
 import { useKeptText } from "#shared/controls/useKeptText.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { InlineTextField } from "../fields/InlineTextField.tsx"
 import { onDemandClass, useRowMoves } from "./useRowMoves.tsx"
 
 interface ColorGridProps {

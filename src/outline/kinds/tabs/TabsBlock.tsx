@@ -1,14 +1,16 @@
 import { Link, Pencil, Plus, SmilePlus, Trash2 } from "lucide-react"
-import { type DragEvent, type KeyboardEvent, useRef, useState } from "react"
+import { type DragEvent, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { copyNoteWebLink } from "#core/navigation/links/linkSharing.ts"
 import { EmojiPopover } from "#editor/emoji/EmojiPopover.tsx"
+import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { childrenOf, hasChildren } from "#model/blocks/treeReading.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { firstLineOf } from "#model/ops/blockContent.ts"
 import { tabPaneKey } from "#model/store/outlineState.ts"
-import { dispatch, dispatchAndFocus } from "#model/store/outlineStore.ts"
+import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
@@ -16,7 +18,6 @@ import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { tabClass } from "#shared/controls/Tabs.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { deleteWithNotice } from "../../commands/undoNotice.ts"
 import { OutlinePane } from "../../pane/OutlinePane.tsx"
@@ -306,30 +307,27 @@ interface NameFieldProps {
 }
 
 const NameField = ({ id, title, onEnd }: NameFieldProps) => {
-  const { pane } = useOutlineContext()
-  /** A field that is taken away loses the focus, too. */
-  const isGivenUp = useRef(false)
-  const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
-    event.stopPropagation()
-    if (isComposingKey(event.nativeEvent)) return
-    if (event.key === "Escape") isGivenUp.current = true
-    if (event.key === "Enter" || event.key === "Escape") event.currentTarget.blur()
+  const { pane, tree: key } = useOutlineContext()
+  const goOnInTab = () => {
+    const tree = outlineStore.getState().trees.get(key)
+    const tabs = tree?.blocks.get(id)?.parentId
+    const line = tree && firstLineOf(tree, id)
+    if (tabs && line) setEditing({ id: line, pane: tabPaneKey(pane, tabs), caret: "end" })
   }
   return (
-    <input
-      // biome-ignore lint/a11y/noAutofocus: Whoever asked for it wants to write.
-      autoFocus
-      defaultValue={title}
-      aria-label={translate("tabsBlock.rename")}
-      className="tabs-name field"
-      onFocus={({ currentTarget }) => currentTarget.select()}
-      onKeyDown={handleKey}
-      onBlur={({ currentTarget }) => {
-        if (!isGivenUp.current) {
-          dispatch({ type: "renameTab", id, name: currentTarget.value }, undefined, pane)
-        }
-        onEnd()
+    <InlineTextField
+      autoSelect
+      allowEmpty
+      label={translate("tabsBlock.rename")}
+      value={title}
+      className="tabs-name"
+      inputClassName="field h-full"
+      onCommit={name => {
+        dispatch({ type: "renameTab", id, name }, undefined, pane)
+        return true
       }}
+      onEnter={goOnInTab}
+      onDone={onEnd}
     />
   )
 }
