@@ -3,6 +3,7 @@
  * client. Add a line for a module that a test needs.
  */
 export { signOutAndReload } from "#app/session/signOut.ts"
+export { takeNotesIn } from "#app/session/takeNotesIn.ts"
 export { setRouter } from "#core/navigation/routes/router.ts"
 export { mainTabsStore, openMainTab } from "#core/navigation/tabs/mainTabs.ts"
 export * from "#data/account/account.ts"

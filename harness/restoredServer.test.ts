@@ -321,6 +321,7 @@ const deviceOfLostAccount = async ({ beginsAnew = false } = {}) => {
   await startPage(laptop)
   const note = await createNote(laptop, "Novel", line("chapter one"))
   await openOn([laptop], note)
+  const picture = await laptop.data.storeAsset(new Blob(["a picture"], { type: "image/png" }))
   await settle(laptop)
   const cookie = `${keptAccountCookie}=${laptop.data.currentAccount()!.kept}`
   await restore((_, copy) => beginsAnew && copy.exec("DELETE FROM meta; DELETE FROM versions"))
@@ -330,7 +331,7 @@ const deviceOfLostAccount = async ({ beginsAnew = false } = {}) => {
     clients.splice(clients.indexOf(laptop), 1, next)
     return next
   }
-  return { eve, note, cookie, reopen }
+  return { eve, note, picture, cookie, reopen }
 }
 
 test.each([
@@ -381,6 +382,8 @@ test("notes of an account that the server has lost wait for their owner when som
   expect(held.owner?.id).toBe(eve.id)
   expect(held.pending).toBeGreaterThan(0)
   // Whoever can't get back to the account keeps what it had.
+  const files = await page!.openDirectory("plenk-os-assets")
+  await files.write("a".repeat(64), new Blob(["damaged"]))
   const { file, notes } = await page!.packDeviceLibrary()
   expect(notes).toBeGreaterThan(0)
   const bea = await createAccount(server, "Bea")
@@ -388,10 +391,47 @@ test("notes of an account that the server has lost wait for their owner when som
   await (await startImport(bea, { source: "plenk-os", fileName: "notes.zip", content })).isDone()
   const lines = server.store!.db.prepare("SELECT content FROM blocks").pluck().all()
   expect(lines.join()).toContain("chapter one")
-  // She has made the account anew on another device meanwhile, and has two of the name now.
-  expect((await createAccount(server, "Eve")).id).not.toBe(eve.id)
   await reopen({ account: await createAccount(server, "Eve", "en", cookie) })
   await waitUntil(() => server.store!.readRow("objects", note), "the note on the server", 20_000)
+}, 60_000)
+
+test("notes go into the account that their owner has made anew on another device", async () => {
+  const { eve, picture, cookie, reopen } = await deviceOfLostAccount({ beginsAnew: true })
+  const phone = await openDevice(await createAccount(server, "Eve"))
+  await startPage(phone)
+  const anew = await createAccount(server, "Eve", "en", cookie)
+  expect(anew.id).not.toBe(eve.id)
+  let page: TestClient["data"] | undefined
+  const laptop = reopen({
+    account: anew,
+    beforeOpen: data => {
+      page = data
+    },
+  })
+  const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
+  expect(page!.isOwnerByName(held)).toBe(true)
+  await page!.takeNotesIn(() => {})
+  await laptop
+  const find = () =>
+    phone.data.syncDatabase.getOptional<{ id: string }>(
+      "SELECT id FROM objects WHERE title = 'Novel'",
+    )
+  const { id } = await waitUntil(find, "the note on the phone")
+  await openOn([phone], id)
+  await shows(phone, id, "chapter one")
+  expect(await (await phone.data.readAsset(picture)).text()).toBe("a picture")
+}, 60_000)
+
+test("an account whose name somebody else has taken by now is found under another one", async () => {
+  const { eve, cookie } = await deviceOfLostAccount({ beginsAnew: true })
+  await signInAt(server.url, { name: "Eve", password: "of another Eve" })
+  const fields = { name: "Eve", password: "password of Eve" }
+  const headers = { cookie }
+  const ask = { method: "POST", headers, body: new URLSearchParams(fields) }
+  expect(await (await fetch(`${server.url}/api/auth/login`, ask)).text()).toContain("Eve 2")
+  for (const _ of ["at once", "on her next device"]) {
+    expect((await createAccount(server, "Eve", "en", cookie)).id).toBe(eve.id)
+  }
 }, 60_000)
 
 const picture = Buffer.from("GIF89a, as far as anybody looks")

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http"
+import { nameKey } from "#exchange/serverTerms.ts"
 import { pickLanguage } from "#model/i18n/languages.ts"
 import { offerGuides } from "../guides/ownGuides.ts"
 import type { Route } from "../http/exchange.ts"
@@ -22,26 +23,27 @@ import { languageOfAccount } from "./accountLanguage.ts"
 import {
   type Account,
   createAccount,
-  createNewAccounts,
+  createAskedAccounts,
   endSession,
-  nameKey,
+  nameHere,
   restoreAccount,
   sessionIdOf,
   signIn,
   startSession,
 } from "./accounts.ts"
-import { findLostAccount, keepAccount } from "./keptAccounts.ts"
+import { findDeviceAccount, keepAccount } from "./keptAccounts.ts"
 import {
   type LoginProblem,
   loginPage,
   newAccountPage,
+  renamedAccountPage,
   signInAddress,
   signInPath,
 } from "./loginPage.ts"
 import { createSignInBrake } from "./signInBrake.ts"
 
 const brakeOf = perStore(createSignInBrake)
-const newAccountsOf = perStore(createNewAccounts)
+const askedAccountsOf = perStore(createAskedAccounts)
 
 /** Where to go after the sign-in: only into the application. */
 const safeRedirect = (wanted: string | null): string => {
@@ -112,24 +114,29 @@ export const accountRoutes: readonly Route[] = [
       }
       const ticket = fields.get("ticket")
       if (ticket !== null) {
-        const wanted = newAccountsOf(store).find(ticket)
-        const account = wanted && createAccount(store, wanted, language)
+        const account = askedAccountsOf(store).open(ticket)
         return account ? enter(account) : refuse("not_created")
       }
-      const lost = findLostAccount(store, keptAccountOf(request))
+      const device = findDeviceAccount(store, keptAccountOf(request))
       const result = await brakeOf(store).attempt(
         nameKey(name),
         addressOf(request),
-        () => signIn(store, name, fields.get("password") ?? "", lost),
+        () => signIn(store, name, fields.get("password") ?? "", device),
         answer => "problem" in answer && answer.problem === "wrong_password",
       )
       if (result && "account" in result) return enter(result.account)
-      if (result && "lostAccount" in result) {
-        return enter(restoreAccount(store, result.lostAccount, language))
+      if (result && "deviceAccount" in result) {
+        const { deviceAccount } = result
+        const open = () => restoreAccount(store, deviceAccount, language)
+        const newName = nameHere(store, deviceAccount)
+        if (nameKey(newName) === nameKey(name)) return enter(open())
+        const asked = askedAccountsOf(store).keep(open)
+        return pageReply(renamedAccountPage({ ...form, ticket: asked, newName }), 200)
       }
       if (result && "newAccount" in result) {
-        const kept = newAccountsOf(store).keep(result.newAccount)
-        return pageReply(newAccountPage({ ...form, ticket: kept }), 200)
+        const { newAccount } = result
+        const asked = askedAccountsOf(store).keep(() => createAccount(store, newAccount, language))
+        return pageReply(newAccountPage({ ...form, ticket: asked }), 200)
       }
       return refuse(result?.problem ?? "busy")
     },

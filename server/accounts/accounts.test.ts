@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { afterAll, expect, test } from "vitest"
 import { openStore } from "../store/openStore.ts"
 import { createAccount, signIn } from "./accounts.ts"
+import { checkPassword, hashByHint, hashPassword, passwordHint } from "./passwords.ts"
 
 const folder = mkdtempSync(join(tmpdir(), "morvi-passwords-"))
 const store = openStore(folder)
@@ -25,6 +26,16 @@ test("an account of 2026 still opens by its password alone, and is kept the new 
     expect(stored.get()).toMatch(/^\$argon2id\$/)
   }
   expect(await signIn(store, "Ann", "Strasse 1")).toEqual({ problem: "wrong_password" })
+})
+
+test("whoever knows the password is known by its hint, however it was stored", async () => {
+  for (const stored of [oldHash, await hashPassword("Straße 1", Buffer.alloc(16, 7))]) {
+    const hint = passwordHint(stored)
+    expect(hint.length).toBeLessThan(30)
+    const hashed = await hashByHint("Straße 1", hint)
+    expect(await checkPassword("Straße 1", String(hashed))).toBe(true)
+    expect(await hashByHint("Strasse 1", hint)).toBeNull()
+  }
 })
 
 test("a damaged password fails its own sign-in, not the server", async () => {

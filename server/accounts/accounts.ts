@@ -1,8 +1,9 @@
 import { createHash, randomBytes, randomUUID } from "node:crypto"
+import { nameKey } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import type { KeptAccount, LostAccount } from "./keptAccounts.ts"
+import type { DeviceAccount, KeptAccount } from "./keptAccounts.ts"
 import { checkPassword, hashPassword, isOldHash } from "./passwords.ts"
 import { createStarterSpace } from "./starterSpace.ts"
 
@@ -11,9 +12,6 @@ export interface Account {
   readonly id: string
   readonly name: string
 }
-
-/** Names that look alike are one account. */
-export const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
 
 export const maxNameLength = 80
 export const maxPasswordLength = 1000
@@ -33,7 +31,8 @@ type SignIn =
   | { readonly account: Account }
   | { readonly problem: SignInProblem }
   | { readonly newAccount: NewAccount }
-  | { readonly lostAccount: KeptAccount }
+  /** That of the device, which this server had lost, or has by another name. */
+  | { readonly deviceAccount: KeptAccount }
 
 const findAccount = (store: Store, name: string) =>
   store.db
@@ -42,12 +41,15 @@ const findAccount = (store: Store, name: string) =>
     )
     .get(nameKey(name))
 
-/** `lost` is the account of the notes on this device, when the server has lost it. */
+/**
+ * Somebody may have made an account of the same name since the server has lost that of the `device`. When
+ * both have the same password, the device takes its notes into the one that its owner uses now.
+ */
 export const signIn = async (
   store: Store,
   name: string,
   password: string,
-  lost: LostAccount | null = null,
+  device: DeviceAccount | null = null,
 ): Promise<SignIn> => {
   const key = nameKey(name)
   if (key === "" || password === "") return { problem: "missing" }
@@ -55,21 +57,19 @@ export const signIn = async (
     return { problem: "too_long" }
   }
   const found = findAccount(store, name)
-  if (lost && nameKey(lost.name) === key) {
-    const proven = await lost.prove(password)
-    if (proven) return { lostAccount: proven }
-    if (!found) return { problem: "wrong_password" }
+  if (found && (await checkPassword(password, found.password))) {
+    if (isOldHash(found.password)) {
+      const renewed = await hashPassword(password)
+      store.db.prepare("UPDATE accounts SET password = ? WHERE id = ?").run(renewed, found.id)
+    }
+    return { account: { id: found.id, name: found.name } }
   }
-  if (!found) {
-    if ([...password].length < minPasswordLength) return { problem: "too_short" }
-    return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
-  }
-  if (!(await checkPassword(password, found.password))) return { problem: "wrong_password" }
-  if (isOldHash(found.password)) {
-    const renewed = await hashPassword(password)
-    store.db.prepare("UPDATE accounts SET password = ? WHERE id = ?").run(renewed, found.id)
-  }
-  return { account: { id: found.id, name: found.name } }
+  const isOfDevice = device !== null && device.id !== found?.id && nameKey(device.name) === key
+  const deviceAccount = isOfDevice ? await device.prove(password) : null
+  if (deviceAccount) return { deviceAccount }
+  if (found || isOfDevice) return { problem: "wrong_password" }
+  if ([...password].length < minPasswordLength) return { problem: "too_short" }
+  return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
 }
 
 const writeAccount = (store: Store, { id, name }: Account, password: string): void => {
@@ -102,12 +102,18 @@ const freeName = (store: Store, name: string): string => {
   return free
 }
 
+const accountById = (store: Store, id: string) =>
+  store.db.prepare<[string], Account>("SELECT id, name FROM accounts WHERE id = ?").get(id)
+
+/** The name that the device's account has here, or gets. */
+export const nameHere = (store: Store, { id, name }: KeptAccount): string =>
+  accountById(store, id)?.name ?? freeName(store, name)
+
 /** Answers the same account when asked twice. */
 export const restoreAccount = (store: Store, lost: KeptAccount, language: Language): Account =>
   store.transaction(() => {
     const { id, password } = lost
-    const there = store.db.prepare<[string], Account>("SELECT id, name FROM accounts WHERE id = ?")
-    const known = there.get(id)
+    const known = accountById(store, id)
     if (known) return known
     const account = { id, name: freeName(store, lost.name) }
     writeAccount(store, account, password)
@@ -179,14 +185,17 @@ export const endOfSession = (store: Store, sessionId: string): AbortSignal | nul
 const keptMs = 15 * 60_000
 const mostKept = 1000
 
+/** Null when it can't be had any more. */
+type OpenAccount = () => Account | null
+
 /**
- * Accounts that somebody was asked about before they are made. The page that asks knows only a ticket,
- * so no password leaves the server again.
+ * Accounts that somebody was asked or told about before they are made. The page that asks knows only a
+ * ticket, so no password leaves the server again.
  */
-export const createNewAccounts = () => {
-  const kept = new Map<string, { readonly account: NewAccount; readonly until: number }>()
+export const createAskedAccounts = () => {
+  const kept = new Map<string, { readonly open: OpenAccount; readonly until: number }>()
   return {
-    keep: (account: NewAccount): string => {
+    keep: (open: OpenAccount): string => {
       const now = Date.now()
       // The oldest come first.
       for (const [ticket, { until }] of kept) {
@@ -194,12 +203,12 @@ export const createNewAccounts = () => {
         kept.delete(ticket)
       }
       const ticket = randomUUID()
-      kept.set(ticket, { account, until: now + keptMs })
+      kept.set(ticket, { open, until: now + keptMs })
       return ticket
     },
-    find: (ticket: string): NewAccount | null => {
+    open: (ticket: string): Account | null => {
       const found = kept.get(ticket)
-      return found && found.until > Date.now() ? found.account : null
+      return found && found.until > Date.now() ? found.open() : null
     },
   }
 }

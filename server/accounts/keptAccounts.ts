@@ -22,7 +22,10 @@ export interface KeptAccount extends AccountIds {
   readonly password: string
 }
 
-export interface LostAccount {
+/** The account whose notes are on somebody's device. */
+export interface DeviceAccount {
+  readonly id: string
+  /** By which its owner knows it. This server may have it by another one, or may have lost it. */
   readonly name: string
   /** Null when the password is another one. */
   readonly prove: (password: string) => Promise<KeptAccount | null>
@@ -89,23 +92,35 @@ const readOpen = (open: string): (AccountIds & { readonly hint: string }) | null
     : null
 }
 
-/** The account that the device had, if this server lacks it. */
-export const findLostAccount = (store: Store, kept: string): LostAccount | null => {
+export const findDeviceAccount = (store: Store, kept: string): DeviceAccount | null => {
   const [sealed = "", open = ""] = kept.split(".")
   const known = unseal(store, sealed)
   const account = known ?? readOpen(open)
   if (!account) return null
   const { id, name, spaceId, homeId } = account
-  const isThere =
-    store.db.prepare("SELECT 1 FROM accounts WHERE id = ?").get(id) ||
+  const here = store.db
+    .prepare<[string], Pick<KeptAccount, "name" | "password">>(
+      "SELECT name, password FROM accounts WHERE id = ?",
+    )
+    .get(id)
+  if (here) {
+    // Only when it got another one: each name has its own brake, and anybody can have written this one.
+    const isNumbered = here.name.startsWith(name) && /^ \d+$/.test(here.name.slice(name.length))
+    if (!isNumbered) return null
+    const { password } = here
+    const prove = async (given: string): Promise<KeptAccount | null> =>
+      (await checkPassword(given, password)) ? { id, name, spaceId, homeId, password } : null
+    return { id, name, prove }
+  }
+  const isTaken =
     store.readRow("users", id) ||
     store.readRow("spaces", spaceId) ||
     store.readRow("objects", homeId)
-  if (isThere) return null
+  if (isTaken) return null
   const prove = async (given: string): Promise<KeptAccount | null> => {
     if (known) return (await checkPassword(given, known.password)) ? known : null
     const password = "hint" in account ? await hashByHint(given, account.hint) : null
     return password === null ? null : { id, name, spaceId, homeId, password }
   }
-  return { name, prove }
+  return { id, name, prove }
 }

@@ -26,6 +26,17 @@ const texts = {
     "There is no account named “{name}” yet. If you have one already, go back and check the name.",
   ],
   create: ["创建账号", "建立帳號", "Create account"],
+  renamed_title: [
+    "你的账号现在叫“{newName}”",
+    "你的帳號現在叫「{newName}」",
+    "Your account is now called “{newName}”",
+  ],
+  renamed_hint: [
+    "服务器丢失过数据，“{name}”现在是另一个账号。这台设备上的笔记都在“{newName}”里，以后请用这个名字登录。",
+    "伺服器遺失過資料，「{name}」現在是另一個帳號。這台裝置上的筆記都在「{newName}」裡，以後請用這個名字登入。",
+    "The server had lost its data, and “{name}” is another account by now. The notes of this device belong to “{newName}”: sign in with that name from now on.",
+  ],
+  continue: ["继续", "繼續", "Continue"],
   back: ["返回", "返回", "Back"],
   missing: [
     "请填写名字和密码。",
@@ -164,21 +175,39 @@ ${button(textOf("submit"))}`,
   )
 }
 
-/**
- * Asks before a name that may just be mistyped becomes an account. The focus is on the question: on the
- * button, a second press of Enter would answer what nobody has read yet.
- */
-export const newAccountPage = (form: LoginForm & { readonly ticket: string }): string => {
+interface TicketForm extends LoginForm {
+  readonly ticket: string
+}
+
+/** The focus is on the question: on the button, a second press of Enter would answer what nobody has read yet. */
+const questionPage = (form: TicketForm, title: string, hint: string, action: string): string => {
   const { language, redirect, name = "", ticket } = form
   const textOf = textsIn(language)
   const back = signInAddress(form)
   return page(
     form,
-    textOf("new_title"),
-    textOf("new_hint").replace("{name}", () => name.trim()),
+    title,
+    hint,
     `${hidden("redirect", redirect)}${hidden("language", language)}${hidden("name", name)}${hidden("ticket", ticket)}
-${button(textOf("create"))}
+${button(action)}
 <a href="${escapeHtml(back)}" class="${buttonLook} mt-2 text-muted-foreground hover:text-foreground">${escapeHtml(textOf("back"))}</a>`,
     ' tabindex="-1" autofocus',
   )
+}
+
+/** Asks before a name that may just be mistyped becomes an account. */
+export const newAccountPage = (form: TicketForm): string => {
+  const textOf = textsIn(form.language)
+  const hint = textOf("new_hint").replace("{name}", () => form.name?.trim() ?? "")
+  return questionPage(form, textOf("new_title"), hint, textOf("create"))
+}
+
+/** Tells the owner of a device's notes by which name they are found. */
+export const renamedAccountPage = (form: TicketForm & { readonly newName: string }): string => {
+  const { language, name = "", newName } = form
+  const textOf = textsIn(language)
+  const fill = (text: string) =>
+    text.replace(/\{(name|newName)\}/g, (_, key) => (key === "name" ? name.trim() : newName))
+  const [title, hint] = [fill(textOf("renamed_title")), fill(textOf("renamed_hint"))]
+  return questionPage(form, title, hint, textOf("continue"))
 }

@@ -101,6 +101,17 @@ const job = { id: "import_jobs" } as const
 export const importRoutes: readonly Route[] = [
   { method: "POST", path: "/api/imports", handle: create },
   {
+    // For a page that doesn't follow the account's rows yet.
+    method: "GET",
+    path: "/api/imports/:id",
+    names: job,
+    handle: ({ store, params }) => {
+      const { status, error } = readJob(store, params.id!) ?? {}
+      if (!status) throw failure(404, "not_found")
+      return json({ status, error })
+    },
+  },
+  {
     method: "POST",
     path: "/api/imports/:id/parts",
     names: job,

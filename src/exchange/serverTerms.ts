@@ -14,6 +14,9 @@ export const startsExportPause = (status: unknown, error: unknown): boolean =>
 /** How long earlier versions of a note are kept. The server prunes by it, and the dialog states it. */
 export const historyRetentionDays = 365
 
+/** Account names that look alike are one account. */
+export const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
+
 /** The device's cookie with what a server that has lost the account needs to make it again. */
 export const keptAccountCookie = "plenk-os-account"
 

@@ -2,7 +2,7 @@
  * All that a device has of somebody's notes, in one file to keep: to be read, and to be imported again. It
  * needs no server, nor an open workspace.
  */
-import { localAssetIds, readLocalAsset } from "#data/assets/assetFiles.ts"
+import { localAssetIds, readLocalAsset, sha256Hex } from "#data/assets/assetFiles.ts"
 import { readBlockRows } from "#data/store/rowReads.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
 import { imageMimeOf } from "#exchange/imageType.ts"
@@ -17,6 +17,7 @@ import {
 } from "#exchange/library/libraryFormat.ts"
 import { createNoteWriter, type LibraryNote } from "#exchange/library/libraryNotes.ts"
 import { type ClassRow, typesFromRows } from "#exchange/library/typesFromRows.ts"
+import { isAssetId } from "#model/links/mediaFiles.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { loadZip } from "#shared/lib/zipLibrary.ts"
 
@@ -26,6 +27,8 @@ export interface DeviceLibrary {
   readonly notes: number
   /** Those of which the device has no more than the title. */
   readonly withoutText: number
+  /** Files of the notes that the device doesn't have, or can't read. */
+  readonly withoutFiles: number
 }
 
 type Row = Readonly<Record<string, unknown>>
@@ -49,6 +52,27 @@ const lineOf = (row: Row, json: readonly string[]): string => {
   }
 }
 
+/** Null for one that is damaged: an import would refuse all the others with it. */
+const readWholeFile = async (id: string): Promise<Blob | null> => {
+  try {
+    const file = new Blob([await (await readLocalAsset(id)).arrayBuffer()])
+    return (await sha256Hex(file)) === id ? file : null
+  } catch (error) {
+    console.error("[export] a file of this device", id, error)
+    return null
+  }
+}
+
+const readFileIds = async (): Promise<string[]> => {
+  const rows = await syncDatabase.getAll<{ id: unknown }>(
+    `WITH lines AS (SELECT iif(json_valid(props), props, '{}') AS props FROM blocks)
+    SELECT props ->> 'assetId' AS id FROM lines
+    UNION SELECT value FROM lines, json_each(props, '$.fileIds')
+    UNION SELECT iif(json_valid(properties), properties ->> '$.cover.assetId', NULL) FROM objects`,
+  )
+  return rows.map(({ id }) => id).filter(isAssetId)
+}
+
 const readNotes = async () => {
   const notes = await syncDatabase.getAll<LibraryNote & { properties: string }>(
     `SELECT id, title, class_id, deleted_at, properties,
@@ -57,12 +81,16 @@ const readNotes = async () => {
   return new Map(notes.map(note => [note.id, note]))
 }
 
-export const packDeviceLibrary = async (): Promise<DeviceLibrary> => {
+/** `sentIds` are files that whoever reads the package has already. */
+export const packDeviceLibrary = async (
+  sentIds: ReadonlySet<string> = new Set(),
+): Promise<DeviceLibrary> => {
   const { BlobReader, BlobWriter, TextReader, ZipWriter } = await loadZip()
   const zip = new ZipWriter(new BlobWriter("application/zip"))
   const files = new Map<string, string>()
   for (const id of await localAssetIds().catch(() => [])) {
-    const file = await readLocalAsset(id)
+    const file = sentIds.has(id) ? null : await readWholeFile(id)
+    if (!file) continue
     const name = id + (pictureEndings[(await imageMimeOf(file)) ?? ""] ?? "")
     await zip.add(`notes/assets/${name}`, new BlobReader(file), { level: 0 })
     files.set(id, name)
@@ -71,12 +99,13 @@ export const packDeviceLibrary = async (): Promise<DeviceLibrary> => {
   const home = await syncDatabase.getOptional<{ id: string | null }>(
     "SELECT home_object_id AS id FROM spaces ORDER BY created_at LIMIT 1",
   )
+  const lacking = (await readFileIds()).filter(id => !files.has(id) && !sentIds.has(id))
   const manifest: LibraryManifest = {
     format: packageFormat,
     version: packageVersion,
     exportedAt: new Date().toISOString(),
     homeObjectId: home?.id ?? null,
-    counts: { objects: objects.size, assets: files.size, missingAssets: 0 },
+    counts: { objects: objects.size, assets: files.size, missingAssets: lacking.length },
   }
   await zip.add("manifest.json", new TextReader(JSON.stringify(manifest, null, 2)))
   for (const [table, rule] of Object.entries<PackageTable>(packageTables)) {
@@ -104,5 +133,10 @@ export const packDeviceLibrary = async (): Promise<DeviceLibrary> => {
     await zip.add(`notes/${name}.md`, new TextReader(write(objects.get(id)!, rows)))
     notes++
   }
-  return { file: await zip.close(), notes, withoutText: names.size - notes }
+  return {
+    file: await zip.close(),
+    notes,
+    withoutText: names.size - notes,
+    withoutFiles: lacking.length,
+  }
 }

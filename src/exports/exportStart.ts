@@ -2,13 +2,13 @@
  * Begins an export of the whole library. The server makes it from what it has, so this device first
  * sends what waits here. What can't be sent stays out only if the user says so.
  */
+import { sendFiles } from "#data/assets/sendFiles.ts"
 import { assetUploadStore, pendingAssets } from "#data/assets/uploadState.ts"
 import { sendEdits } from "#data/saving/saveNow.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
 import { queueLackingFiles } from "#data/sync/restoredServer.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { pause } from "#shared/lib/pause.ts"
 import { startLibraryExport } from "./exportJobs.ts"
 
 /** What the export would lack. */
@@ -33,35 +33,11 @@ const idle: ExportStart = { sent: null, leftOut: null }
 export const exportStartStore = createStateStore<ExportStart>(idle)
 
 const longestEditsMs = 60_000
-/** A file that failed is tried again within this time. */
-const longestStandstillMs = 40_000
 
 const filesHere = (): readonly string[] => {
   const { uploads } = assetUploadStore.getState()
   const failed = [...uploads].flatMap(([id, { state }]) => (state === "failed" ? [id] : []))
   return [...new Set([...pendingAssets.read().map(({ id }) => id), ...failed])]
-}
-
-/** Resolves when all are sent, or when none gets on any more. */
-const sendFiles = async (isWanted: () => boolean): Promise<void> => {
-  /** Never 0 before the server has answered for all. */
-  const countLeft = () => {
-    const { uploads } = assetUploadStore.getState()
-    return pendingAssets
-      .read()
-      .reduce((left, { id }) => left + 1 - 0.9 * (uploads.get(id)?.progress ?? 0), 0)
-  }
-  const all = countLeft()
-  let least = all
-  let movedAt = Date.now()
-  while (least > 0 && isWanted() && Date.now() < movedAt + longestStandstillMs) {
-    await pause(100)
-    const left = countLeft()
-    if (left >= least) continue
-    least = left
-    movedAt = Date.now()
-    if (isWanted()) exportStartStore.setState({ sent: 1 - left / all })
-  }
 }
 
 const findLeftOut = async (edits: boolean): Promise<LeftOut> => {
@@ -90,7 +66,7 @@ export const beginExport = async (): Promise<void> => {
       throw new AppError(error instanceof TypeError ? "exports.offline" : "exports.unavailable")
     })
     const edits = !(await sendEdits(longestEditsMs))
-    if (isWanted()) await sendFiles(isWanted)
+    if (isWanted()) await sendFiles(sent => exportStartStore.setState({ sent }), isWanted)
     if (!isWanted()) return
     const leftOut = await findLeftOut(edits)
     if (!isWanted()) return

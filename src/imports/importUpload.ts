@@ -126,7 +126,12 @@ const finishImportUpload = async (
   }
 }
 
-export const startImportUpload = async (source: ImportSourceId, file: File): Promise<void> => {
+/** `onBegun` hears the import's id. */
+export const startImportUpload = async (
+  source: ImportSourceId,
+  file: File,
+  onBegun: (id: string) => void = () => {},
+): Promise<void> => {
   const { name, size } = file
   if (size > maxImportBytes) throw new AppError("imports.errorTooLarge")
   const { id, partSize } = await importsRequest("", { source, fileName: name, size })
@@ -134,6 +139,7 @@ export const startImportUpload = async (source: ImportSourceId, file: File): Pro
     throw new AppError("imports.errorUnavailable")
   }
   resumeRecord.write({ id, name, size, partSize: Number(partSize) })
+  onBegun(id)
   await finishImportUpload(id, file, Number(partSize), new Map())
 }
 

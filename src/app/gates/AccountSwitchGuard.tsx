@@ -1,11 +1,19 @@
 import { useState } from "react"
 import { accountLabel, currentAccount, signOutRequest } from "#data/account/account.ts"
-import { type AccountSwitchHold, releaseAccountSwitch } from "#data/account/accountSwitch.ts"
+import {
+  type AccountSwitchHold,
+  isOwnerByName,
+  releaseAccountSwitch,
+} from "#data/account/accountSwitch.ts"
 import { clearAssetUploads } from "#data/assets/assetUploads.ts"
+import { toIssue } from "#model/errors/appError.ts"
+import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { ProgressBar } from "#shared/controls/Placeholders.tsx"
 import { reloadPage } from "../session/saveBeforeLeaving.ts"
+import { takeNotesIn } from "../session/takeNotesIn.ts"
 import { BlockingOverlay } from "./BlockingOverlay.tsx"
 import { GateCard } from "./GateCard.tsx"
 import { KeepNotes, useKeptNotes } from "./KeepNotes.tsx"
@@ -66,6 +74,71 @@ const Choice = ({ held, notes, onDiscard }: StepProps & { readonly onDiscard: ()
   )
 }
 
+type Taking =
+  | { readonly step: "asked" | "notes" }
+  | { readonly step: "files"; readonly sent: number }
+  | { readonly step: "failed"; readonly error: unknown }
+
+const TakingState = ({ taking }: { readonly taking: Taking }) => {
+  if (taking.step === "failed") {
+    const reason = issueText(toIssue(taking.error))
+    return (
+      <InlineAlert kind="error" className="mt-5">
+        {translate("sessionGuard.takeFailed", { reason })}
+      </InlineAlert>
+    )
+  }
+  const isSending = taking.step === "files"
+  const text = translate(isSending ? "sessionGuard.takingFiles" : "sessionGuard.takingNotes")
+  return (
+    <div role="status" className="mt-5 grid gap-3">
+      <p className="text-muted-foreground">{text}</p>
+      {isSending && <ProgressBar percent={Math.round(taking.sent * 100)} label={text} />}
+    </div>
+  )
+}
+
+/** The account of these notes is one that the server has lost: there is no way back to it. */
+const TakeIn = ({ notes, onDiscard }: StepProps & { readonly onDiscard: () => void }) => {
+  const [taking, setTaking] = useState<Taking>({ step: "asked" })
+  const isTaking = taking.step === "files" || taking.step === "notes"
+  const isBusy = isTaking || notes.kept === "packing"
+  const take = () =>
+    takeNotesIn(sent =>
+      setTaking(sent === null ? { step: "notes" } : { step: "files", sent }),
+    ).catch(error => {
+      console.error("[session] the notes of this device into this account", error)
+      setTaking({ step: "failed", error })
+    })
+  return (
+    <GateCard
+      title={translate("sessionGuard.takeTitle")}
+      titleId={titleId}
+      hint={translate("sessionGuard.takeHint", { current: labelOf(currentAccount()?.user) })}
+      actions={
+        <>
+          <Button look="primary" size="lg" disabled={isBusy} onClick={take}>
+            {translate("sessionGuard.take")}
+          </Button>
+          <Button size="lg" disabled={isBusy} onClick={onDiscard}>
+            {translate("sessionGuard.discardNotes")}
+          </Button>
+        </>
+      }
+    >
+      {taking.step === "asked" ? <KeepNotes {...notes} /> : <TakingState taking={taking} />}
+      {taking.step === "failed" && <KeepNotes {...notes} />}
+    </GateCard>
+  )
+}
+
+const discardTitle = (held: Held): string => {
+  if (isOwnerByName(held)) return translate("sessionGuard.discardNotesTitle")
+  return held.pending === null
+    ? translate("sessionGuard.discardTitleUnknown")
+    : translate("sessionGuard.discardTitle", { count: held.pending })
+}
+
 const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: () => void }) => {
   const [isDiscarding, setBusy] = useState(false)
   const isBusy = isDiscarding || notes.kept === "packing"
@@ -76,11 +149,7 @@ const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: ()
   }
   return (
     <GateCard
-      title={
-        held.pending === null
-          ? translate("sessionGuard.discardTitleUnknown")
-          : translate("sessionGuard.discardTitle", { count: held.pending })
-      }
+      title={discardTitle(held)}
       titleId={titleId}
       hint={translate("sessionGuard.discardHint", { current: labelOf(currentAccount()?.user) })}
       actions={
@@ -89,7 +158,11 @@ const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: ()
             {translate("sessionGuard.back")}
           </Button>
           <Button look="destructive" size="lg" disabled={isBusy} onClick={discard}>
-            {translate("sessionGuard.discardConfirm")}
+            {translate(
+              isOwnerByName(held)
+                ? "sessionGuard.discardNotesConfirm"
+                : "sessionGuard.discardConfirm",
+            )}
           </Button>
         </>
       }
@@ -103,6 +176,7 @@ const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: ()
 export const AccountSwitchGuard = ({ held }: { held: Held }) => {
   const [confirming, setConfirming] = useState(false)
   const notes = useKeptNotes()
+  const Question = isOwnerByName(held) ? TakeIn : Choice
   return (
     <BlockingOverlay
       aria-labelledby={titleId}
@@ -111,7 +185,7 @@ export const AccountSwitchGuard = ({ held }: { held: Held }) => {
       {confirming ? (
         <Confirmation held={held} notes={notes} onBack={() => setConfirming(false)} />
       ) : (
-        <Choice held={held} notes={notes} onDiscard={() => setConfirming(true)} />
+        <Question held={held} notes={notes} onDiscard={() => setConfirming(true)} />
       )}
     </BlockingOverlay>
   )

@@ -24,10 +24,11 @@ export const useKeptNotes = () => {
   return { kept, keep }
 }
 
-const SavedNotes = ({ notes, withoutText }: DeviceLibrary) => (
+const SavedNotes = ({ notes, withoutText, withoutFiles }: DeviceLibrary) => (
   <>
     {translate("sessionGuard.notesKept", { count: notes })}
     {withoutText > 0 && ` ${translate("sessionGuard.notesWithoutText", { count: withoutText })}`}
+    {withoutFiles > 0 && ` ${translate("sessionGuard.notesWithoutFiles", { count: withoutFiles })}`}
   </>
 )
 

@@ -1,4 +1,4 @@
-import { keptAccountCookie } from "#exchange/serverTerms.ts"
+import { keptAccountCookie, nameKey } from "#exchange/serverTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -121,8 +121,20 @@ export const holdAccountSwitch = async (
   })
 }
 
-/** The user gives the other account's changes up; `discard` drops what lies outside the database. */
-export const releaseAccountSwitch = async (discard: () => unknown): Promise<void> => {
+/** Whether the notes on the device are of an account by the same name, which the server has lost. */
+export const isOwnerByName = ({ owner }: NonNullable<AccountSwitchHold["held"]>): boolean => {
+  const names = [owner, currentAccount()?.user].map(user => nameKey(user?.displayName ?? ""))
+  return names[0] !== "" && names[0] === names[1]
+}
+
+/**
+ * The user gives the other account's changes up, unless they are `taken` into this one; `discard` drops
+ * what lies outside the database.
+ */
+export const releaseAccountSwitch = async (
+  discard: () => unknown,
+  { taken = false }: { readonly taken?: boolean } = {},
+): Promise<void> => {
   const { held } = accountSwitchStore.getState()
   const goOn = release
   if (!held || !goOn) return
@@ -134,7 +146,9 @@ export const releaseAccountSwitch = async (discard: () => unknown): Promise<void
     throw error
   }
   forgetDbOwner()
-  reporter.reportWarning("换账号时放弃了上一个账号没上传的改动", { pending: held.pending ?? -1 })
+  if (!taken) {
+    reporter.reportWarning("换账号时放弃了上一个账号没上传的改动", { pending: held.pending ?? -1 })
+  }
   accountSwitchStore.setState({ held: null })
   goOn()
 }

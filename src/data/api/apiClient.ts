@@ -190,17 +190,15 @@ interface PutOptions {
   }) => void
   /** The error for a connection that failed. */
   readonly networkError: () => Error
-  /** Where no request tells of its progress, send without it instead of failing. */
-  readonly fetchFallback?: boolean
 }
 
-/** `fetch` cannot tell how much of a body has left, so this asks the older kind of request. */
+/** `fetch` cannot tell how much of a body has left, so this asks the older kind of request, if there is one. */
 export const putWithProgress = (
   address: string,
   body: Blob,
-  { headers = {}, onProgress, networkError, fetchFallback = false }: PutOptions,
+  { headers = {}, onProgress, networkError }: PutOptions,
 ): Promise<PutAnswer> => {
-  if (typeof XMLHttpRequest === "undefined" && fetchFallback) {
+  if (typeof XMLHttpRequest === "undefined") {
     return plainFetch(address, { method: "PUT", headers, body }).then(
       ({ ok, status, headers }) => ({ ok, status, header: name => headers.get(name) }),
       () => {

@@ -193,7 +193,6 @@ const uploadAsset = async (
       if (lengthComputable && total > 0) onProgress(loaded / total)
     },
     networkError,
-    fetchFallback: true,
   })
   if (!sent.ok) throw new Error(`upload ${sent.status}`)
   await postAsset("complete", { sha256: id })

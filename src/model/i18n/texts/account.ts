@@ -49,8 +49,8 @@ export const accountTexts = {
     "{{name}} ({{contact}})",
   ],
   "sessionGuard.loginOwnerHint": [
-    "这台设备上保存着{{account}}的笔记",
-    "這台裝置上保存著{{account}}的筆記",
+    "这台设备上保存着“{{account}}”的笔记",
+    "這台裝置上保存著「{{account}}」的筆記",
     "This device holds the notes of {{account}}",
   ],
   "sessionGuard.unknownAccount": ["另一个账号", "另一個帳號", "another account"],
@@ -80,8 +80,8 @@ export const accountTexts = {
     "This device holds edits of another account",
   ],
   "sessionGuard.switchHint": [
-    "{{account}}还有 {{formattedCount}} 处修改没有上传，而现在登录的是{{current}}。换账号会清除这台设备上的笔记，没上传的修改就找不回来了。",
-    "{{account}}還有 {{formattedCount}} 處修改沒有上傳，而現在登入的是{{current}}。換帳號會清除這台裝置上的筆記，沒上傳的修改就找不回來了。",
+    "“{{account}}”还有 {{formattedCount}} 处修改没有上传，而现在登录的是“{{current}}”。换账号会清除这台设备上的笔记，没上传的修改就找不回来了。",
+    "「{{account}}」還有 {{formattedCount}} 處修改沒有上傳，而現在登入的是「{{current}}」。換帳號會清除這台裝置上的筆記，沒上傳的修改就找不回來了。",
     {
       one: "{{formattedCount}} edit of {{account}} was never uploaded, and you are signed in as {{current}}. Switching clears the notes on this device, and that edit would be lost.",
       other:
@@ -89,10 +89,33 @@ export const accountTexts = {
     },
   ],
   "sessionGuard.switchHintUnknown": [
-    "{{account}}可能还有修改没有上传，而现在登录的是{{current}}。换账号会清除这台设备上的笔记，没上传的修改就找不回来了。",
-    "{{account}}可能還有修改沒有上傳，而現在登入的是{{current}}。換帳號會清除這台裝置上的筆記，沒上傳的修改就找不回來了。",
+    "“{{account}}”可能还有修改没有上传，而现在登录的是“{{current}}”。换账号会清除这台设备上的笔记，没上传的修改就找不回来了。",
+    "「{{account}}」可能還有修改沒有上傳，而現在登入的是「{{current}}」。換帳號會清除這台裝置上的筆記，沒上傳的修改就找不回來了。",
     "Some edits of {{account}} may never have been uploaded, and you are signed in as {{current}}. Switching clears the notes on this device, and such edits would be lost.",
   ],
+  "sessionGuard.takeTitle": [
+    "把这台设备上的笔记放进这个账号？",
+    "要把這台裝置上的筆記放進這個帳號嗎？",
+    "Put the notes of this device into this account?",
+  ],
+  "sessionGuard.takeHint": [
+    "服务器丢失过数据，现在的“{{current}}”是一个新账号。这台设备上还有原来的笔记，可以放进这个账号，已经写在里面的内容都会保留。",
+    "伺服器遺失過資料，現在的「{{current}}」是一個新帳號。這台裝置上還有原來的筆記，可以放進這個帳號，已經寫在裡面的內容都會保留。",
+    "The server has lost its data, and “{{current}}” is a new account now. This device still has the earlier notes. They can go into this account, beside what is written there already.",
+  ],
+  "sessionGuard.take": ["放进这个账号", "放進這個帳號", "Put them into this account"],
+  "sessionGuard.takingFiles": [
+    "正在发送图片和文件…",
+    "正在傳送圖片和檔案…",
+    "Sending pictures and files…",
+  ],
+  "sessionGuard.takingNotes": ["正在放入笔记…", "正在放入筆記…", "Putting in the notes…"],
+  "sessionGuard.takeFailed": [
+    "没能放进这个账号，笔记仍在这台设备上。{{reason}}。",
+    "沒能放進這個帳號，筆記仍在這台裝置上。{{reason}}。",
+    "That didn’t work, and the notes are still on this device. {{reason}}.",
+  ],
+  "sessionGuard.thisDevice": ["这台设备", "這台裝置", "This device"],
   "sessionGuard.keepNotesHint": [
     "这台设备上的笔记可以先存成文件。",
     "這台裝置上的筆記可以先存成檔案。",
@@ -120,8 +143,24 @@ export const accountTexts = {
       other: "The texts of {{formattedCount}} more are not on this device.",
     },
   ],
+  "sessionGuard.notesWithoutFiles": [
+    "有 {{formattedCount}} 个图片或文件不在这台设备上，或者无法读取，没有存进去。",
+    "有 {{formattedCount}} 個圖片或檔案不在這台裝置上，或者無法讀取，沒有存進去。",
+    {
+      one: "{{formattedCount}} picture or file is not in it: this device doesn’t have it, or can’t read it.",
+      other:
+        "{{formattedCount}} pictures or files are not in it: this device doesn’t have them, or can’t read them.",
+    },
+  ],
   "sessionGuard.useOriginal": ["换回原来的账号", "換回原來的帳號", "Back to the other account"],
   "sessionGuard.discard": ["放弃这些修改…", "放棄這些修改…", "Discard these edits…"],
+  "sessionGuard.discardNotes": ["放弃这些笔记…", "放棄這些筆記…", "Discard these notes…"],
+  "sessionGuard.discardNotesTitle": [
+    "放弃这台设备上的笔记？",
+    "要放棄這台裝置上的筆記嗎？",
+    "Discard the notes of this device?",
+  ],
+  "sessionGuard.discardNotesConfirm": ["放弃笔记", "放棄筆記", "Discard notes"],
   "sessionGuard.discardTitle": [
     "放弃 {{formattedCount}} 处没上传的修改？",
     "放棄 {{formattedCount}} 處沒上傳的修改？",
@@ -136,8 +175,8 @@ export const accountTexts = {
     "Discard edits that may not be uploaded?",
   ],
   "sessionGuard.discardHint": [
-    "放弃后无法恢复。接着会下载{{current}}的笔记。",
-    "放棄後無法復原。接著會下載{{current}}的筆記。",
+    "放弃后无法恢复。接着会下载“{{current}}”的笔记。",
+    "放棄後無法復原。接著會下載「{{current}}」的筆記。",
     "This cannot be undone. The notes of {{current}} are downloaded next.",
   ],
   "sessionGuard.discardConfirm": ["放弃修改", "放棄修改", "Discard edits"],

@@ -1,0 +1,66 @@
+/**
+ * Puts the notes of this device into the account that is signed in: their own is one that the server has
+ * lost, and this one was made in its place.
+ */
+
+import { releaseAccountSwitch } from "#data/account/accountSwitch.ts"
+import { localAssetIds, readLocalAsset } from "#data/assets/assetFiles.ts"
+import { clearAssetUploads, startAssetUploads } from "#data/assets/assetUploads.ts"
+import { sendFiles } from "#data/assets/sendFiles.ts"
+import { pendingAssetCount } from "#data/assets/uploadState.ts"
+import { storedText } from "#data/prefs/localValues.ts"
+import { queueLackingFiles } from "#data/sync/restoredServer.ts"
+import { importFailureMessage } from "#exchange/importSources.ts"
+import { packDeviceLibrary } from "#exports/deviceLibrary.ts"
+import { cancelImport, confirmImport, importsRequest } from "#imports/importRequests.ts"
+import { startImportUpload } from "#imports/importUpload.ts"
+import { AppError } from "#model/errors/appError.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { pause } from "#shared/lib/pause.ts"
+
+/** The import that this device has begun, and perhaps not seen the end of. */
+const begunImport = storedText("plenk-os:notes-taken-in")
+
+/** An account has one import at a time. What an earlier page has begun may lack what was written since. */
+const endEarlierImport = async (): Promise<void> => {
+  const id = begunImport.read()
+  if (!id) return
+  await cancelImport(id).catch(() => {})
+  const status = () =>
+    importsRequest(`/${id}`).then(
+      job => job.status,
+      () => null,
+    )
+  while ((await status()) === "importing") await pause(500)
+  begunImport.remove()
+}
+
+const importNotes = async (): Promise<void> => {
+  const { file } = await packDeviceLibrary(new Set(await localAssetIds()))
+  const named = new File([file], translate("sessionGuard.thisDevice"))
+  await startImportUpload("plenk-os", named, begunImport.write)
+  const id = begunImport.read()
+  for (;;) {
+    const { status, error } = await importsRequest(`/${id}`)
+    if (status === "done") return
+    if (status === "ready") await confirmImport(String(id))
+    else if (status !== "checking" && status !== "importing") {
+      throw new AppError(importFailureMessage(String(error)).key)
+    }
+    await pause(500)
+  }
+}
+
+/** `onProgress` hears numbers from 0 to 1 while files are sent, then null. */
+export const takeNotesIn = async (onProgress: (sent: number | null) => void): Promise<void> => {
+  onProgress(0)
+  startAssetUploads(readLocalAsset)
+  await queueLackingFiles()
+  await sendFiles(onProgress)
+  if (pendingAssetCount() > 0) throw new AppError("imports.errorOffline")
+  onProgress(null)
+  await endEarlierImport()
+  await importNotes()
+  begunImport.remove()
+  await releaseAccountSwitch(clearAssetUploads, { taken: true })
+}
