@@ -20,3 +20,18 @@ test("a note that is only partly on this device is not exported as if it were wh
   const text = (await phone.data.exportObjectMarkdown(note))!.text
   expect(text).toContain("- Pack\n- Call Tom\n- Passport")
 })
+
+test("nor is one that was begun on this page, once the device has let go of its text", async () => {
+  const [laptop] = await openDevices()
+  const note = await createNote(laptop, "Trip", line("Pack"))
+  await settle(laptop)
+  Object.assign(laptop.data.bodyLimits, { target: 0 })
+  laptop.data.evictBodies()
+  const rows = () =>
+    laptop.data.syncDatabase.getAll("SELECT id FROM blocks WHERE object_id = ?", [note])
+  await waitUntil(async () => (await rows()).length === 0, "the text to leave")
+  laptop.goOffline()
+  await expect(laptop.data.exportObjectMarkdown(note)).rejects.toThrow("errors.bodyNotCached")
+  await laptop.goOnline()
+  expect((await laptop.data.exportObjectMarkdown(note))!.text).toContain("- Pack")
+})

@@ -132,9 +132,7 @@ const isBodyHere = async (objectId: string): Promise<boolean> =>
 
 /** As `isBodyHere`, once it has had its time to come. */
 export const wholeBodyArrives = async (objectId: string): Promise<boolean> =>
-  createdHere.has(objectId) ||
-  (await isBodyHere(objectId)) ||
-  (await dataStore.settleBody({ objectId })).settled
+  (await isBodyHere(objectId)) || (await dataStore.settleBody({ objectId })).settled
 
 const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> => {
   if (!isObject(objectId) || isLoaded(objectId)) return

@@ -113,6 +113,28 @@ test("what the server refuses for good is noted down there, and holds up nothing
   expect(await queued()).toBe(0)
 })
 
+test("of an atomic transaction that is refused for good the words are noted down", async () => {
+  server.mockImplementation((_, { body }) => {
+    const { ops } = JSON.parse(String(body))
+    return ops.some(({ refused }: { refused?: string }) => !refused)
+      ? Response.json({ error: "too_large" }, { status: 413 })
+      : answer([{ id: null, table: null, status: "rejected", reason: "too_large" }])
+  })
+  await database.writeTransaction(async tx => {
+    const before = await uploadQueueMaxId(tx)
+    await tx.execute("INSERT INTO blocks (id, content) VALUES ('a', 'words'), ('b', 'more')")
+    await tx.execute("UPDATE blocks SET object_id = 'other'")
+    await markAtomicTransaction(tx, before)
+  })
+  await new SyncConnector().uploadData(database)
+  const { ops, atomic } = bodies().at(-1)
+  expect([atomic, ops.map(({ data }: { data: { content: string } }) => data.content)]).toEqual([
+    true,
+    ["words", "more"],
+  ])
+  expect(await queued()).toBe(0)
+})
+
 test("a clash leads to the note of its block, if that is still there", async () => {
   await insertBlock("here")
   const conflict = (id: string) => ({ id, table: "blocks", status: "conflict" })

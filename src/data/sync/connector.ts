@@ -20,7 +20,14 @@ import {
 } from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
-import { asRefused, inHalves, inPieces, toUploadOp, type UploadOp } from "./uploadPieces.ts"
+import {
+  asRefused,
+  asRefusedUnit,
+  inHalves,
+  inPieces,
+  toUploadOp,
+  type UploadOp,
+} from "./uploadPieces.ts"
 
 const refuseWhenUseless = () => {
   if (isClientOutdated()) throw new Error("client outdated")
@@ -133,7 +140,7 @@ const sendPiece = async (
   if (answer) return (await leaveTakenLines(database, answer)) ? null : answer
   if (!response.ok) handleUploadStatus(status, operationId, ops.length)
   if (await isRefusedForGood(response)) {
-    if (atomic) return { results: [rejectedAsUnit] }
+    if (atomic && !ops[0]?.refused) return sendPieces(database, frame, asRefusedUnit(ops, status))
     if (ops.length > 1) return sendPieces(database, frame, inHalves(ops))
     if (!ops[0]?.refused) return sendPiece(database, frame, [asRefused(ops[0]!, status)])
   }

@@ -56,14 +56,17 @@ const inSafeOrder = (ops: readonly UploadOp[]): readonly UploadOp[] => {
 }
 
 /** One transaction in as many uploads as it takes; nearly always that is one. */
-export const inPieces = (ops: readonly UploadOp[]): readonly (readonly UploadOp[])[] => {
+export const inPieces = (
+  ops: readonly UploadOp[],
+  most = mostCharacters,
+): readonly (readonly UploadOp[])[] => {
   const total = ops.reduce((sum, op) => sum + lengthOf(op), 0)
-  if (ops.length <= mostChanges && total <= mostCharacters) return [ops]
+  if (ops.length <= mostChanges && total <= most) return [ops]
   const pieces: UploadOp[][] = [[]]
   let characters = 0
   for (const op of inSafeOrder(ops)) {
     characters += lengthOf(op)
-    if (pieces.at(-1)!.length === mostChanges || characters > mostCharacters) {
+    if (pieces.at(-1)!.length === mostChanges || characters > most) {
       pieces.push([])
       characters = lengthOf(op)
     }
@@ -91,4 +94,20 @@ export const asRefused = ({ data, ...op }: UploadOp, status: number): UploadOp =
     data: Object.fromEntries(kept),
     refused: status === 413 ? "too_large" : "server_error",
   }
+}
+
+/**
+ * Of changes that count only together: whatever somebody may have written in them. The server keeps one
+ * record of each piece.
+ */
+export const asRefusedUnit = (
+  ops: readonly UploadOp[],
+  status: number,
+): readonly (readonly UploadOp[])[] => {
+  const written = ops.filter(({ data }) => "content" in data || "title" in data)
+  const kept = written.length > 0 ? written : ops.slice(0, 1)
+  return inPieces(
+    kept.map(op => asRefused(op, status)),
+    longestValue / 2,
+  )
 }
