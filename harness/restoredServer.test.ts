@@ -197,6 +197,34 @@ test("lines that were joined or deleted after the backup stay so, and so do note
   for (const client of [phone, laptop]) await shows(client, note, "one two")
 }, 60_000)
 
+test("a joined line stays in the backup when the device has let go of what has its words", async () => {
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  await startPage(laptop)
+  const note = await createNote(laptop, "Plan", line("one "), line("two"), line("three"))
+  await openOn([laptop], note)
+  await settle(laptop)
+  const restore = await server.backUp()
+
+  const { data } = laptop
+  const [, two = "", three = ""] = topBlocks(laptop, note)
+  data.dispatch({ type: "mergeIntoPrevious", id: three }, undefined, { objectId: note })
+  await settle(laptop)
+  data.dispatch({ type: "mergeIntoPrevious", id: two }, undefined, { objectId: note })
+  await settle(laptop)
+  await data.openNote(data.homeObjectId())
+  Object.assign(data.bodyLimits, { target: 0 })
+  data.evictBodies()
+  const rows = () => data.syncDatabase.getAll("SELECT 1 FROM blocks WHERE object_id = ?", [note])
+  await waitUntil(async () => (await rows()).length === 0, "the text to leave")
+  await restore()
+  await laptop.goOnline()
+  await settle(laptop)
+  const texts = server.store!.db.prepare<[string], string>(
+    "SELECT content ->> '$[0].text' FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY sort_key",
+  )
+  expect(texts.pluck().all(note)).toEqual(["one ", "two", "three"])
+}, 60_000)
+
 test("a line stays in the backup when what it was joined to was changed elsewhere, too", async () => {
   const account = await createAccount(server, "Ada")
   const [laptop, phone] = [await openDevice(account), await openDevice(account)]

@@ -170,12 +170,11 @@ const scheduleReread = async (objectId: string, waitsForSync: boolean): Promise<
 
 const rereadPlaceholder = (objectId: string) =>
   loadInTurn(async () => {
-    missingBodies.delete(objectId)
+    if (missingBodies.delete(objectId)) dismissToast(notCachedToast)
     if (!isUntouchedPlaceholder(objectId)) return
     const tree = treesFromRows(await readRows(objectId)).get(objectId)
     if (!tree) return
     adoptSeededTree(objectId, tree)
-    dismissToast(notCachedToast)
   })
 
 // Parts

@@ -102,6 +102,7 @@ const clearSyncedData = async (...ownTables: string[]) => {
     "local_quiet_tx",
     "local_uploaded",
     "local_deletions",
+    "local_heirs",
     ...ownTables,
   ]
   await runStatements(tables.map(table => `DELETE FROM ${table}`))

@@ -9,7 +9,10 @@ import {
   syncedTableEntries,
   syncedTables,
 } from "#exchange/syncedTables.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
+import { repairContent } from "#model/content/storedContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { localAssetIds } from "../assets/assetFiles.ts"
 import { queueAssetUploads } from "../assets/assetUploads.ts"
@@ -24,6 +27,49 @@ import type { SyncDatabase } from "./syncDatabase.ts"
  * device keeps it beside the last operation that the server had done by then.
  */
 const uploadedTable = "local_uploaded"
+
+const wordsIn = (content: unknown): string =>
+  typeof content === "string" ? contentPlainText(repairContent(parseJsonText(content))).trim() : ""
+
+/** To look for each line in all of a large change would take too long; none of them is joined by hand. */
+const mostJoined = 100
+
+/** Deleted lines whose words stand in another one since, by their ids. */
+const findHeirs = (
+  ops: readonly CrudEntry[],
+  deleted: readonly CrudEntry[],
+): ReadonlyMap<string, string> => {
+  const written = ops.filter(
+    ({ op, table, opData }) => op !== "DELETE" && table === "blocks" && opData?.content,
+  )
+  if (written.length > mostJoined || deleted.length > mostJoined) return new Map()
+  const texts = written.map(({ id, opData }) => ({ id, text: wordsIn(opData!.content) }))
+  return new Map(
+    deleted.flatMap(({ id, opData }) => {
+      const words = wordsIn(opData?.__before?.content)
+      const heir = words && texts.findLast(({ text }) => text.includes(words))
+      return heir ? [[id, heir.id] as const] : []
+    }),
+  )
+}
+
+/** What a line has taken over goes with its own words. */
+const keepHeirs = async (
+  database: SyncDatabase,
+  ops: readonly CrudEntry[],
+  deleted: readonly CrudEntry[],
+): Promise<void> => {
+  const heirs = findHeirs(ops, deleted)
+  const gone = deleted.flatMap(({ id }) => (heirs.has(id) ? [] : [id]))
+  await database.execute(`DELETE FROM local_heirs WHERE row_id ${inIds} OR heir_id ${inIds}`, [
+    idList(gone),
+    idList(gone),
+  ])
+  for (const [id, heir] of heirs) {
+    await database.execute("UPDATE local_heirs SET heir_id = ? WHERE heir_id = ?", [heir, id])
+    await database.execute("INSERT OR REPLACE INTO local_heirs VALUES (?, ?)", [id, heir])
+  }
+}
 
 interface UploadMarks {
   readonly atomic: boolean
@@ -56,6 +102,7 @@ const keepDeletions = async (
     SELECT value ->> 0, value ->> 1, value ->> 2, ? FROM json_each(?)`,
     [lastOp, JSON.stringify(deleted.map(op => [op.id, op.table, op.opData?.base_version]))],
   )
+  await keepHeirs(database, ops, deleted)
 }
 
 /** To be called before the transaction leaves the queue. */
@@ -182,13 +229,17 @@ const queueReturned = [
 /** Even, as of a person, and lower than any other. */
 const deletionsTx = -(2 ** 40)
 
-/** What is here again was brought back. */
+/**
+ * What is here again was brought back. A joined line stays in the backup when this device has let go of the
+ * one that has its words.
+ */
 const queueDeletions = (restoredFrom: number) =>
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
   SELECT ${deletionsTx}, json_object('op', 'DELETE', 'type', type, 'id', row_id,
     'data', json_object('base_version', version))
   FROM local_deletions WHERE op > ${restoredFrom}
     AND row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
+    AND row_id NOT IN (SELECT row_id FROM local_heirs WHERE heir_id NOT IN (SELECT id FROM blocks))
   ORDER BY rowid`
 
 /** As they were sent at first. But others may have brought back a new block by now, and written on in it. */
