@@ -44,6 +44,12 @@ const cases: readonly Case[] = [
   ["brackets of a script are text", "|", "if [[ -f .env ]]; then", "if [[ -f .env ]]; then|"],
   ["so are those of a program", "|", "array([[1, 2]]) x[[i]]", "array([[1, 2]]) x[[i]]|"],
   ["and in a statement", "|", "[[nodiscard]] int f();", "[[nodiscard]] int f();|"],
+  [
+    "and where names get a value",
+    "|",
+    "m = [[a, b]] = [[row, col]]",
+    "m = [[a, b]] = [[row, col]]|",
+  ],
   ["and for letters of a kind", "|", "[[:digit:]]", "[[:digit:]]|"],
   ["links by title are found", "a |", "see [[Foo]] #Foo", "a see [[foo]] #Foo|"],
   [

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest"
+import { translatorFor } from "#model/i18n/translate.ts"
 import { filterSlashItems, slashItems } from "./slashItems.ts"
+import { slashQuery } from "./triggers.ts"
 
 const find = (query: string, blockEmpty = true) =>
   filterSlashItems(query, { blockEmpty }).map(({ id }) => id)
@@ -27,4 +29,12 @@ test.each([
   ["zt", ["yesterday"]],
 ])("%s finds its rows in the order of the menu, whatever the language", (query, ids) => {
   expect(find(query)).toEqual(ids)
+})
+
+test("every name that the menu shows finds its row, typed without blanks", () => {
+  const names = slashItems.map(({ id, labelKey }) => {
+    const name = translatorFor("en")(labelKey).replaceAll(" ", "")
+    return find(slashQuery(`/${name}`)?.query ?? "nothing").includes(id) ? "" : name
+  })
+  expect(names.filter(Boolean)).toEqual([])
 })

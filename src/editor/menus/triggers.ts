@@ -169,8 +169,11 @@ export const wikiQuery = queryReader(/(?:\[\[|【【)([^[\]【】\r\n\ufffc]*)$/
 /** "(( " is text, as are "[[ " and "# ": mostly a sad face. */
 export const blockQuery = queryReader(/\(\((?!\s)([^()\n\ufffc]*)$/)
 
-/** The ideographic comma is what the key of the slash types in Chinese. */
-const readSlash = queryReader(/\/([^\s/\ufffc]{0,12})$/, /(?<!\S)、([^\s、\ufffc]{0,12})$/)
+/**
+ * As long as the longest name in the menu, "Block reference" without its blank. The ideographic comma is
+ * what the key of the slash types in Chinese.
+ */
+const readSlash = queryReader(/\/([^\s/\ufffc]{0,14})$/, /(?<!\S)、([^\s、\ufffc]{0,14})$/)
 
 const addressStart = new RegExp(`[a-z]:/[^${addressStops}\ufffc]*$`, "i")
 

@@ -18,17 +18,24 @@ const statementEnd = /(?:\)\s*;|[{}])\s*$/
 const letterClass = /^:\w+:$/
 const numbers = /^[-+\d.]+(?:[\s,]+[-+\d.]+)+$|^\d{1,2}$/
 const quotedWords = /^(["'])[^"']*\1(?:,|$)/
+const shortNames = /^[a-z]\w?(?:,\s*[a-z]\w?)+$/
+const names = /^(?:[a-z_]\w*(?:,\s*[a-z_]\w*)+|[a-z]\d?)$/
+const behindAssignment = /(?:=|\breturn)\s*$/
+const attributes = /^(?:\w+::\w+|nodiscard|noreturn|maybe_unused|fallthrough|no_unique_address)\b/
 
 /**
  * Whether the brackets are those of a program or of rows of numbers, and no note is meant:
- * `array([[1, 2]])`, `x[[i]]`, `[["a", "b"]]`, `[[nodiscard]] int next();`.
+ * `array([[1, 2]])`, `x[[i]]`, `[["a", "b"]]`, `m = [[a, b]]`, `[[nodiscard]] int next();`.
  */
 export const areCodeBrackets = (title: string, before = "", after = ""): boolean =>
   behindName.test(before) ||
   statementEnd.test(after) ||
   numbers.test(title) ||
   letterClass.test(title) ||
-  quotedWords.test(title)
+  quotedWords.test(title) ||
+  shortNames.test(title) ||
+  (behindAssignment.test(before) && names.test(title)) ||
+  attributes.test(title)
 
 interface TagLookup {
   /** Existing tags only: not every word after a "#" is meant as one. */
