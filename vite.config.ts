@@ -6,6 +6,7 @@ import { pagePolicy } from "./scripts/contentPolicy.ts"
 import { drawingPackage } from "./scripts/drawingPackage.ts"
 import { emojiFiles } from "./scripts/emojiFiles.ts"
 import { firstScript } from "./scripts/firstScript.ts"
+import { fullDiskInIndexedDb } from "./scripts/fullDiskInIndexedDb.ts"
 import { licenseNotices } from "./scripts/licenseNotices.ts"
 import { noStackAtStart } from "./scripts/noStackAtStart.ts"
 import { noWaitForOldPages } from "./scripts/noWaitForOldPages.ts"
@@ -51,5 +52,8 @@ export default defineConfig({
   },
   // The sync client brings workers and WebAssembly that must be taken as they are.
   optimizeDeps: { exclude: ["@powersync/web", "@journeyapps/wa-sqlite"] },
-  worker: { format: "es", plugins: () => [noWaitForOldPages(), wholeDatabaseWorker()] },
+  worker: {
+    format: "es",
+    plugins: () => [noWaitForOldPages(), fullDiskInIndexedDb(), wholeDatabaseWorker()],
+  },
 })

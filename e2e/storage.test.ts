@@ -98,6 +98,40 @@ const fillDisk = async (page: Page): Promise<void> => {
   }
 }
 
+test("so it is in IndexedDB, where private windows have their notes", async () => {
+  const device = await app.openDevice("Private")
+  await device.addInitScript(() => localStorage.setItem("plenk-os:in-indexed-db", "all"))
+  const page = await openPage(device)
+  await writeLine(page, "Before")
+  await waitUntilSaved(page)
+  const browser = await device.browser()!.newBrowserCDPSession()
+  const { targetInfos } = await browser.send("Target.getTargets")
+  const { targetId } = targetInfos.find(({ type }) => type === "shared_worker")!
+  const { sessionId } = await browser.send("Target.attachToTarget", { targetId })
+  const inDatabase = (expression: string) => {
+    const message = JSON.stringify({ id: 1, method: "Runtime.evaluate", params: { expression } })
+    return browser.send("Target.sendMessageToTarget", { sessionId, message })
+  }
+  await inDatabase(`
+    globalThis.put = IDBObjectStore.prototype.put
+    IDBObjectStore.prototype.put = function (...values) {
+      const request = put.apply(this, values)
+      this.transaction.abort()
+      return request
+    }`)
+  await writeLine(page, "Written on a full disk")
+  await page.getByRole("button", { name: "Not saved" }).waitFor()
+  await inDatabase("IDBObjectStore.prototype.put = put")
+  await writeLine(page, "After")
+  await waitUntilSaved(page)
+  // It would be asked to look at the next page's worker, too, before that begins.
+  await browser.send("Target.detachFromTarget", { sessionId })
+  await page.reload()
+  await page.getByText("Written on a full disk").waitFor()
+  await expect.poll(() => linesWith("Written on a full disk").length).toBe(1)
+  await device.close()
+})
+
 const showAs = (page: Page, state: "hidden" | "visible") =>
   page.evaluate(value => {
     Object.defineProperty(document, "visibilityState", { configurable: true, value })

@@ -1,6 +1,6 @@
 /** What a title that nothing has yet could become. */
 import { Plus } from "lucide-react"
-import { findNote } from "#data/objects/findObjects.ts"
+import { titleConflict } from "#data/objects/byTitle.ts"
 import { createMenuClasses, newObjectCandidate } from "#editor/menus/newTitleClasses.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
@@ -27,7 +27,7 @@ export const creationCommands = (
   isExpanded: boolean,
   onExpand: () => void,
 ): PaletteCommand[] => {
-  const candidate = newObjectCandidate(query, title => findNote(title) !== undefined)
+  const candidate = newObjectCandidate(query, title => titleConflict(title) !== undefined)
   if (!candidate) return []
   const { title, direct, more } = candidate
   const create = (classId: string): PaletteCommand => ({
