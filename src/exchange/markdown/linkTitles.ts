@@ -13,8 +13,10 @@ import { specCells } from "./specParts.ts"
 type ResolveTitle = (title: string, before: string, after: string) => string
 
 const behindName = /[\w$]\(?$/
-/** A semicolon alone also stands between the names of people. */
-const statementEnd = /(?:\)\s*;|[{}])\s*$/
+/** Chinese texts have no spaces around foreign names, and programs no such words. */
+const foreignToPrograms = /\P{ASCII}/u
+/** A semicolon also stands between the names of people, and behind what is said of them in brackets. */
+const statementEnd = /(?:\w\([^()]*\)\s*;|[{}])\s*$/
 const letterClass = /^:\w+:$/
 const numbers = /^[-+\d.]+(?:[\s,]+[-+\d.]+)+$|^\d{1,2}$/
 const quotedWords = /^(["'])[^"']*\1(?:,|$)/
@@ -28,7 +30,7 @@ const attributes = /^(?:\w+::\w+|nodiscard|noreturn|maybe_unused|fallthrough|no_
  * `array([[1, 2]])`, `x[[i]]`, `[["a", "b"]]`, `m = [[a, b]]`, `[[nodiscard]] int next();`.
  */
 export const areCodeBrackets = (title: string, before = "", after = ""): boolean =>
-  behindName.test(before) ||
+  (behindName.test(before) && !foreignToPrograms.test(title)) ||
   statementEnd.test(after) ||
   numbers.test(title) ||
   letterClass.test(title) ||
