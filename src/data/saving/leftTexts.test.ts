@@ -18,7 +18,11 @@ const locks = {
 }
 
 const finished: unknown[] = []
-const finish = async (data: unknown) => void finished.push(data)
+let isDiskFull = false
+const finish = async (data: unknown) => {
+  if (isDiskFull) throw new Error("full")
+  finished.push(data)
+}
 
 /** A page in which one task is being typed. */
 const openPage = async (typed: string | null) => {
@@ -38,6 +42,7 @@ const openPage = async (typed: string | null) => {
 beforeEach(() => {
   held.clear()
   finished.length = 0
+  isDiskFull = false
   account.user.id = "ann"
   vi.stubGlobal("localStorage", new MemoryStorage())
   vi.stubGlobal("navigator", { locks })
@@ -65,4 +70,17 @@ test("whoever comes back to the page leaves nothing to others", async () => {
   held.clear()
   await openPage(null)
   expect(finished).toEqual([])
+})
+
+test("what can't be finished now waits for the next page", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  const look = await openPage("Call")
+  look("hidden")
+  held.clear()
+  isDiskFull = true
+  await openPage(null)
+  isDiskFull = false
+  await openPage(null)
+  await openPage(null)
+  expect(finished).toEqual(["Call"])
 })

@@ -48,9 +48,17 @@ const finishTexts = async (key: string, finishers: Finishers): Promise<void> => 
   const stored = storedText(key)
   const left = parseJsonText(stored.read())
   if (!isRecord(left) || left.user !== userId() || !Array.isArray(left.texts)) return
-  stored.remove()
-  for (const { kind, data } of left.texts as LeftText[]) {
-    await finishers[kind]?.(data as never).catch(error => console.error(error))
+  let texts: readonly LeftText[] = left.texts
+  for (const text of texts) {
+    try {
+      await finishers[text.kind]?.(text.data as never)
+    } catch (error) {
+      // The disk is full, say. The next page tries again.
+      console.error("left text", error)
+      continue
+    }
+    texts = texts.filter(other => other !== text)
+    stored.write(texts.length ? JSON.stringify({ ...left, texts }) : null)
   }
 }
 
