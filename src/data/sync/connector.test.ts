@@ -135,6 +135,15 @@ test("of an atomic transaction that is refused for good the words are noted down
   expect(await queued()).toBe(0)
 })
 
+test("behind a proxy that takes little in one go, everything gets through in pieces", async () => {
+  server.mockImplementation((_, { body }) =>
+    JSON.parse(String(body)).ops.length > 1 ? new Response("<html>", { status: 413 }) : answer([]),
+  )
+  await database.execute("INSERT INTO blocks (id) VALUES ('a'), ('b'), ('c')")
+  await new SyncConnector().uploadData(database)
+  expect(await queued()).toBe(0)
+})
+
 test("a clash leads to the note of its block, if that is still there", async () => {
   await insertBlock("here")
   const conflict = (id: string) => ({ id, table: "blocks", status: "conflict" })

@@ -57,9 +57,9 @@ const readAnswer = async (response: Response): Promise<UploadAnswer | null> => {
   return isRecord(body) && Array.isArray(body.results) ? (body as unknown as UploadAnswer) : null
 }
 
-/** A proxy, or a server that ends, may refuse something now and take it later. */
+/** A proxy, or a server that ends, may refuse something now and take it later, unless it is too large. */
 const isRefusedForGood = async (response: Response): Promise<boolean> => {
-  if (response.status !== 400 && response.status !== 413) return false
+  if (response.status !== 400) return response.status === 413
   const body: unknown = await response.json().catch(() => null)
   return isRecord(body) && typeof body.error === "string"
 }

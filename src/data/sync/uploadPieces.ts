@@ -44,10 +44,15 @@ const inSafeOrder = (ops: readonly UploadOp[]): readonly UploadOp[] => {
     }
     let depth = depths.get(parents.get(path.at(-1) as string)) ?? 0
     for (const each of path.reverse()) depths.set(each, ++depth)
-    return depths.get(id)!
+    return depths.get(id) ?? 0
   }
-  const placeOf = ({ op, table, id }: UploadOp) =>
-    op === "DELETE" ? Number.POSITIVE_INFINITY : table === "blocks" ? depthOf(id) : 0
+  /** A row may go and come back at once. */
+  const last = new Map(ops.map(op => [`${op.table} ${op.id}`, op]))
+  const placeOf = (change: UploadOp) => {
+    const { op, table, id } = change
+    if (op === "DELETE" && last.get(`${table} ${id}`) === change) return Number.POSITIVE_INFINITY
+    return table === "blocks" ? depthOf(id) : 0
+  }
   const places = new Map(ops.map(op => [op, placeOf(op)]))
   return [...ops].sort((a, b) => {
     const [first, second] = [places.get(a)!, places.get(b)!]
