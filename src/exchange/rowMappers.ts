@@ -6,6 +6,7 @@ import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { sameBlockData } from "#model/snapshots/mergePlan.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { readStoredContent } from "../model/content/storedContent.ts"
 
 /** An object as the data operations pass it: the columns of its row, times in milliseconds. */
@@ -150,7 +151,7 @@ export const blockRowFromSql = (row: SqlRow): BlockRow => ({
 })
 
 const readProps = ({ kind, props }: BlockRow): { readonly props?: BlockProps } => {
-  const stored: unknown = props ? JSON.parse(props) : null
+  const stored = parseJsonText(props)
   if (!isRecord(stored)) return {}
   return { props: kind === "table" ? repairTableProps(stored) : stored }
 }

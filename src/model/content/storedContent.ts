@@ -75,5 +75,11 @@ export const repairContent = (content: unknown): InlineContent => {
   return content.every(isSoundNode) ? content : content.flatMap(repairNode)
 }
 
-/** Takes the JSON text of a `content` column. */
-export const readStoredContent = (json: string): InlineContent => repairContent(JSON.parse(json))
+/** Takes the JSON text of a `content` column; a damaged one is shown as it is. */
+export const readStoredContent = (json: string): InlineContent => {
+  try {
+    return repairContent(JSON.parse(json))
+  } catch {
+    return repairContent(json)
+  }
+}

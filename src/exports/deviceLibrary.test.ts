@@ -1,0 +1,51 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { Schema } from "@powersync/common"
+import { afterAll, expect, test } from "vitest"
+import { setDirectoryOpener } from "#data/assets/fileDirectories.ts"
+import { metaStatements, schemaStatements } from "#data/schema/schemaStatements.ts"
+import { setDatabaseFactory } from "#data/sync/syncDatabase.ts"
+import { rawTableStatements } from "#exchange/syncedTables.ts"
+import { loadZip } from "#shared/lib/zipLibrary.ts"
+import { openLocalDatabase } from "../../harness/nodeDatabase.ts"
+import { packDeviceLibrary } from "./deviceLibrary.ts"
+
+const folder = mkdtempSync(join(tmpdir(), "morvi-library-"))
+const schema = new Schema([])
+schema.withRawTables(rawTableStatements)
+const { database } = openLocalDatabase({ schema, folder, name: "library.sqlite" })
+setDatabaseFactory(() => database)
+afterAll(async () => {
+  await database.close()
+  rmSync(folder, { recursive: true })
+})
+
+test("a damaged line keeps nothing else from being saved", async () => {
+  for (const statement of [...metaStatements, ...schemaStatements]) {
+    await database.execute(statement)
+  }
+  for (const id of ["sound", "damaged"]) {
+    await database.execute("INSERT INTO objects (id, title, properties) VALUES (?, ?, '{}')", [
+      id,
+      id,
+    ])
+  }
+  const insert =
+    "INSERT INTO blocks (id, object_id, part, kind, content) VALUES (?, ?, 'notes', 'text', ?)"
+  await database.execute(insert, ["a", "sound", '[{"type":"text","text":"one"}]'])
+  await database.execute(insert, ["b", "damaged", '[{"type":"text","text":"two"}]'])
+  await database.execute(insert, ["c", "damaged", '[{"type":"te'])
+  setDirectoryOpener(async () => {
+    throw new DOMException("no files", "SecurityError")
+  })
+
+  const { file } = await packDeviceLibrary()
+  const { BlobReader, TextWriter, ZipReader } = await loadZip()
+  const texts = new Map<string, string>()
+  for (const entry of await new ZipReader(new BlobReader(file)).getEntries()) {
+    if (!entry.directory) texts.set(entry.filename, await entry.getData(new TextWriter()))
+  }
+  expect(texts.get("notes/sound.md")).toContain("one")
+  expect(texts.get("notes/damaged.md")).toContain("two")
+})
