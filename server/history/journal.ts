@@ -175,8 +175,12 @@ export const isLineKept = (
   isThere: boolean,
 ): boolean => {
   const sql = statements(store)
-  const before = sql.lastBefore.get(String(objectId), id)
-  if (before === undefined) return isThere && sql.lastPoint.get(String(objectId))?.is_start === 0
+  const last = sql.lastPoint.get(String(objectId))
+  // One that is there is noted as it goes, unless the last point has it as it was before.
+  const before = isThere
+    ? last && sql.before.get(last.id, id)
+    : sql.lastBefore.get(String(objectId), id)
+  if (before === undefined) return isThere && last?.is_start === 0
   return before !== null && JSON.parse(before).content === content
 }
 

@@ -87,7 +87,7 @@ export const linkToZevrinEmbed = async (
 // Edits of a block that come after a wait, when the page may show something else
 
 /** The pane as long as it shows the block, else the note that holds it. */
-export const targetAfterWait = (id: string, pane: string): DispatchTarget => {
+const targetAfterWait = (id: string, pane: string): DispatchTarget => {
   const state = outlineStore.getState()
   const found = findBlock(state.trees, id)
   const isShown = resolvePane(state, pane)?.tree.blocks.has(id)
@@ -98,7 +98,7 @@ export const targetAfterWait = (id: string, pane: string): DispatchTarget => {
  * Selects a block that was changed after a wait. Someone who writes in another one by then keeps the
  * caret: the next letters would be commands for the selected block.
  */
-export const selectUnlessWriting =
+const selectUnlessWriting =
   (id: string): AfterEdit =>
   (_result, pane, next) => {
     const { editing } = outlineStore.getState()
