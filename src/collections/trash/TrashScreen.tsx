@@ -63,7 +63,7 @@ const allTypes = "*"
 const rowHeights = { batch: 36, item: 40 }
 
 const restoreAll = (ids: readonly string[]) =>
-  void restoreFromTrash(ids).then(() => tellRestored(ids.length), showSaveFailure)
+  void restoreFromTrash(ids).then(({ length }) => tellRestored(length), showSaveFailure)
 
 const ageLabel = (deletedAt: number, now: number): string => {
   const count = trashDayCount(deletedAt, now)

@@ -101,8 +101,9 @@ export const restoreObject = async (objectId: string): Promise<void> => {
 }
 
 /** To who can't see it by what is gone from the trash. */
-export const tellRestored = (count: number): void =>
-  announce(translate("trashPage.restored", { count }))
+export const tellRestored = (count: number): void => {
+  if (count > 0) announce(translate("trashPage.restored", { count }))
+}
 
 export const deleteTrashedObject = async (objectId: string): Promise<void> => {
   const object = loadedObject(objectId)
