@@ -385,12 +385,22 @@ const refuseLaterWords = (
 
 /** A block may have gone to another object by other ways than the history knows. */
 const refuseDoubles = (entry: HistoryEntry, trees: OutlineState["trees"]): void => {
-  const isOwn = (key: string) => parseTreeKey(key).objectId === entry.objectId
-  for (const id of comingOrGoing(entry)) {
-    const holders = [...trees].flatMap(([key, { blocks }]) => (blocks.has(id) ? key : []))
-    if (holders.some(isOwn) && !holders.every(isOwn)) {
-      throw new Error(`block ${id} is in another object by now`)
-    }
+  const isOwn = ([key]: readonly [string, BlockTree]) =>
+    parseTreeKey(key).objectId === entry.objectId
+  const own = [...trees].filter(isOwn)
+  const here = new Set(
+    comingOrGoing(entry).filter(id => own.some(([, tree]) => tree.blocks.has(id))),
+  )
+  if (!here.size) return
+  for (const other of trees) {
+    if (isOwn(other)) continue
+    const { blocks } = other[1]
+    // A step may have thousands of blocks, and so may a note.
+    const double =
+      blocks.size < here.size
+        ? [...blocks.keys()].find(id => here.has(id))
+        : [...here].find(id => blocks.has(id))
+    if (double) throw new Error(`block ${double} is in another object by now`)
   }
 }
 
