@@ -105,18 +105,16 @@ export const accountRoutes: readonly Route[] = [
       const { language, name } = form
       const refuse = (problem: LoginProblem): Reply =>
         pageReply(loginPage({ ...form, problem }), statusOf[problem])
-      const enter = ({ id }: Account): Reply => {
+      const enter = (account: Account | null): Reply => {
+        if (!account) return refuse("not_created")
         const old = sessionOf(request)
         if (old) endSession(store, old)
         return redirect(form.redirect, {
-          "Set-Cookie": sessionCookie(request, startSession(store, id)),
+          "Set-Cookie": sessionCookie(request, startSession(store, account.id)),
         })
       }
       const ticket = fields.get("ticket")
-      if (ticket !== null) {
-        const account = askedAccountsOf(store).open(ticket)
-        return account ? enter(account) : refuse("not_created")
-      }
+      if (ticket !== null) return enter(askedAccountsOf(store).open(ticket))
       const device = findDeviceAccount(store, keptAccountOf(request))
       const result = await brakeOf(store).attempt(
         nameKey(name),

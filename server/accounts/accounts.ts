@@ -103,18 +103,26 @@ const freeName = (store: Store, name: string): string => {
 }
 
 const accountById = (store: Store, id: string) =>
-  store.db.prepare<[string], Account>("SELECT id, name FROM accounts WHERE id = ?").get(id)
+  store.db
+    .prepare<[string], Account & { password: string }>(
+      "SELECT id, name, password FROM accounts WHERE id = ?",
+    )
+    .get(id)
 
 /** The name that the device's account has here, or gets. */
 export const nameHere = (store: Store, { id, name }: KeptAccount): string =>
   accountById(store, id)?.name ?? freeName(store, name)
 
-/** Answers the same account when asked twice. */
-export const restoreAccount = (store: Store, lost: KeptAccount, language: Language): Account =>
+/** Answers the same account when asked twice; null when it is there by another password meanwhile. */
+export const restoreAccount = (
+  store: Store,
+  lost: KeptAccount,
+  language: Language,
+): Account | null =>
   store.transaction(() => {
     const { id, password } = lost
     const known = accountById(store, id)
-    if (known) return known
+    if (known) return known.password === password ? { id, name: known.name } : null
     const account = { id, name: freeName(store, lost.name) }
     writeAccount(store, account, password)
     createStarterSpace(store, account, language, lost)
