@@ -58,6 +58,17 @@ test("a line gets its text back from a task that was changed since, and the next
   await device.close()
 })
 
+test("whoever types on while a conversion is undone writes", async () => {
+  const { device, page } = await writeAndMakeTask("Typer")
+  await line(page, "Other words").click()
+  await page.keyboard.press("End")
+  await page.keyboard.press("Control+z")
+  await page.keyboard.type(" at once")
+  await line(page, "Buy milk").waitFor()
+  await line(page, "Other words at once").waitFor()
+  await device.close()
+})
+
 test("offline a conversion says that it has to wait, and what came before is undone", async () => {
   const { device, page, task } = await writeAndMakeTask("Offline")
   await waitUntilSaved(page)

@@ -5,6 +5,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
+import { pause } from "#shared/lib/pause.ts"
 import {
   createNote,
   line,
@@ -139,6 +140,8 @@ const deeds: Readonly<Record<string, Deed>> = {
   },
 }
 
+const wordsOfOthers = /elsewhere \d+/g
+
 const seeds = (process.env.SEEDS ?? "1,2,3,4").split(",").map(Number)
 
 test.each(seeds)("every press leads on, whatever was done (seed %i)", async seed => {
@@ -172,19 +175,28 @@ test.each(seeds)("every press leads on, whatever was done (seed %i)", async seed
   const steps = () => stateOf(here).undoStack
   const count = steps().length
   let [before, last] = [look(here), ""]
+  let waits = 0
   const account = () => `${done.join(", ")}; then ${count - steps().length} steps of ${count}`
   for (let presses = 0; steps().length > 0; presses++) {
-    expect(presses, account()).toBeLessThan(count)
+    expect(presses - waits, account()).toBeLessThan(count)
     said = []
-    await isOnline(data)
+    const isOffline = presses % 3 === 1
+    if (isOffline) here.goOffline()
+    await waitUntil(() => data.syncDatabase.currentStatus.connected !== isOffline, "the server")
     const stack = steps()
     data.undo()
-    await waitUntil(() => steps() !== stack && !stateOf(here).mergeBusy, account())
+    const isAnswered = () => look(here) !== before || said.length > 0
+    await waitUntil(() => isAnswered() && !stateOf(here).mergeBusy, account())
+    // It is on the other stack a little later.
+    await pause(50)
+    if (steps() === stack) waits++
     const now = look(here)
     const effect = now === before ? said.join() : now
-    expect(effect, account()).not.toBe("")
-    expect(effect, account()).not.toBe(last)
+    // Of the last steps there may be nothing new to say.
+    if (steps().length) expect(effect, account()).not.toBe(last)
+    for (const words of before.match(wordsOfOthers) ?? []) expect(now, account()).toContain(words)
     ;[before, last] = [now, effect]
+    if (isOffline) await here.goOnline()
   }
   expect(data.undo()).toBe(false)
 })

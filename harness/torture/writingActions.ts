@@ -251,11 +251,11 @@ const leave = async (user: User) => user.data.setEditing(null)
 /** A step that comes late, after one that takes its time, is taken when nobody looks any more. */
 const takeStep = (user: User, what: string, direction: "undo" | "redo") => {
   let isLate = false
-  const letGo = ({ patches, inversePatches, also }: HistoryEntry) => {
+  const onTaken = ({ patches, inversePatches, also }: HistoryEntry) => {
     const words = wordsIn(JSON.stringify([patches, inversePatches, also]))
     if (isLate) user.lives.letGo(words, `${user.name} ${what}, late`)
   }
-  user.act(what, () => user.data[direction](letGo), "ownText")
+  user.act(what, () => user.data[direction]({ onTaken }), "ownText")
   isLate = true
 }
 

@@ -22,6 +22,7 @@ import { panelStore } from "#core/navigation/tabs/panel.ts"
 import { useIsZen, useZenFullscreen } from "#core/navigation/tabs/zen.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
+import { keepCaretWhileBusy } from "#editor/surface/caretWhileBusy.ts"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -207,6 +208,7 @@ export const AppShell = () => {
   useEffect(holdRowsInSight, [])
   useEffect(keepCaretUnderPanel, [])
   useEffect(keepLineSteady, [])
+  useEffect(keepCaretWhileBusy, [])
   useEffect(keepRoomForKeyboard, [])
   useEffect(openMenusByLongPress, [])
   useEffect(sendPinchAsWheel, [])

@@ -8,18 +8,29 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { pushTransactionEntry, undoStep } from "#model/store/undo.ts"
 import { dismissToast, showToast, type Toast } from "#shared/lib/toasts.ts"
 
-/** Names the note whose step no longer fits, or has to wait. */
+/** Names the note whose step no longer fits, has to wait, or is out of sight. */
 export const watchHistoryFailures = (): void =>
-  setHistoryFailureHandler(({ objectId, direction, ...why }) => {
+  setHistoryFailureHandler(({ objectId, direction, why }) => {
     const title = outlineStore.getState().objects.get(objectId)?.title
     const named = { title: title || translate("mediaBlock.objectNotFound") }
-    const waits = direction === "undo" ? "errors.undoWaits" : "errors.redoWaits"
-    showToast(translate("notNow" in why ? waits : "errors.historyStale", named), {
-      kind: "warning",
-      id: "history-stale",
-      ...(why.notNow ? { description: issueText(toIssue(why.notNow)) } : {}),
-    })
+    const look = { kind: "warning", id: "history" } as const
+    const texts = refusals[direction]
+    if (typeof why === "string") showToast(translate(texts[why], named), look)
+    else {
+      const description = why.notNow ? issueText(toIssue(why.notNow)) : ""
+      showToast(translate(texts.waits, named), { ...look, ...(description && { description }) })
+    }
   })
+
+const changed = {
+  hasChanged: "errors.historyStale",
+  hasChangedInPart: "errors.historyInPart",
+} as const
+
+const refusals = {
+  undo: { ...changed, waits: "errors.undoWaits", isElsewhere: "history.undoIsElsewhere" },
+  redo: { ...changed, waits: "errors.redoWaits", isElsewhere: "history.redoIsElsewhere" },
+} as const
 
 interface UndoOffer extends Partial<Pick<Toast, "kind" | "description">> {
   /** In place of undoing the step itself, whatever lies on top of it. */

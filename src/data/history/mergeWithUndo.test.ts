@@ -170,8 +170,8 @@ test("a merge is undone under properties that were changed since, and says when 
   await data.updateObjectFields(target, { properties: { description: "later", tags: ["new"] } })
   await settle(client)
   const said: string[] = []
-  data.setHistoryFailureHandler(({ objectId, ...why }) => {
-    said.push("notNow" in why ? String(why.notNow) : objectId)
+  data.setHistoryFailureHandler(({ objectId, why }) => {
+    said.push(typeof why === "string" ? objectId : String(why.notNow))
   })
   client.goOffline()
   await waitUntil(() => !data.syncDatabase.currentStatus.connected, "no connection")

@@ -86,10 +86,10 @@ test("undo in a note that another device has changed says so before it takes bac
   expect([linesOf(a, note), toasts]).toEqual([["", "two, by B"], []])
   a.data.undo()
   expect(linesOf(a, letter)).toEqual(["Dear Tom, a long letter"])
-  expect(toasts).toEqual(["history-stale"])
+  expect(toasts).toEqual(["history"])
   a.data.undo()
   expect(linesOf(a, letter)).toEqual(["Dear"])
-  expect(toasts).toEqual(["history-stale"])
+  expect(toasts).toEqual(["history"])
 })
 
 test("a line changes under nobody who writes in it, and what both wrote there is told as a conflict", async () => {

@@ -9,9 +9,9 @@ import { isVisible } from "#model/blocks/treeReading.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
-import { type OutlineState, resolvePane } from "#model/store/outlineState.ts"
+import { type HistoryEntry, type OutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
-import { redo, undo } from "#model/store/undo.ts"
+import { redo, type StepTaken, undo } from "#model/store/undo.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -53,18 +53,23 @@ const drawnPanes = (): string[] =>
 
 const tell = (notice: MessageKey, objectId: string): void => {
   showToast(translate(notice, { title: objectTitleOrMissing(objectId) }), {
-    id: "history-elsewhere",
+    id: "history",
   })
 }
 
+const isTextOnScreen = (objectId: string): boolean =>
+  drawnPanes().some(name => resolvePane(outlineStore.getState(), name)?.objectId === objectId)
+
 /** Lists of tasks and of notes have links to what is in them. */
 const isOnScreen = (objectId: string): boolean =>
-  shown(`a[href="${hashLink(objectPath(objectId))}"]`).length > 0 ||
-  drawnPanes().some(name => resolvePane(outlineStore.getState(), name)?.objectId === objectId)
+  shown(`a[href="${hashLink(objectPath(objectId))}"]`).length > 0 || isTextOnScreen(objectId)
+
+const sees = ({ transaction, objectId }: HistoryEntry): boolean =>
+  transaction ? isOnScreen(objectId) : isTextOnScreen(objectId)
 
 const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (): void => {
   const caret = captureCaret(outlineStore.getState())
-  step((entry, before) => {
+  const onTaken: StepTaken = (entry, before) => {
     if (entry.transaction) {
       // It has yet to be drawn.
       setTimeout(() => isOnScreen(entry.objectId) || tell(notice, entry.objectId))
@@ -81,7 +86,8 @@ const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (): void => {
     if (changed === undefined || isSeen) return
     tell(notice, parseTreeKey(changed).objectId)
     resumeWriting(caret)
-  })
+  }
+  step({ onTaken, sees })
 }
 
 export const historySteps = {

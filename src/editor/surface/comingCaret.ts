@@ -143,7 +143,9 @@ const onKey = (event: KeyboardEvent): void => {
   // With nothing typed the keys are those of the notes.
   const step = field.value ? null : undoRedoKey(event)
   if (step) event.preventDefault()
-  if (step || event.key === "Escape") leaveComingCaret()
+  // While notes are busy the step waits, and so does the caret.
+  const isCaretLeft = step ? !outlineStore.getState().mergeBusy : event.key === "Escape"
+  if (isCaretLeft) leaveComingCaret()
   step?.()
 }
 

@@ -187,7 +187,9 @@ test("steps that no longer fit are passed over, which is said once, and older on
   const changed = { ...note.blocks.get("a")!, content: textToContent("by another") }
   setTree("note", { ...note, blocks: note.blocks.set("a", changed) })
   expect([undo(), textOf("a"), textOf("d")]).toEqual([true, "by another", "first"])
-  expect(failed.mock.calls).toEqual([[{ objectId: "note", part: "notes", direction: "undo" }]])
+  expect(failed.mock.calls).toEqual([
+    [{ objectId: "note", part: "notes", direction: "undo", why: "hasChanged" }],
+  ])
   expect([undo(), textOf("d"), undo()]).toEqual([true, "d", false])
   expect(failed).toHaveBeenCalledOnce()
 })

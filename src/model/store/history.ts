@@ -54,7 +54,8 @@ export const recordEdit = (
       inversePatches: joinPatches(result.inversePatches, newest.inversePatches),
       time: now,
     }
-    return { undoStack: [...state.undoStack.slice(0, -1), entry], ...noRedo }
+    const entries = changesNothing(entry) ? [] : [entry]
+    return { undoStack: [...state.undoStack.slice(0, -1), ...entries], ...noRedo }
   }
   const change = changeOfPart(part, result)
   const before = caretBefore(state, op, tree, result.tree)
@@ -138,6 +139,18 @@ const joinPatches = (
   return [...byBlock.values()]
 }
 
+/** What was typed is gone again, as the name of a command is. Its undo would be a press for nothing. */
+const changesNothing = ({ patches, inversePatches }: PartChange): boolean =>
+  patches.every((patch, index) => {
+    const inverse = inversePatches[index]
+    return (
+      patch.type === "members" &&
+      inverse?.type === "members" &&
+      patch.id === inverse.id &&
+      sameValue({ ...patch.members, lastUpdated: 0 }, { ...inverse.members, lastUpdated: 0 })
+    )
+  })
+
 /** The stacks with `change` made to every block that a step brings back. */
 export const changeInSteps = (
   { undoStack, redoStack, trees }: Stacks & Pick<OutlineState, "trees">,
@@ -151,22 +164,28 @@ export const changeInSteps = (
     const { content, props } = change({ ...tree?.blocks.get(patch.id), ...members } as Block)
     return { ...patch, members: { ...members, content, ...(members.props && { props }) } }
   }
-  const inEntry = (entry: HistoryEntry): HistoryEntry => {
-    const inPart = <Part extends PartChange>(part: Part): Part => {
-      const tree = trees.get(treeKey(entry.objectId, partOf(part)))
-      const inAll = (patches: readonly TreePatch[]) => patches.map(patch => inPatch(tree, patch))
-      return {
-        ...part,
-        patches: inAll(part.patches),
-        inversePatches: inAll(part.inversePatches),
-      }
-    }
-    return { ...inPart(entry), ...(entry.also && { also: entry.also.map(inPart) }) }
-  }
+  const inEntry = (entry: HistoryEntry) =>
+    withPatches(entry, (patches, part) => {
+      const tree = trees.get(treeKey(entry.objectId, part))
+      return patches.map(patch => inPatch(tree, patch))
+    })
   return { undoStack: undoStack.map(inEntry), redoStack: redoStack.map(inEntry) }
 }
 
 const changesOf = (entry: HistoryEntry): readonly PartChange[] => [entry, ...(entry.also ?? [])]
+
+/** The step with other patches, both ways and in all its parts. */
+const withPatches = (
+  entry: HistoryEntry,
+  change: (patches: readonly TreePatch[], part: ObjectPart) => readonly TreePatch[],
+): HistoryEntry => {
+  const inPart = <Part extends PartChange>(part: Part): Part => ({
+    ...part,
+    patches: change(part.patches, partOf(part)),
+    inversePatches: change(part.inversePatches, partOf(part)),
+  })
+  return { ...inPart(entry), ...(entry.also && { also: entry.also.map(inPart) }) }
+}
 
 // Steps that are lost, as their outline was replaced from outside
 
@@ -316,6 +335,38 @@ const fits = (state: OutlineState, entry: HistoryEntry, direction: HistoryDirect
 }
 
 /**
+ * For a step that is to be undone below later ones: what of it fits, and the rest. Only a step that leaves
+ * all blocks where they are comes apart, block by block.
+ */
+export const splitByFit = (
+  state: OutlineState,
+  entry: HistoryEntry,
+): Readonly<Record<"fitting" | "rest", HistoryEntry | null>> => {
+  if (fits(state, entry, "undo")) return { fitting: entry, rest: null }
+  const changes = changesOf(entry)
+  const staysInPlace = changes.every(({ patches }) =>
+    patches.every(({ type }) => type === "members"),
+  )
+  if (!staysInPlace) return { fitting: null, rest: entry }
+  const unfit = new Set(
+    changes.flatMap(change => {
+      const tree = state.trees.get(treeKey(entry.objectId, partOf(change)))
+      const gone = change.patches.flatMap(patch =>
+        patch.type === "members" && !tree?.blocks.has(patch.id) ? patch.id : [],
+      )
+      return tree ? [...gone, ...blocksOfLaterWords(tree, change)] : gone
+    }),
+  )
+  const half = (isUnfit: boolean): HistoryEntry | null => {
+    const part = withPatches(entry, patches =>
+      patches.filter(patch => patch.type === "members" && unfit.has(patch.id) === isUnfit),
+    )
+    return changesOf(part).some(({ patches }) => patches.length) ? part : null
+  }
+  return { fitting: half(false), rest: half(true) }
+}
+
+/**
  * The outlines and the caret after an edit was undone or redone. Throws when it no longer fits.
  */
 export const applyEntry = (
@@ -345,7 +396,8 @@ const applyPatches = (
     const key = treeKey(entry.objectId, partOf(change))
     const tree = trees.get(key)
     if (!tree) continue
-    refuseLaterWords(tree, change)
+    const [changed] = blocksOfLaterWords(tree, change)
+    if (changed !== undefined) throw new Error(`block ${changed} was changed since`)
     trees.set(
       key,
       applyTreePatches(tree, change[direction === "undo" ? "inversePatches" : "patches"]),
@@ -355,11 +407,11 @@ const applyPatches = (
   return trees
 }
 
-/** Other words than the step knows were written since, and no step below has them. */
-const refuseLaterWords = (
+/** Those in which other words than the step knows were written since, and no step below has them. */
+const blocksOfLaterWords = (
   { blocks }: BlockTree,
   { patches, inversePatches }: Pick<PartChange, "patches" | "inversePatches">,
-): void => {
+): string[] => {
   const versions = new Map<string, Partial<Block>[]>()
   for (const patch of [...patches, ...inversePatches]) {
     if (patch.type === "children") continue
@@ -368,19 +420,17 @@ const refuseLaterWords = (
     if (patch.type === "members") known.push(patch.members)
     else if (patch.block) known.push({ kind: undefined, props: undefined, ...patch.block } as Block)
   }
-  for (const [id, known] of versions) {
+  return [...versions].flatMap(([id, known]) => {
     const block = blocks.get(id)
-    if (!block) continue
+    if (!block) return []
     const isKnown = (name: "content" | "kind" | "props") => {
       const named = known.filter(version => name in version)
       const wordsOf = ({ [name]: value }: Partial<Block>) =>
         name === "props" ? (value as Block["props"])?.cells : value
       return !named.length || named.some(each => sameValue(wordsOf(each), wordsOf(block)))
     }
-    if (!isKnown("content") || !isKnown("kind") || !isKnown("props")) {
-      throw new Error(`block ${id} was changed since`)
-    }
-  }
+    return isKnown("content") && isKnown("kind") && isKnown("props") ? [] : id
+  })
 }
 
 /** A block may have gone to another object by other ways than the history knows. */

@@ -27,13 +27,18 @@ export type Restored =
   /** Selected blocks. The editor comes into sight by itself. */
   | { readonly kind: "selected"; readonly pane: string; readonly id: string }
 
-interface HistoryFailure {
+export interface HistoryFailure {
   /** The note whose step was to be taken. */
   readonly objectId: string
   readonly part: ObjectPart
   readonly direction: HistoryDirection
-  /** Why it has to wait; absent when it no longer fits, and is passed over from now on. */
-  readonly notNow?: unknown
+  readonly why: /** The step no longer fits, and is passed over from now on. */
+    | "hasChanged"
+    /** It was taken where it still fits. */
+    | "hasChangedInPart"
+    /** It would change what nobody sees, right after another one was refused. */
+    | "isElsewhere"
+    | { readonly notNow: unknown }
 }
 
 let readCaret: CaretReader = () => null

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { contentPlainText, textToContent } from "../content/contentText.ts"
+import { AppError } from "../errors/appError.ts"
 import { setHistoryFailureHandler } from "./outlineHooks.ts"
 import { initialOutlineState, type StepAnswer } from "./outlineState.ts"
 import {
@@ -23,8 +24,8 @@ beforeEach(() => {
   setTree("note", treeFromSpecs([{ id: "a", content: [] }], 0))
   setPane("main", { objectId: "note", scope: null })
   log = []
-  setHistoryFailureHandler(({ objectId, ...why }) => {
-    log.push("notNow" in why ? `${objectId}: ${why.notNow}` : `${objectId} has changed`)
+  setHistoryFailureHandler(({ objectId, why }) => {
+    log.push(typeof why === "string" ? `${objectId} ${why}` : `${objectId}: ${why.notNow}`)
   })
 })
 
@@ -57,11 +58,12 @@ test("what can't be undone now says so once, stays, and is undone as soon as it 
   write("1")
   write("2")
   write("3")
-  pushStep("merged", () => (isOnline ? "done" : { notNow: "offline" }))
+  const notNow = new AppError("errors.needOnline")
+  pushStep("merged", () => (isOnline ? "done" : { notNow }))
   press()
   press()
   press()
-  expect(log).toEqual(["merged: offline", "3", "2", "1"])
+  expect(log).toEqual(["merged: AppError: errors.needOnline", "3", "2", "1"])
   press(redo)
   isOnline = true
   press()
@@ -70,19 +72,64 @@ test("what can't be undone now says so once, stays, and is undone as soon as it 
   expect(log.slice(4)).toEqual(["2", "1", "merged undone", "1", ""])
 })
 
-test("a failure keeps its step, and a step that no longer fits is said once and passed over", () => {
+test("a step that no longer fits, or fails again, is said once and passed over", () => {
   write("1")
   pushStep("full", () => {
     throw "no room"
   })
   pushStep("gone", () => "noLongerFits")
-  for (let presses = 0; presses < 5; presses++) press()
-  expect(log).toEqual(
-    ["gone has changed", "1", "full: no room", "1", "", "full: no room", ""].concat(
-      "full: no room",
-      "",
+  for (let presses = 0; presses < 3; presses++) press()
+  expect(log).toEqual(["gone hasChanged", "1", "full: no room", "1", ""])
+  expect(undo()).toBe(false)
+})
+
+test("while a merge runs the step says that it has to wait", () => {
+  write("1")
+  outlineStore.setState({ mergeBusy: true })
+  press()
+  outlineStore.setState({ mergeBusy: false })
+  press()
+  expect(log).toEqual(["note: AppError: merge.busy", "1", ""])
+})
+
+test("below a step that was refused, what nobody sees is named before it is undone", () => {
+  const look = () => undo({ sees: ({ objectId }) => objectId === "note" })
+  pushStep("task", () => "done")
+  pushStep("other", () => "done")
+  write("1")
+  dropHistory(["note"])
+  for (let presses = 0; presses < 4; presses++) look()
+  expect(log).toEqual(["note hasChanged", "other isElsewhere", "other undone", "task undone"])
+})
+
+test("of several steps that no longer fit in one note it is said once", () => {
+  write("1")
+  pushStep("note", () => "noLongerFits")
+  pushStep("note", () => "noLongerFits")
+  press()
+  press()
+  expect(log).toEqual(["note hasChanged", "1", ""])
+})
+
+test("below later steps one is undone where it fits, and the rest once they are undone", () => {
+  setTree(
+    "note",
+    treeFromSpecs(
+      ["a", "b"].map(id => ({ id, content: textToContent("old") })),
+      0,
     ),
   )
+  const lines = () =>
+    [...getState().trees.get("note")!.blocks.values()].map(block => contentPlainText(block.content))
+  dispatch({ type: "replaceAllMatches", query: "old", replacement: "new", matchCase: false })
+  const step = getState().undoStack.at(-1)!
+  write("new one")
+  undoStep(step)
+  expect([lines(), log]).toEqual([["new one", "old"], ["note hasChangedInPart"]])
+  undo()
+  expect(lines()).toEqual(["new", "old"])
+  undo()
+  expect(lines()).toEqual(["old", "old"])
 })
 
 test("whoever presses again while a step is at work means the one before it", async () => {
@@ -104,7 +151,7 @@ test("no step of another kind is taken in the place of one that was lost in the 
   dropHistory(["note"])
   press()
   press()
-  expect(log).toEqual(["note has changed", "1", "task undone", "1"])
+  expect(log).toEqual(["note hasChanged", "1", "task undone", "1"])
 })
 
 test("a step can be undone below later ones, which stay", () => {

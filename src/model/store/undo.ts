@@ -3,8 +3,18 @@
  * here is decided what comes next. Every press takes a step or says why not, and never the same twice.
  */
 import { normalizePart } from "../blocks/block.ts"
-import { afterStep, applyEntry, isGone, pushEntry, stackOf, withoutUnfit } from "./history.ts"
-import { historyFailed } from "./outlineHooks.ts"
+import { AppError } from "../errors/appError.ts"
+import type { MessageKey } from "../i18n/messages.ts"
+import {
+  afterStep,
+  applyEntry,
+  isGone,
+  pushEntry,
+  splitByFit,
+  stackOf,
+  withoutUnfit,
+} from "./history.ts"
+import { type HistoryFailure, historyFailed } from "./outlineHooks.ts"
 import type { HistoryDirection, HistoryEntry, OutlineState, StepAnswer } from "./outlineState.ts"
 import { outlineStore } from "./outlineStore.ts"
 
@@ -13,14 +23,20 @@ const { getState, setState } = outlineStore
 /** Hears of the step that was taken, with the state before it. */
 export type StepTaken = (entry: HistoryEntry, before: OutlineState) => void
 
+interface Presser {
+  readonly onTaken?: StepTaken
+  /** Whether what the step changes is on the screen. */
+  readonly sees?: (entry: HistoryEntry) => boolean
+}
+
 /** False when there is nothing to undo, or a merge is under way. */
-export const undo = (onTaken?: StepTaken): boolean => press({ direction: "undo", onTaken })
+export const undo = (by: Presser = {}): boolean => press({ direction: "undo", by })
 
-export const redo = (onTaken?: StepTaken): boolean => press({ direction: "redo", onTaken })
+export const redo = (by: Presser = {}): boolean => press({ direction: "redo", by })
 
-/** Undoes this very step, whatever was done since. */
-export const undoStep = (entry: HistoryEntry, onTaken?: StepTaken): boolean =>
-  press({ direction: "undo", onTaken, only: entry })
+/** Undoes this very step as far as it still fits, whatever was done since. */
+export const undoStep = (entry: HistoryEntry): boolean =>
+  press({ direction: "undo", by: {}, only: entry })
 
 /** A step that changes more than outlines. */
 export const pushTransactionEntry = (
@@ -43,8 +59,17 @@ export const pushTransactionEntry = (
 
 interface Press {
   readonly direction: HistoryDirection
-  readonly onTaken: StepTaken | undefined
+  readonly by: Presser
   readonly only?: HistoryEntry
+  /** What the press before it was told. */
+  readonly after?: Refusal | null
+}
+
+interface Refusal {
+  readonly objectId: string
+  readonly why: HistoryFailure["why"]
+  /** The step below the one that was refused. */
+  readonly below: HistoryEntry | undefined
 }
 
 /** Steps that can't be taken now, with the reason. They stay, and those below them come first. */
@@ -53,30 +78,73 @@ type Waiting = ReadonlyMap<HistoryEntry, unknown>
 /** Those of which that was said already. */
 const saidToWait = new WeakSet<HistoryEntry>()
 
+/** What is over by itself. A step that fails twice for any other reason is passed over. */
+const passing: ReadonlySet<string> = new Set<MessageKey>([
+  "errors.needOnline",
+  "errors.waitSaved",
+  "merge.busy",
+])
+
+const isPassing = (reason: unknown): boolean =>
+  reason instanceof AppError && passing.has(reason.issue.code)
+
+let lastRefusal: Refusal | null = null
+
 /** A step that takes its time. Whoever presses again meanwhile means the one after it. */
 let atWork: Promise<void> | null = null
 
 const press = (pressed: Press): boolean => {
-  if (getState().mergeBusy) return false
   if (atWork) {
     void atWork.then(() => press(pressed))
     return true
   }
-  const { only } = pressed
-  if (!only) return takeNext(pressed, new Map())
-  return getState().undoStack.includes(only) && take(pressed, only, new Map())
+  const { only, direction } = pressed
+  const { mergeBusy, undoStack } = getState()
+  if (only && !undoStack.includes(only)) return false
+  if (mergeBusy) {
+    const next = only ?? stackOf(getState(), direction).at(-1)
+    if (next) tell(pressed, next, { notNow: new AppError("merge.busy") })
+    return false
+  }
+  if (only) return takeBelow(pressed, only)
+  const after = lastRefusal
+  lastRefusal = null
+  return takeNext({ ...pressed, after }, new Map())
+}
+
+/** What doesn't fit below the later steps stays there: it may once those have been undone. */
+const takeBelow = (pressed: Press, only: HistoryEntry): boolean => {
+  const { fitting, rest } = only.transaction
+    ? { fitting: only, rest: null }
+    : splitByFit(getState(), only)
+  if (rest) {
+    const halves = [rest, fitting].filter(half => half !== null)
+    setState(({ undoStack }) => ({
+      undoStack: undoStack.flatMap(entry => (entry === only ? halves : entry)),
+    }))
+    tell(pressed, only, "hasChangedInPart")
+  }
+  return !fitting || take({ ...pressed, only: fitting }, fitting, new Map())
 }
 
 const takeNext = (pressed: Press, waiting: Waiting): boolean => {
   const next = stackOf(getState(), pressed.direction).findLast(entry => !waiting.has(entry))
-  if (next) return take(pressed, next, waiting)
+  if (next) return isNamedFirst(pressed, next) || take(pressed, next, waiting)
   const [first] = waiting
   if (first) tell(pressed, first[0], { notNow: first[1] })
   return first !== undefined
 }
 
+/** Who is refused presses again for what they see. Before anything else changes, they hear where. */
+const isNamedFirst = (pressed: Press, next: HistoryEntry): boolean => {
+  const { after, by } = pressed
+  if (after?.below !== next || (by.sees?.(next) ?? true)) return false
+  tell(pressed, next, "isElsewhere")
+  return true
+}
+
 const take = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean => {
-  const { direction, only } = pressed
+  const { direction, only, by } = pressed
   const before = getState()
   const newest = only ?? before.undoStack.at(-1)
   const settle = (answer: StepAnswer, change?: Partial<OutlineState>): boolean => {
@@ -84,7 +152,7 @@ const take = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean =>
     if (answer !== "done") return wait(pressed, entry, waiting, answer.notNow)
     saidToWait.delete(entry)
     setState(state => ({ ...change, ...afterStep(state, entry, direction, newest) }), "undo")
-    pressed.onTaken?.(entry, before)
+    by.onTaken?.(entry, before)
     return true
   }
   if (!entry.transaction) {
@@ -121,29 +189,43 @@ const dropUnfit = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boole
   // Below steps that wait, an edit may fit once those have been taken.
   if (waiting.size && !entry.transaction)
     return takeNext(pressed, new Map(waiting).set(entry, null))
-  const { direction, only } = pressed
+  const { direction, only, after } = pressed
   const wasGone = isGone(getState(), entry)
   setState(state => withoutUnfit(state, entry, direction))
   const { panes } = getState()
   const isShown = Array.from(panes.values()).some(({ objectId }) => objectId === entry.objectId)
   // Whoever undoes means the last step that they see, and not one that was lost in another note.
-  const isMeant = !wasGone || isShown || only || !stackOf(getState(), direction).length
-  if (!isMeant) return takeNext(pressed, waiting)
-  tell(pressed, entry)
+  const isMeant = !wasGone || isShown || only
+  const isSaid =
+    after?.below === entry && after.why === "hasChanged" && after.objectId === entry.objectId
+  const below = stackOf(getState(), direction).at(-1)
+  if (below && isSaid) return takeNext({ ...pressed, after: { ...after, below } }, waiting)
+  if (below && !isMeant) return takeNext(pressed, waiting)
+  refuse(pressed, entry, "hasChanged")
   return true
 }
 
 const wait = (pressed: Press, entry: HistoryEntry, waiting: Waiting, reason: unknown): boolean => {
-  if (saidToWait.has(entry) && !pressed.only) {
-    return takeNext(pressed, new Map(waiting).set(entry, reason))
-  }
+  const isSaid = saidToWait.has(entry)
   saidToWait.add(entry)
-  tell(pressed, entry, { notNow: reason })
-  return true
+  if (!isSaid || pressed.only) {
+    refuse(pressed, entry, { notNow: reason })
+    return true
+  }
+  if (isPassing(reason)) return takeNext(pressed, new Map(waiting).set(entry, reason))
+  setState(state => withoutUnfit(state, entry, pressed.direction))
+  return takeNext(pressed, waiting)
+}
+
+const refuse = (pressed: Press, entry: HistoryEntry, why: HistoryFailure["why"]): void => {
+  tell(pressed, entry, why)
+  const stack = stackOf(getState(), pressed.direction)
+  const below = stack.findLast(other => other !== entry)
+  if (!pressed.only) lastRefusal = { objectId: entry.objectId, why, below }
 }
 
 const tell = (
   { direction }: Press,
   { objectId, part }: HistoryEntry,
-  why: { readonly notNow?: unknown } = {},
-): void => historyFailed({ objectId, part: normalizePart(part), direction, ...why })
+  why: HistoryFailure["why"],
+): void => historyFailed({ objectId, part: normalizePart(part), direction, why })

@@ -1,14 +1,12 @@
 /** Replacing what was found: one match, or all of them in one step. */
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
+import { offerUndo } from "#data/history/historyToasts.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { type FindMatch, nextMatchIndex, replacementText } from "#model/find/findMatches.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
-import type { HistoryEntry } from "#model/store/outlineState.ts"
 import { dispatch, dispatchAllParts, outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { undo } from "#model/store/undo.ts"
-import { showToast } from "#shared/lib/toasts.ts"
 import { currentIndex, findInNote, searchedParts, targetOfPart, zoomOf } from "./findInNote.ts"
 import { revealCurrentMatch } from "./findReveal.ts"
 import { findStore } from "./findState.ts"
@@ -43,15 +41,6 @@ export const replaceCurrent = (host: FindHost): void => {
   revealCurrentMatch(host)
 }
 
-/** The newest step may by then be another one, which nobody wants to lose. */
-const undoStep = (step: HistoryEntry | undefined): void => {
-  const { undoStack } = getState()
-  // Undone already, it isn't among them.
-  if (!step || !undoStack.includes(step)) return
-  if (undoStack.at(-1) === step) undo()
-  else showToast(translate("noteFind.undoTooLate"), { kind: "warning" })
-}
-
 export const replaceAll = (host: FindHost): void => {
   setEditing(null)
   const count = findInNote(host).length
@@ -64,7 +53,5 @@ export const replaceAll = (host: FindHost): void => {
   if (!results.some(({ changed }) => changed)) return
   findStore.setState({ activeIndex: 0 })
   const step = getState().undoStack.at(-1)
-  showToast(translate("noteFind.replacedCount", { count }), {
-    action: { label: translate("noteFind.undo"), run: () => undoStep(step) },
-  })
+  if (step) offerUndo(translate("noteFind.replacedCount", { count }), step)
 }

@@ -227,12 +227,6 @@ export const editorTexts = {
     "已取代 {{count}} 處",
     { one: "{{count}} match replaced", other: "{{count}} matches replaced" },
   ],
-  "noteFind.undo": ["撤销", "復原", "Undo"],
-  "noteFind.undoTooLate": [
-    "之后又有改动，请用撤销键逐步退回",
-    "之後又有變動，請用復原鍵逐步退回",
-    "There are newer changes. Undo them one by one instead.",
-  ],
   "noteFind.notHere": [
     "先打开一篇笔记，再在其中查找",
     "先開啟一篇筆記，再在其中尋找",

@@ -114,6 +114,11 @@ export const failuresTexts = {
     "《{{title}}》之後又有變動，這一步已無法復原或重做",
     "“{{title}}” has changed since, so this step can no longer be undone or redone",
   ],
+  "errors.historyInPart": [
+    "《{{title}}》中之后又改过的内容保持不变",
+    "《{{title}}》中之後又改過的內容保持不變",
+    "What was changed since in “{{title}}” stays as it is",
+  ],
   "errors.undoWaits": [
     "《{{title}}》中的这一步现在还不能撤销",
     "《{{title}}》中的這一步現在還不能復原",

@@ -11,6 +11,16 @@ export const historyTexts = {
     "已重做《{{title}}》中的修改",
     "Redid a change in “{{title}}”",
   ],
+  "history.undoIsElsewhere": [
+    "再往前的一步在《{{title}}》中，再按一次就会撤销",
+    "再往前的一步在《{{title}}》中，再按一次就會復原",
+    "The step before it is in “{{title}}”. Press again to undo it.",
+  ],
+  "history.redoIsElsewhere": [
+    "接下来的一步在《{{title}}》中，再按一次就会重做",
+    "接下來的一步在《{{title}}》中，再按一次就會重做",
+    "The next step is in “{{title}}”. Press again to redo it.",
+  ],
   "history.menu": ["历史版本", "歷史版本", "Version history"],
   "history.title": ["历史版本", "歷史版本", "Version history"],
   "history.points": ["各个时间的版本", "各個時間的版本", "Versions by time"],
