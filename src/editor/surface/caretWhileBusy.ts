@@ -5,10 +5,10 @@
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
-import { expectCaret, hasTypedAhead } from "./comingCaret.ts"
+import { expectCaret } from "./comingCaret.ts"
 import { existingNote } from "./typedText.ts"
 
 const isWriting = (): boolean =>
@@ -26,19 +26,16 @@ const whenFree = (work: () => void): void =>
 export const keepCaretWhileBusy = (): (() => void) =>
   outlineStore.subscribe((state, { mergeBusy }) => {
     if (!state.mergeBusy || mergeBusy || !isWriting()) return
-    const { editing } = captureCaret(state) ?? {}
-    const shown = editing && resolvePane(state, editing.pane)
+    const caret = captureCaret(state)
+    const shown = caret?.editing && resolvePane(state, caret.editing.pane)
     if (!shown) return
-    const { id, pane, caret } = editing
     const label = translate("blockMenu.text")
     const coming = expectCaret(document.body, existingNote(shown.objectId, shown.part), { label })
     whenFree(() => {
-      const now = outlineStore.getState()
-      // A step has brought its own caret, which takes the letters along.
-      if (now.editing) return
-      const isThere = resolvePane(now, pane)?.tree.blocks.has(id)
-      // What came of the work may be selected.
-      if (!isThere || (now.selection && !hasTypedAhead())) coming.leave()
-      else coming.goTo({ pane, line: { id }, caret: { unscrolled: caret } })
+      // In a window that isn't used the text keeps its caret, though not the keys.
+      if (outlineStore.getState().editing === state.editing) setEditing(null)
+      // A step may have brought its own, which takes the letters along.
+      resumeWriting(caret)
+      if (!outlineStore.getState().editing) coming.leave()
     })
   })
