@@ -301,12 +301,17 @@ const missingOf = async (ids: readonly string[]): Promise<string[]> => {
   return body.missing.filter(id => ids.includes(id))
 }
 
-/** Queues every file of this device that the server doesn't have, also those that it once refused. */
+/**
+ * Queues every file of this device that the server doesn't have, also those that it once refused. Fails when
+ * the server can't be reached, also when there is no file.
+ */
 export const queueLackingFiles = async (): Promise<void> => {
   const ids = await localAssetIds()
-  for (let at = 0; at < ids.length; at += idsAtOnce) {
+  let at = 0
+  do {
     queueAssetUploads(await missingOf(ids.slice(at, at + idsAtOnce)))
-  }
+    at += idsAtOnce
+  } while (at < ids.length)
 }
 
 let stop = () => {}
