@@ -139,6 +139,36 @@ test("of two texts for one line that a restored server has lost, both are kept",
   expect([all.includes("by the phone"), all.includes("by the laptop")]).toEqual([true, true])
 }, 60_000)
 
+test("of two states of a line the later one stands, whichever device brings its own first", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const { data } of [laptop, phone]) {
+    await data.syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
+  }
+  await insertNote(laptop, "note1")
+  await holds(phone, [{ id: "note1", title: "Title of note1", line: "first" }])
+  const restore = await server.backUp()
+  await change(laptop, "note1", "typed and undone")
+  const undone = { id: "note1", title: "typed and undone", line: "typed and undone" }
+  for (const client of [phone, laptop]) await holds(client, [undone])
+  phone.goOffline()
+  await change(laptop, "note1", "final")
+  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
+  // All that was written has come back.
+  const uploaded = () => laptop.data.syncDatabase.getAll("SELECT 1 FROM local_uploaded")
+  await expect.poll(uploaded).toEqual([])
+  laptop.goOffline()
+  await restore()
+  const onServer = () => server.store!.db.prepare(select).all()
+  await phone.goOnline()
+  await expect.poll(onServer, { timeout: 20_000 }).toEqual([undone])
+  await laptop.goOnline()
+  const final = { id: "note1", title: "final", line: "final" }
+  await expect.poll(onServer, { timeout: 20_000 }).toEqual([final])
+  for (const client of [phone, laptop]) await holds(client, [final])
+  expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
+}, 60_000)
+
 test("notes that were merged after the backup are merged again", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
   for (const id of ["note1", "note2"]) {

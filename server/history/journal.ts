@@ -31,6 +31,8 @@ export interface HistoryEntry {
   /** Null when the row was no part of the object. */
   readonly before: Row | null
   readonly version: number
+  /** Of what a restored server gets back: the version that it had. */
+  readonly oldVersion?: number
   /** What the row says changed, and not only its place. */
   readonly isText: boolean
 }
@@ -83,7 +85,7 @@ const statements = perStore(({ db }) => ({
      ON CONFLICT (row_id) DO UPDATE SET
        other_id = iif(client_id = excluded.client_id, other_id, client_id),
        other_version = iif(client_id = excluded.client_id, other_version, version),
-       client_id = excluded.client_id, version = excluded.version`,
+       client_id = excluded.client_id, version = max(ifnull(version, 0), excluded.version)`,
   ),
   noteText: db.prepare<[string, string]>(
     `INSERT INTO row_writers (row_id, text_client_id) VALUES (?, ?)
@@ -148,7 +150,7 @@ export const recordHistory = (
     return { id: Number(id), isStart, blocks: 0, object: 0 }
   }
   for (const entry of entries) {
-    const { table, objectId, rowId, before, version, isText } = entry
+    const { table, objectId, rowId, before, version, oldVersion, isText } = entry
     let point = points.get(objectId)
     if (!point) points.set(objectId, (point = openPoint(entry)))
     const kept =
@@ -158,7 +160,9 @@ export const recordHistory = (
       : sql.keepRow.run(point.id, rowId, version, kept && JSON.stringify(kept)).changes > 0
     if (table === "objects") point.object = 1
     else if (isFirst) point.blocks++
-    if (clientId !== "" && kind !== "seed") sql.noteEdit.run(rowId, clientId, version)
+    if (clientId !== "" && kind !== "seed") {
+      sql.noteEdit.run(rowId, clientId, oldVersion ?? version)
+    }
     if (isText) sql.noteText.run(rowId, clientId)
   }
   for (const { id, blocks, object } of points.values()) sql.endPoint.run(now, blocks, object, id)

@@ -200,7 +200,10 @@ export function* commitUpload(upload: Upload): Steps<void> {
         continue
       }
       const row = table === "objects" ? writeObject(change) : writeBlock(change)
-      const entries = historyOf(table, change, Number(row.version), rescued.has(change))
+      const oldVersion = upload.oldVersions.get(row.id)
+      const entries = historyOf(table, change, Number(row.version), rescued.has(change)).map(
+        entry => ({ ...entry, oldVersion }),
+      )
       ;(author === "user" ? byUser : byServer).push(...entries)
     }
     for (const { table, before, after } of piece) {

@@ -842,10 +842,9 @@ test("two notes of a day become one, with what was written into both", async () 
     star: 1,
   })
   expect(read("objects", "day1")?.title).toBe("New Year")
-  expect(conflictsOf(server.store, "day1").map(({ changes }) => changes)).toEqual([
-    { properties: { mood: 2 } },
-    { title: "Party" },
-  ])
+  // Of one moment, and in no order.
+  const aside = conflictsOf(server.store, "day1").map(({ changes }) => JSON.stringify(changes))
+  expect(aside.sort()).toEqual(['{"properties":{"mood":2}}', '{"title":"Party"}'])
 
   // Whoever still writes in the note that is gone writes in the other.
   b.type("jam", "more jam").upload()

@@ -46,6 +46,9 @@ const statements = perStore(({ db }) => ({
 /** A device sends with a negative number what a server that was restored from a backup has lost. */
 const isReturned = (operationId: string): boolean => /:-\d+$/.test(operationId)
 
+/** The first of them has what the device had received, and not what was written there. */
+const isReceived = (operationId: string): boolean => /:-1$/.test(operationId)
+
 const jsonTest = perStore(createJsonTest)
 
 /**
@@ -117,13 +120,16 @@ const refusedData = (op: unknown) =>
 
 const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
 
-function* applyAll(upload: Upload, ops: readonly unknown[]): Steps<readonly Outcome[]> {
+function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<readonly Outcome[]> {
   const { store, outcomes, atomic } = upload
   const isJson = jsonTest(store)
   for (const [index, op] of ops.entries()) {
     yield
     const checked = refusalOf(op) ?? checkRowOp(op, index, isJson)
     const outcome = typeof checked === "string" ? rejected(checked) : applyOp(upload, checked)
+    if (typeof checked !== "string" && isReceived(operationId)) {
+      upload.oldVersions.set(checked.id, checked.baseVersion)
+    }
     if (atomic && !isKept(outcome)) {
       const { reason } = outcome
       throw new AtomicRefusal(
@@ -173,9 +179,10 @@ const recordRejections = (
   })
 }
 
-function* run(upload: Upload, { ops }: UploadRequest): Steps<readonly Outcome[]> {
+function* run(upload: Upload, request: UploadRequest): Steps<readonly Outcome[]> {
+  const { ops } = request
   try {
-    return yield* applyAll(upload, ops)
+    return yield* applyAll(upload, request)
   } catch (error) {
     if (!(error instanceof AtomicRefusal)) throw error
     const { index, reason } = error

@@ -18,6 +18,11 @@ export interface Upload extends Reach {
   readonly quiet: boolean
   /** What a server that was restored from a backup has lost, and not what somebody does now. */
   readonly isReturned: boolean
+  /**
+   * Rows that the device once got from this server, with the versions that they had. Another device may
+   * have brought an earlier state of them, over which the later one goes.
+   */
+  readonly oldVersions: Map<string, number>
   /** What the version history calls it, where that doesn't show from the changes. */
   readonly historyKind?: HistoryKind
   readonly rows: RowDraft
@@ -52,6 +57,7 @@ type UploadOptions = Omit<
   | "titledBy"
   | "createdByName"
   | "repeats"
+  | "oldVersions"
   | "atomic"
   | "quiet"
   | "isReturned"
@@ -70,6 +76,7 @@ export const createUpload = (options: UploadOptions): Upload => ({
   movedElsewhere: new Set(),
   titledBy: new Map(),
   createdByName: new Map(),
+  oldVersions: new Map(),
   repeats: { changed: new Set(), characters: 0 },
 })
 
