@@ -76,6 +76,9 @@ const hasAltGraph = (event: KeyboardEvent): boolean => event.getModifierState?.(
 export const isModHeld = (event: KeyboardEvent): boolean =>
   event.metaKey || (event.ctrlKey && !hasAltGraph(event)) || false
 
+/** WebKit on Linux has no name for Tab with Shift. */
+export const keyOf = ({ key, code }: KeyboardEvent): string => (key === "Unidentified" ? code : key)
+
 /** Null when the pane that is being edited is gone. */
 export const readKeyPress = (
   id: string,
@@ -89,8 +92,7 @@ export const readKeyPress = (
   const state = event.isTrusted ? readDomSelection(view) : view.state
   const { empty: isCaret, from } = state.selection
   return {
-    // WebKit on Linux has no name for Tab with Shift.
-    key: event.key === "Unidentified" ? event.code : event.key,
+    key: keyOf(event),
     event,
     mod: isModHeld(event),
     alt: event.altKey || false,

@@ -10,7 +10,7 @@ import {
 import { copyBlockReference } from "#core/navigation/links/linkSharing.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { currentHighlightColor } from "#editor/content/colors.ts"
-import { headingShortcutKind, isModHeld } from "#editor/keys/keyPress.ts"
+import { headingShortcutKind, isModHeld, keyOf } from "#editor/keys/keyPress.ts"
 import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
 import { showInlineCodeHint } from "#editor/surface/markCommands.ts"
@@ -202,7 +202,8 @@ const actionOf = (event: KeyboardEvent): Action | null => {
   }
   if (matchesShortcut("todo", event)) return toggleTodos
   const held = heldWith(event)
-  const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+  const pressed = keyOf(event)
+  const key = pressed.length === 1 ? pressed.toLowerCase() : pressed
   const name = held ? `${held}+${key}` : key
   return held !== null && Object.hasOwn(keys, name) ? keys[name]! : null
 }

@@ -69,21 +69,27 @@ const startPage = (scroller: HTMLElement): void => {
   if (scroller.matches(attributeSelector("scroll"))) announce(document.title)
 }
 
-/** Follows a control that was pressed by a key until the focus is elsewhere. */
-const follow = (element: HTMLElement): (() => void) => {
+/** Follows a control that was pressed by a key, and what takes its place, until the focus is elsewhere. */
+const follow = (element: HTMLElement, until = performance.now() + patience): (() => void) => {
   const findNext = rememberPlace(element)
   const scroller = element.closest<HTMLElement>(pageScrollers)
+  const region = element.closest(regions)
   const address = location.hash
-  const until = performance.now() + patience
   let wasDisabled = false
   const look = () => {
     const { activeElement, body } = document
-    const isElsewhere = activeElement !== element && activeElement !== body
-    if (isElsewhere || performance.now() > until) return
+    // A dialog takes the focus itself when the control that had it is gone.
+    const isLost = activeElement === body || activeElement?.contains(region)
+    if ((activeElement !== element && !isLost) || performance.now() > until) return
     if (!element.isConnected) {
       const isNewPage = element.matches("a") || location.hash !== address
-      if (!isNewPage) focusFirst(findNext())
-      else if (scroller?.isConnected) startPage(scroller)
+      if (isNewPage) {
+        if (scroller?.isConnected) startPage(scroller)
+        return
+      }
+      focusFirst(findNext())
+      const next = document.activeElement
+      if (next?.matches("body :focus-visible")) stop = follow(next as HTMLElement, until)
       return
     }
     const isDisabled = element.matches(":disabled")
@@ -92,7 +98,8 @@ const follow = (element: HTMLElement): (() => void) => {
     timer = setTimeout(look, pause)
   }
   let timer = setTimeout(look, pause)
-  return () => clearTimeout(timer)
+  let stop = () => clearTimeout(timer)
+  return () => stop()
 }
 
 /**

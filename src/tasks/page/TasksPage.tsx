@@ -22,6 +22,7 @@ import {
   type TaskSection,
   taskSections,
 } from "#model/tasks/taskSections.ts"
+import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { LongList } from "../rows/LongList.tsx"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { useTaskLog } from "../taskLog.ts"
@@ -71,8 +72,13 @@ const SectionList = ({ tasks, today, log, section }: SectionProps) => {
     const link = row?.querySelector<HTMLElement>("[aria-current]")
     if (row && link) row.scrollLeft = link.offsetLeft - (row.clientWidth - link.offsetWidth) / 2
   }, [section])
+  useLayoutEffect(() => markOverflow(list.current), [])
   return (
-    <nav ref={list} aria-label={translate("tasks.sections")} className="task-sections">
+    <nav
+      ref={list}
+      aria-label={translate("tasks.sections")}
+      className="task-sections @max-[43rem]/tasks-page:fade-ends"
+    >
       {groups.map(group => (
         <div key={group[0]} className="task-sections-group">
           {group.map(each => {
