@@ -8,7 +8,7 @@ import {
 } from "#model/blocks/block.ts"
 import { type BlockKind, isMediaKind, knownKind } from "#model/blocks/blockKinds.ts"
 import { bySortKey } from "#model/blocks/orderKeys.ts"
-import { blocksUnder, childrenOf } from "#model/blocks/treeReading.ts"
+import { blocksUnder, childrenOf, saysSomething } from "#model/blocks/treeReading.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { repairContent } from "#model/content/storedContent.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
@@ -210,9 +210,6 @@ const mediaLabels: Readonly<Partial<Record<BlockKind, MessageKey>>> = {
   video: "history.mediaFile",
   diagram: "history.mediaDiagram",
 }
-
-const saysSomething = ({ content, kind }: Block): boolean =>
-  content.length > 0 || mediaLabel(kind ?? "") !== null
 
 /** Of blocks of which only a name can be shown; the name of a tab is its text. */
 export const mediaLabel = (kind: string): MessageKey | null => {

@@ -189,21 +189,24 @@ test("lines come back from a note that was written in since, which keeps its own
   expect(redone.snapshot.objects.get(note.id)?.deletedAt).toBeUndefined()
 })
 
-test("a note goes to the trash with what was written into it since, and not for good", async () => {
-  const note = await createNote("Converted")
-  await uploaded()
-  const { snapshot: before } = await store.convertSnapshot({ ids: [note.id] })
-  await changeAsAnotherTab(`INSERT INTO blocks (id, space_id, object_id, sort_key, content)
-    SELECT 'late', space_id, object_id, 'a1', '[{"type":"text","text":"Late"}]'
+test.each(["text", "h2"])(
+  "a note goes to the trash with the %s that was written into it since, and not for good",
+  async kind => {
+    const note = await createNote(`Converted before a ${kind}`)
+    await uploaded()
+    const { snapshot: before } = await store.convertSnapshot({ ids: [note.id] })
+    await changeAsAnotherTab(`INSERT INTO blocks (id, space_id, object_id, sort_key, kind, content)
+    SELECT 'late-${kind}', space_id, object_id, 'a1', '${kind}', '[{"type":"text","text":"Late"}]'
     FROM blocks WHERE id = '${note.blockId}'`)
-  const after = { trees: new Map(), objects: before.objects.delete(note.id) }
-  const { snapshot } = await store.convertApply({ before, after })
-  expect(snapshot.objects.get(note.id)?.deletedAt).toBeGreaterThan(0)
-  expect((await store.readBlocks({ objectId: note.id })).rows.map(({ id }) => id)).toEqual([
-    note.blockId,
-    "late",
-  ])
-})
+    const after = { trees: new Map(), objects: before.objects.delete(note.id) }
+    const { snapshot } = await store.convertApply({ before, after })
+    expect(snapshot.objects.get(note.id)?.deletedAt).toBeGreaterThan(0)
+    expect((await store.readBlocks({ objectId: note.id })).rows.map(({ id }) => id)).toEqual([
+      note.blockId,
+      `late-${kind}`,
+    ])
+  },
+)
 
 test("a note that others link to by now goes to the trash, and its name stays readable", async () => {
   const note = await createNote("Linked")

@@ -7,7 +7,7 @@ import {
   objectToRow,
 } from "#exchange/rowMappers.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
-import { hasBodyContent } from "#model/blocks/treeReading.ts"
+import { normalizePart } from "#model/blocks/block.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
@@ -35,7 +35,7 @@ import {
   snapshotBlockRows,
   snapshotObjectIds,
 } from "./snapshots.ts"
-import { changeOver, type Snapshots } from "./workedOver.ts"
+import { changeOver, isWritten, type Snapshots } from "./workedOver.ts"
 
 /** What differs between two snapshots, by id. */
 const snapshotChange = ({ before, after }: Snapshots) => {
@@ -94,7 +94,9 @@ const isStoredAsBefore = async (tx: LockContext, change: SnapshotChange): Promis
   if (!blockIds.every(id => sameBlockRow(blocks.get(id), blocksBefore.get(id)))) return false
   // What was written into an object since would go with it.
   const isWrittenSince = (row: BlockRow) =>
-    deleted.has(row.object_id) && !blocksBefore.has(row.id) && hasBodyContent(blockFromRow(row))
+    deleted.has(row.object_id) &&
+    !blocksBefore.has(row.id) &&
+    isWritten(blockFromRow(row), normalizePart(row.part))
   if (rows.some(isWrittenSince)) return false
 
   if (redirectIds.length > 0) {

@@ -1,6 +1,13 @@
 /** Takes a change of several notes back, or makes it again, after somebody has worked on in them. */
-import { type BlockTree, emptyTree, parseTreeKey, rootKey } from "#model/blocks/block.ts"
-import { hasBodyContent } from "#model/blocks/treeReading.ts"
+import {
+  type Block,
+  type BlockTree,
+  emptyTree,
+  type ObjectPart,
+  parseTreeKey,
+  rootKey,
+} from "#model/blocks/block.ts"
+import { hasBodyContent, saysSomething } from "#model/blocks/treeReading.ts"
 import type { ObjectRecord, StoreSnapshot } from "#model/objects/objectRecord.ts"
 import { mergeValue } from "#shared/lib/sameValue.ts"
 import { sameBlockRow } from "./blockVersions.ts"
@@ -17,14 +24,20 @@ type Trees = StoreSnapshot["trees"]
 const treesOf = (trees: Trees, objectId: string): Trees =>
   new Map([...trees].filter(([key]) => parseTreeKey(key).objectId === objectId))
 
-/** Empty lines come by themselves. */
+/** Empty lines come by themselves, and so do the headings of parts. */
+export const isWritten = (block: Block, part: ObjectPart): boolean =>
+  part === "notes" ? saysSomething(block) : hasBodyContent(block)
+
 const areLinesAsBefore = (before: Trees, stored: Trees): boolean => {
   const rows = snapshotBlockRows({ trees: before })
   const storedRows = snapshotBlockRows({ trees: stored })
-  const blocks = [...stored.values()].flatMap(tree => [...tree.blocks.values()])
+  const isNothingNew = ([key, { blocks }]: readonly [string, BlockTree]) =>
+    [...blocks.values()].every(
+      block => rows.has(block.id) || !isWritten(block, parseTreeKey(key).part),
+    )
   return (
     [...rows].every(([id, row]) => sameBlockRow(storedRows.get(id), row)) &&
-    blocks.every(block => rows.has(block.id) || !hasBodyContent(block))
+    [...stored].every(isNothingNew)
   )
 }
 

@@ -211,9 +211,15 @@ export const hasBodyContent = (
   block: Pick<Block, "content"> & { readonly kind?: string | undefined },
 ): boolean => {
   const { bodyContent } = kindCaps(block.kind)
-  if (bodyContent !== "text") return bodyContent === "always"
-  return block.content.some(node => node.type !== "text" || /\S/.test(node.text))
+  return bodyContent === "text" ? hasWords(block) : bodyContent === "always"
 }
+
+const hasWords = ({ content }: Pick<Block, "content">): boolean =>
+  content.some(node => node.type !== "text" || /\S/.test(node.text))
+
+/** Whether anybody would miss the block. Headings are no content of a note, and words all the same. */
+export const saysSomething = (block: Parameters<typeof hasBodyContent>[0]): boolean =>
+  hasBodyContent(block) || hasWords(block)
 
 const someHasContent = (tree: TreeView, start: readonly string[]): boolean => {
   let found = false

@@ -19,10 +19,12 @@ const line = (id: string, ...children: BlockSpec[]): BlockSpec => ({
   children,
 })
 
+const heading: BlockSpec = { ...line("d"), kind: "h2" }
+
 beforeEach(() => {
   outlineStore.setState(initialOutlineState)
   setPane("main", { objectId: "note", scope: null })
-  setTree("note", treeFromSpecs([line("a", line("b", line("c")), line("d")), line("e")], 0))
+  setTree("note", treeFromSpecs([line("a", line("b", line("c")), heading), line("e")], 0))
   toasts.clear()
   setToaster({ show: toast => toasts.set(toast.id, toast), dismiss: id => toasts.delete(id) })
 })
@@ -43,6 +45,7 @@ test.each([
   [["b"], "a -d e", all],
   [["d", "b"], "a e", all],
   [["a"], "e", all],
+  [["d"], "a -b --c e", all],
 ])("%j that was deleted comes back, also after a further edit", (ids, without, after) => {
   for (const isEdited of [false, true]) {
     deleteWithNotice({ type: "delete", ids }, "main")

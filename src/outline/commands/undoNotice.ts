@@ -6,7 +6,7 @@ import { offerUndo } from "#data/history/historyToasts.ts"
 import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { type BlockTree, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
-import { documentOrder, hasBodyContent, siblingsOf } from "#model/blocks/treeReading.ts"
+import { documentOrder, saysSomething, siblingsOf } from "#model/blocks/treeReading.ts"
 import { isContentEmpty } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
@@ -62,7 +62,7 @@ export const deleteWithNotice = (
   const result = dispatch(op, after, pane)
   if (!before || !result.changed) return
   const gone = [...before.tree.blocks.values()].filter(({ id }) => !result.tree.blocks.has(id))
-  if (!gone.some(hasBodyContent)) return
+  if (!gone.some(saysSomething)) return
   const branches = goneBranches(before.tree, result.tree)
   offerBack(translate("blockMenu.deleted", { count: gone.length }), () => {
     for (const id of branches) insertAgain(before, id)
