@@ -208,18 +208,25 @@ test.each(["text", "h2"])(
   },
 )
 
-test("a note that others link to by now goes to the trash, and its name stays readable", async () => {
-  const note = await createNote("Linked")
-  const { id, blockId } = await createNote("Linking")
-  await uploaded()
-  await store.convertSnapshot({ ids: [id] })
-  const { snapshot: before } = await store.convertSnapshot({ ids: [note.id] })
-  const link = JSON.stringify([{ type: "wikiLink", attrs: { id: note.id } }])
-  await changeAsAnotherTab(`UPDATE blocks SET content = '${link}' WHERE id = '${blockId}'`)
-  const after = { trees: new Map(), objects: before.objects.delete(note.id) }
-  const { snapshot } = await store.convertApply({ before, after })
-  expect(snapshot.objects.get(note.id)?.deletedAt).toBeGreaterThan(0)
-})
+test.each(["text", "properties"])(
+  "a note that others link to in their %s by now goes to the trash, and its name stays readable",
+  async place => {
+    const note = await createNote(`Linked in ${place}`)
+    const { id, blockId } = await createNote(`Linking in ${place}`)
+    await uploaded()
+    await store.convertSnapshot({ ids: [id] })
+    const { snapshot: before } = await store.convertSnapshot({ ids: [note.id] })
+    const link = JSON.stringify([{ type: "wikiLink", attrs: { id: note.id } }])
+    await changeAsAnotherTab(
+      place === "text"
+        ? `UPDATE blocks SET content = '${link}' WHERE id = '${blockId}'`
+        : `UPDATE objects SET properties = '{"tags":["${note.id}"]}' WHERE id = '${id}'`,
+    )
+    const after = { trees: new Map(), objects: before.objects.delete(note.id) }
+    const { snapshot } = await store.convertApply({ before, after })
+    expect(snapshot.objects.get(note.id)?.deletedAt).toBeGreaterThan(0)
+  },
+)
 
 test("a conversion is refused when a title was taken, and a favourite is not deleted", async () => {
   const note = await createNote("Taken", { aliases: ["Also taken"] })

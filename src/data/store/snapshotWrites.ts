@@ -224,7 +224,7 @@ export const convertSnapshot = async ({
   return takeTurn(async () => ({ snapshot: await readObjectsSnapshot(ids) }))
 }
 
-/** Which of the objects that the step takes away others refer to, besides the lines that it changes itself. */
+/** Which of the objects that the step takes away others refer to, besides the lines and notes that it changes itself. */
 const linkedElsewhere = async ({ before, after }: Snapshots): Promise<ReadonlySet<string>> => {
   const gone = [...before.objects.keys()].filter(id => !after.objects.has(id))
   const own = idList(snapshotBlockRows(before).keys())
@@ -234,8 +234,10 @@ const linkedElsewhere = async ({ before, after }: Snapshots): Promise<ReadonlySe
       SELECT 1 FROM refs WHERE target_id = value AND NOT block_id ${inIds}
     ) OR EXISTS (
       SELECT 1 FROM blocks WHERE instr(content || ifnull(props, ''), value) AND NOT blocks.id ${inIds}
+    ) OR EXISTS (
+      SELECT 1 FROM objects WHERE instr(properties, value) AND NOT objects.id ${inIds}
     )`,
-    [idList(gone), own, own],
+    [idList(gone), own, own, idList(before.objects.keys())],
   )
   return new Set(rows.map(({ id }) => id))
 }
