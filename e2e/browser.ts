@@ -29,15 +29,20 @@ export interface TestApp {
 /** APP_DIR names a build elsewhere, for whoever works beside others. */
 export const appDir = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app", import.meta.url))
 
-const launch = async (): Promise<Browser> => {
+const launch = async (hasScrollBars: boolean): Promise<Browser> => {
   await access(`${appDir}/index.html`).catch(() => {
     throw new Error("the application is not built: npm run build")
   })
-  return chromium.launch({ executablePath: chromiumPath() })
+  const ignoreDefaultArgs = hasScrollBars ? ["--hide-scrollbars"] : []
+  return chromium.launch({ executablePath: chromiumPath(), ignoreDefaultArgs })
 }
 
-export const openApp = async (options: ServerOptions = {}): Promise<TestApp> => {
-  const browser = await launch()
+/** With scroll bars the page has as little room as for whoever has a mouse. */
+export const openApp = async (
+  options: ServerOptions = {},
+  { hasScrollBars = false } = {},
+): Promise<TestApp> => {
+  const browser = await launch(hasScrollBars)
   const server = await startTestServer({ appDir, ...options })
   return {
     server,
