@@ -36,6 +36,8 @@ beforeAll(async () => {
     { title: "Aside" },
     { title: "Elsewhere" },
     { title: "Somewhere" },
+    { title: "Tabs 0" },
+    { title: "Tabs 1000" },
   ]
   const seeded = await openWithNotes(app, "Clerk", notes, {}, [company])
   ids = seeded.ids
@@ -116,13 +118,6 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
   },
   "a day that can't be changed": () =>
     page.locator("[data-property=createdAt] span").last().click(),
-  "the name of a tab": async () => {
-    await writeLine(page, "/tabs")
-    await page.locator("[data-suggest]").getByText("tabs", { exact: false }).first().waitFor()
-    await page.keyboard.press("Enter")
-    await page.locator("[data-tab]").first().dblclick()
-    await enter("Summer")
-  },
   "the palette, which has opened a note": () => findElsewhere(),
   "a task that the key t has asked for": async () => {
     await page.keyboard.press("Escape")
@@ -232,6 +227,12 @@ test("whoever has looked aside from a line goes on in it", async () => {
   }
 })
 
+const noteShown = () =>
+  page.evaluate(() => {
+    const { __outline } = globalThis as { __outline?: { getState(): { objectId: string } } }
+    return __outline?.getState().objectId
+  })
+
 const pressLink = (name: string) => page.getByRole("link", { name, exact: true }).click()
 
 /** What one makes or opens in order to write in it, each time another one. */
@@ -245,6 +246,11 @@ const beginnings: Readonly<Record<string, (pause: number) => Promise<unknown>>> 
     await pressLink("Journal")
   },
   "the journal, once more": () => pressLink("Journal"),
+  "the journal, from a line of the same note under its own address": async () => {
+    await go(`/o/${await noteShown()}`)
+    await writeLine(page, "It snows")
+    await pressLink("Journal")
+  },
   "the journal, behind a search that is called off": async () => {
     await pressLink("Tasks")
     await page.locator("[data-day-periods]").waitFor({ state: "detached" })
@@ -280,6 +286,15 @@ const beginnings: Readonly<Record<string, (pause: number) => Promise<unknown>>> 
     await page.getByRole("dialog").waitFor()
     await page.keyboard.type(`Boil eggs ${pause}`)
     await page.keyboard.press("Control+Enter")
+  },
+  "a tab that was given its name": async pause => {
+    await go(`/o/${ids[`Tabs ${pause}`]}`)
+    await page.locator(outline).getByText("A line").waitFor()
+    await writeLine(page, "/tabs")
+    await page.locator("[data-suggest]").getByText("tabs", { exact: false }).first().waitFor()
+    await page.keyboard.press("Enter")
+    await page.locator("[data-tab]").first().dblclick()
+    await enter("Summer")
   },
 }
 

@@ -2,7 +2,16 @@ import type { Locator, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
 import type { InlineContent } from "../src/model/content/inlineContent.ts"
-import { openApp, openNote, openPage, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
+import {
+  openApp,
+  openNote,
+  openPage,
+  openReady,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
 import { compose, press, typeRandomly } from "./fastHand.ts"
 import { OutlineModel } from "./outlineModel.ts"
 import { openWithNotes } from "./seedNotes.ts"
@@ -200,4 +209,75 @@ test("a part has every key since the press that began it, until another line is 
   await linesOf("reference").getByText("da").waitFor()
   await page.keyboard.type("!")
   expect(await linesOf("notes").allInnerTexts()).toEqual(["gt!"])
+})
+
+test("a word that an input method began before the application was there comes whole", async () => {
+  const device = await app.openDevice("Hana")
+  await writeLine(await openReady(device), "It rains")
+  const page = await device.newPage()
+  await page.route("**/assets/*.js", async route => {
+    await new Promise(done => setTimeout(done, 500))
+    await route.continue()
+  })
+  await page.goto("/app/#/journal", { waitUntil: "commit" })
+  await page.locator("textarea:focus").waitFor({ state: "attached" })
+  const devtools = await device.newCDPSession(page)
+  const spell = (text: string) =>
+    devtools.send("Input.imeSetComposition", { text, selectionStart: 1, selectionEnd: 1 })
+  await spell("n")
+  await page.locator("[data-block-editor]").waitFor()
+  // These are for the list of signs to choose from.
+  await page.keyboard.press("Tab")
+  await page.keyboard.press("Escape")
+  await spell("ni")
+  await devtools.send("Input.insertText", { text: "你" })
+  await page.locator("[data-block-editor]:focus").waitFor()
+  await page.keyboard.type("!")
+  const lines = page.locator(`${outline} [data-block-text]`)
+  await expect.poll(() => lines.allInnerTexts()).toEqual(["It rains", "你!"])
+})
+
+test("whoever wrote in a line that was deleted elsewhere while the page was away goes on at the end", async () => {
+  const page = await openReady(await app.openDevice("Iris"))
+  await writeLine(page, "First")
+  await writeLine(page, "Last")
+  await waitUntilSaved(page)
+  await page.addInitScript(() => {
+    const key = "plenk-os:written-line"
+    const line = JSON.parse(sessionStorage.getItem(key) ?? "null")
+    sessionStorage.setItem(key, JSON.stringify({ ...line, id: crypto.randomUUID() }))
+  })
+  await page.reload({ waitUntil: "commit" })
+  await page.locator("textarea:focus").waitFor({ state: "attached" })
+  await page.keyboard.type("dad had a map", { delay: 150 })
+  const lines = page.locator(`${outline} [data-block-text]`)
+  await expect.poll(() => lines.allInnerTexts()).toEqual(["First", "Last", "dad had a map"])
+})
+
+test("what is typed for a note that is still coming stays out of the one in the panel", async () => {
+  const notes = [
+    { title: "Near", lines: ["Near line"] },
+    { title: "Hub", lines: [{ to: "Near" }] },
+    { title: "Far", lines: ["Far line"] },
+  ]
+  const viewport = { width: 1400, height: 900 }
+  const { device, ids } = await openWithNotes(app, "Jonas", notes, { viewport })
+  const page = await openNote(device, ids.Hub)
+  await page.locator("[data-wiki-link]").click({ modifiers: ["Shift"] })
+  const near = page.locator("[data-panel-object] [data-outline]").first()
+  await near.getByText("Near line").waitFor()
+  const pressUnder = async (scroller: string) => {
+    const box = (await page.locator(scroller).boundingBox())!
+    await page.mouse.click(box.x + box.width / 2, box.y + box.height - 60)
+  }
+  await app.server.stop()
+  await page.evaluate(`location.hash = "#/o/${ids.Far}"`)
+  await page.locator("[data-scroll]").getByText("Near").waitFor({ state: "detached" })
+  await pressUnder("[data-scroll]")
+  await page.keyboard.type("for the far one")
+  await pressUnder("[data-panel-scroll]")
+  await page.keyboard.type("for the near one")
+  await near.getByText("for the near one", { exact: true }).waitFor()
+  await app.server.restart()
+  await page.locator(outline).getByText("for the far one", { exact: true }).waitFor()
 })

@@ -7,14 +7,20 @@
 import type { EditorView } from "prosemirror-view"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
-import { type CaretRequest, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
+import {
+  type CaretRequest,
+  isPanelPane,
+  type ResolvedPane,
+  resolvePane,
+} from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { writeAtEnd } from "./endOfText.ts"
-import { takeFirstField } from "./firstField.ts"
+import { isComposingIn, makeHiddenField, takeFirstField } from "./firstField.ts"
 import { typeText } from "./typedKeys.ts"
 import { type AwaitedNote, writeAtOnce, writeTypedText } from "./typedText.ts"
 
@@ -50,7 +56,6 @@ interface Coming {
 
 let coming: Coming | null = null
 let last: ComingCaret | null = null
-let isComposing = false
 
 export const isCaretComing = (): boolean => coming !== null
 
@@ -97,8 +102,8 @@ const arrive = (): void => {
         ? freeLineInSight(shown)
         : line.id
   if (id && shown.tree.blocks.has(id)) setEditing({ id, caret, pane })
-  // Without its line the caret has nowhere to go.
-  else if (line !== "typed") coming.caret.leave()
+  // Without a line the caret has nowhere to go; where a certain one is missing, another may follow.
+  else if (line === "first") coming.caret.leave()
 }
 
 /** Not in the middle of the change that the store tells of. */
@@ -120,7 +125,7 @@ const learnId = async (expected: Coming): Promise<void> => {
 // The field
 
 const makeField = (beside: Element): HTMLTextAreaElement => {
-  const field = takeFirstField() ?? document.createElement("textarea")
+  const field = takeFirstField() ?? makeHiddenField()
   // To ask for the place of the whole page would lay it out, which holds up its first lines.
   const { left, top, width, height } =
     beside === document.body ? new DOMRect() : beside.getBoundingClientRect()
@@ -136,10 +141,11 @@ const makeField = (beside: Element): HTMLTextAreaElement => {
 
 const onKey = (event: KeyboardEvent): void => {
   const field = event.target as HTMLTextAreaElement
-  if (event.key === "Tab" && !event.shiftKey) {
-    event.preventDefault()
-    field.setRangeText("\t", field.selectionStart, field.selectionEnd, "end")
-  }
+  const isTab = event.key === "Tab" && !event.shiftKey
+  if (isTab) event.preventDefault()
+  // Escape calls off a word there, and nothing else.
+  if (isComposingKey(event)) return
+  if (isTab) field.setRangeText("\t", field.selectionStart, field.selectionEnd, "end")
   // With nothing typed the keys are those of the notes.
   const step = field.value ? null : undoRedoKey(event)
   if (step) event.preventDefault()
@@ -153,24 +159,20 @@ const onKey = (event: KeyboardEvent): void => {
 const isSkeleton = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest(".skeleton-page") !== null
 
-/** Free space is the text's: the field keeps the focus, and the caret comes at the end. */
+/** Free space is that of its page's text: the field keeps the focus, and the caret comes at the end. */
 const isForText = (event: Event, { to }: Coming): boolean => {
-  if (!to || !(pageOfFreeSpace(event.target) || isSkeleton(event.target))) return false
+  if (!to) return false
+  const page = pageOfFreeSpace(event.target)
+  const isItsPage = page !== null && isInRightPanel(page) === isPanelPane(to.pane)
+  if (!isItsPage && !isSkeleton(event.target)) return false
   event.preventDefault()
   return true
 }
 
 const listen = (expected: Coming): void => {
   const { field, caret } = expected
-  isComposing = false
   field.addEventListener("keydown", onKey)
   field.addEventListener("input", arrive)
-  field.addEventListener("compositionstart", () => {
-    isComposing = true
-  })
-  field.addEventListener("compositionend", () => {
-    isComposing = false
-  })
   // Another text that is pressed takes the caret, but not what was typed for this one.
   const endPresses = onOutsidePress(
     event => {
@@ -208,6 +210,8 @@ export const expectCaret = (
   { label = beside.textContent, to }: Expectation = {},
 ): ComingCaret => {
   leaveComingCaret()
+  // The line that was left may be drawn anew, and would take the letters.
+  if (to) setEditing(null)
   const caret: ComingCaret = {
     leave: () => {
       const text = drop(expected)
@@ -242,7 +246,7 @@ export const focusWithKeys = (view: EditorView, focus: () => void): void => {
   const takeOver = () => {
     if (coming !== taken) return
     // The next word may have begun since the last one ended.
-    if (isComposing) {
+    if (isComposingIn(field)) {
       field.addEventListener("compositionend", () => setTimeout(takeOver, 0), { once: true })
       return
     }

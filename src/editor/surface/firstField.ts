@@ -31,12 +31,24 @@ export const writtenLine = storedJson<WrittenLine | null>(
 
 export const isTodaysAddress = (hash: string): boolean => /^(#\/?(journal\/?)?)?$/.test(hash)
 
+const composing = "data-composing"
+
+/** Takes letters out of sight. It knows of an input method that began before the application was there. */
+export const makeHiddenField = (): HTMLTextAreaElement => {
+  const field = document.createElement("textarea")
+  field.addEventListener("compositionstart", () => field.setAttribute(composing, ""))
+  field.addEventListener("compositionend", () => field.removeAttribute(composing))
+  return field
+}
+
+export const isComposingIn = (field: HTMLTextAreaElement): boolean => field.hasAttribute(composing)
+
 /** For the page's first script. Until the application comes, every press is for this field. */
 export const makeFirstField = (): void => {
   const isWriting = writtenLine.read()?.address === location.hash
   if (!location.pathname.startsWith("/app/") || !(isWriting || isTodaysAddress(location.hash)))
     return
-  const field = document.createElement("textarea")
+  const field = makeHiddenField()
   field.setAttribute(mark, "")
   field.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px"
   field.value = words.read() ?? ""

@@ -186,6 +186,10 @@ export const paneAroundTabs = (pane: string): string => {
   return tabs ? paneAroundTabs(tabs.pane) : pane
 }
 
+/** Whether it stands in the panel, and not in the main area. */
+export const isPanelPane = (pane: string): boolean =>
+  basePaneKey(paneAroundTabs(pane)).startsWith("panel:")
+
 /** The pane to write in: inside tabs that one is zoomed into, lines go into the open one. */
 export const paneToWriteIn = (state: Pick<OutlineState, "panes">, pane: string): string => {
   const { scope } = state.panes.get(pane) ?? {}
