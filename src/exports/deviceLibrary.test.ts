@@ -35,7 +35,8 @@ test("a damaged line keeps nothing else from being saved", async () => {
     "INSERT INTO blocks (id, object_id, part, kind, content) VALUES (?, ?, 'notes', 'text', ?)"
   await database.execute(insert, ["a", "sound", '[{"type":"text","text":"one"}]'])
   await database.execute(insert, ["b", "damaged", '[{"type":"text","text":"two"}]'])
-  await database.execute(insert, ["c", "damaged", '[{"type":"te'])
+  await database.execute(insert, ["c", "damaged", '[{"text":"the words'])
+  await database.execute("UPDATE objects SET properties = '{' WHERE id = 'damaged'")
   setDirectoryOpener(async () => {
     throw new DOMException("no files", "SecurityError")
   })
@@ -48,4 +49,6 @@ test("a damaged line keeps nothing else from being saved", async () => {
   }
   expect(texts.get("notes/sound.md")).toContain("one")
   expect(texts.get("notes/damaged.md")).toContain("two")
+  expect(texts.get("data/objects.jsonl")).toContain('"title":"damaged"')
+  expect(texts.get("data/blocks.jsonl")).toContain("the words")
 })

@@ -17,8 +17,10 @@ import {
 } from "#exchange/library/libraryFormat.ts"
 import { createNoteWriter, type LibraryNote } from "#exchange/library/libraryNotes.ts"
 import { type ClassRow, typesFromRows } from "#exchange/library/typesFromRows.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { loadZip } from "#shared/lib/zipLibrary.ts"
 
 export interface DeviceLibrary {
@@ -43,12 +45,22 @@ const readTable = (table: string, { columns, objectBy }: PackageTable): Promise<
   )
 }
 
-/** One row that can't be read must not keep the others from being saved. */
+/** Of a damaged column only a text can be saved, as it stands there. */
+const soundValue = (column: string, value: unknown): unknown => {
+  if (typeof value !== "string" || parseJsonText(value) !== null) return value
+  return column === "content" ? JSON.stringify(readStoredContent(value)) : null
+}
+
+/** A row that is damaged keeps neither the others from being saved, nor what else it says. */
 const lineOf = (row: Row, json: readonly string[]): string => {
   try {
     return `${JSON.stringify(entryOf(row, json))}\n`
   } catch {
-    return ""
+    const sound = Object.entries(row).map(([column, value]) => [
+      column,
+      json.includes(column) ? soundValue(column, value) : value,
+    ])
+    return `${JSON.stringify(entryOf(Object.fromEntries(sound), json))}\n`
   }
 }
 
