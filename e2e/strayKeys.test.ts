@@ -189,6 +189,10 @@ const asides: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.getByRole("dialog").waitFor()
     await page.keyboard.press("Escape")
   },
+  "the first steps, which are not wanted": async () => {
+    await page.getByRole("button", { name: /^First steps/ }).click()
+    await page.getByRole("button", { name: "No, thanks" }).click()
+  },
   "a dialog from the line's menu": async () => {
     await page.locator(`${outline} [data-bullet]`).last().click({ button: "right" })
     await page.getByRole("menuitem", { name: "Save as template" }).click()
@@ -264,6 +268,14 @@ const beginnings: Readonly<Record<string, (pause: number) => Promise<unknown>>> 
   "a period": pause => {
     const periods = page.locator("[data-day-periods] button")
     return periods.filter({ hasText: pause ? /^M/ : /^Q/ }).click()
+  },
+  "a tab, by its name": async () => {
+    await goToNote()
+    await writeLine(page, "/tabs")
+    await page.locator("[data-suggest]").getByText("tabs", { exact: false }).first().waitFor()
+    await page.keyboard.press("Enter")
+    await page.locator("[data-tab]").last().dblclick()
+    await enter("Summer")
   },
   "a template for lines": async () => {
     await goTo("/templates")

@@ -20,12 +20,29 @@ interface Before {
 /** Of the popup that was drawn last, until it has given the focus back. */
 let last: Before | null = null
 
+/** The button that was pressed last, which has taken the focus before its popup comes, and who had it. */
+let press: { readonly button: Element; readonly caret: CaretSnapshot | null } | null = null
+
+const notePress = ({ target }: Event): void => {
+  const button = target instanceof Element ? target.closest("button") : null
+  press = button && { button, caret: captureCaret(outlineStore.getState()) }
+}
+const endPress = () => {
+  press = null
+}
+globalThis.document?.addEventListener("mousedown", notePress, { capture: true })
+globalThis.document?.addEventListener("keydown", endPress, { capture: true })
+
 const lookAround = (): Before => {
-  const { activeElement: element } = document
+  const { activeElement, body } = document
+  // Whoever pressed the button in the middle of writing goes on there, and not at the button.
+  const isPressed = activeElement === body || activeElement === press?.button
+  const left = isPressed && press?.caret?.editing ? press.caret : null
+  const element = left ? null : activeElement
   return {
     element,
     findNext: element ? rememberPlace(element) : () => [],
-    caret: captureCaret(outlineStore.getState()),
+    caret: left ?? captureCaret(outlineStore.getState()),
     address: location.hash,
     under: isInside(element, ["dialog"]) ? last : null,
   }

@@ -8,7 +8,6 @@ import { hostNewNote, newNotePopoverState, setNewNoteOpen } from "#objects/newNo
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { KeyCap } from "#shared/controls/KeyHints.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { keepCaretOnPress } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
@@ -96,7 +95,6 @@ export const SidebarNewNoteRow = ({ iconOnly }: { readonly iconOnly: boolean }) 
           type="button"
           aria-label={translate("appSidebar.searchK", { key })}
           className={classNames(buttonClass, iconOnlyClass)}
-          onMouseDown={keepCaretOnPress}
           onClick={() => {
             closeSidebarSheet()
             openSearchDialog()

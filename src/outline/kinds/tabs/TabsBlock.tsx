@@ -311,8 +311,11 @@ const NameField = ({ id, title, onEnd }: NameFieldProps) => {
   const goOnInTab = () => {
     const tree = outlineStore.getState().trees.get(key)
     const tabs = tree?.blocks.get(id)?.parentId
-    const line = tree && firstLineOf(tree, id)
-    if (tabs && line) setEditing({ id: line, pane: tabPaneKey(pane, tabs), caret: "end" })
+    if (!tabs) return
+    const inside = tabPaneKey(pane, tabs)
+    const line = firstLineOf(tree, id)
+    if (line) setEditing({ id: line, pane: inside, caret: "end" })
+    else dispatchAndFocus({ type: "fillTab", id }, null, inside)
   }
   return (
     <InlineTextField
