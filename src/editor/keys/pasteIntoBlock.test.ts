@@ -50,6 +50,7 @@ const cases: readonly Case[] = [
     "m = [[a, b]] = [[row, col]]",
     "m = [[a, b]] = [[row, col]]|",
   ],
+  ["files and signs are no titles", "|", "![[a.png]] [[...]] [[$i]]", "![[a.png]] [[...]] [[$i]]|"],
   ["and for letters of a kind", "|", "[[:digit:]]", "[[:digit:]]|"],
   ["links by title are found", "a |", "see [[Foo]] #Foo", "a see [[foo]] #Foo|"],
   [

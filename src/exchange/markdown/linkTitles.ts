@@ -17,27 +17,42 @@ const behindName = /[\w$]\(?$/
 const foreignToPrograms = /\P{ASCII}/u
 /** A semicolon also stands between the names of people, and behind what is said of them in brackets. */
 const statementEnd = /(?:\w\([^()]*\)\s*;|[{}])\s*$/
+
+// What no note is called, whatever stands around it
 const letterClass = /^:\w+:$/
 const numbers = /^[-+\d.]+(?:[\s,]+[-+\d.]+)+$|^\d{1,2}$/
 const quotedWords = /^(["'])[^"']*\1(?:,|$)/
 const shortNames = /^[a-z]\w?(?:,\s*[a-z]\w?)+$/
+const attributes = /^(?:\w+::\w+|nodiscard|noreturn|maybe_unused|fallthrough|no_unique_address)\b/
+const signs = /^[^\p{L}\p{N}\p{Extended_Pictographic}]+$/u
+const placeholder = /^(?:\$[a-z_({]|\{\{|<%)/
+const address = /^[a-z]+:\/\/\S+$/i
+const fileName =
+  /\.(?:png|jpe?g|gif|webp|svg|heic|pdf|mp[34]|m4a|wav|mov|webm|zip|docx?|xlsx?|pptx?)$/i
+const neverTitles = [
+  letterClass,
+  numbers,
+  quotedWords,
+  shortNames,
+  attributes,
+  signs,
+  placeholder,
+  address,
+  fileName,
+]
+
 const names = /^(?:[a-z_]\w*(?:,\s*[a-z_]\w*)+|[a-z]\d?)$/
 const behindAssignment = /(?:=|\breturn)\s*$/
-const attributes = /^(?:\w+::\w+|nodiscard|noreturn|maybe_unused|fallthrough|no_unique_address)\b/
 
 /**
- * Whether the brackets are those of a program or of rows of numbers, and no note is meant:
+ * Whether the brackets are those of a program, of rows of numbers or of a file, and no note is meant:
  * `array([[1, 2]])`, `x[[i]]`, `[["a", "b"]]`, `m = [[a, b]]`, `[[nodiscard]] int next();`.
  */
 export const areCodeBrackets = (title: string, before = "", after = ""): boolean =>
   (behindName.test(before) && !foreignToPrograms.test(title)) ||
   statementEnd.test(after) ||
-  numbers.test(title) ||
-  letterClass.test(title) ||
-  quotedWords.test(title) ||
-  shortNames.test(title) ||
   (behindAssignment.test(before) && names.test(title)) ||
-  attributes.test(title)
+  neverTitles.some(pattern => pattern.test(title))
 
 interface TagLookup {
   /** Existing tags only: not every word after a "#" is meant as one. */
