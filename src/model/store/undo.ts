@@ -138,7 +138,8 @@ const takeNext = (pressed: Press, waiting: Waiting): boolean => {
 /** Who is refused presses again for what they see. Before anything else changes, they hear where. */
 const isNamedFirst = (pressed: Press, next: HistoryEntry): boolean => {
   const { after, by } = pressed
-  if (after?.below !== next || (by.sees?.(next) ?? true)) return false
+  const isUnseen = by.sees?.(next) === false && !isGone(getState(), next)
+  if (after?.below !== next || !isUnseen) return false
   tell(pressed, next, "isElsewhere")
   return true
 }
