@@ -12,6 +12,7 @@ import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { firstLineOf, isPlainEmpty } from "#model/ops/blockContent.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { onceState } from "#model/store/stateStore.ts"
 
 /** A note that is written in before its lines are there, or before there is a note. */
 export interface AwaitedNote {
@@ -77,7 +78,11 @@ const writeInLines = (objectId: string, text: string, note: AwaitedNote): boolea
   return true
 }
 
+const isBusy = (): boolean => outlineStore.getState().mergeBusy
+
 const read = async (objectId: string, part: ObjectPart): Promise<void> => {
+  // While notes are being merged no line takes anything.
+  await new Promise<void>(resolve => onceState(outlineStore, () => !isBusy(), resolve))
   const { saveState, trees } = outlineStore.getState()
   if (saveState === "loading" && !trees.has(treeKey(objectId, part))) return
   // What can't be read takes the text all the same.
@@ -99,7 +104,7 @@ const write = async (typed: TypedText, noteId: () => string): Promise<void> => {
   const { part = "notes", keep } = note
   try {
     const objectId = noteId()
-    if (!writeInLines(objectId, text, note)) await writeUnread(objectId, text, part)
+    if (isBusy() || !writeInLines(objectId, text, note)) await writeUnread(objectId, text, part)
   } catch (error) {
     if (keep) return keep(text)
     console.error(error)
