@@ -14,6 +14,8 @@ import { openVisitor, watchBuilds } from "./visitor.ts"
 
 const newDevices = 5
 const laterVisits = 3
+/** So many visits pass until the browser has its scripts compiled, as it has for who comes every day. */
+const settlingVisits = 4
 
 const conditions = [
   { rate: 1, name: "" },
@@ -53,12 +55,14 @@ export const run = async (): Promise<Figure[]> => {
     const url = isSlowLine ? line.url : server.url
     const visitor = await openVisitor(join(folder, "profile"), url, account.cookie)
     try {
-      for (let count = 0; count <= laterVisits; count++) {
+      for (let count = 0; count <= settlingVisits + laterVisits; count++) {
+        const isSettling = count > 0 && count <= settlingVisits
         const editable = watch.next("editable")
         const offline = watch.next("offline")
-        const tab = await visitor.open(`${url}/app/#/journal`, rate)
+        const tab = await visitor.open(`${url}/app/#/journal`, isSettling ? 1 : rate)
         const name = `${count ? "repeated" : "first"} visit${what}`
-        times.set(name, [...(times.get(name) ?? []), await editable])
+        const time = await editable
+        if (!isSettling) times.set(name, [...(times.get(name) ?? []), time])
         await offline
         // Each visit finds the browser at rest: the page works on for a moment.
         await pause(1000)

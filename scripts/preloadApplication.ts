@@ -6,6 +6,10 @@ type BuiltFile = Rollup.OutputAsset | Rollup.OutputChunk
 export const isApplication = ({ name, type }: BuiltFile): boolean =>
   type === "chunk" && name === "application"
 
+/** The first note waits for it. */
+const isNoteSections = ({ name, type }: BuiltFile): boolean =>
+  type === "chunk" && name === "noteSections"
+
 const databaseParts = /\/(?:worker|wa-sqlite|websockets)-[\w-]{8}\.(?:js|wasm)$/
 
 /**
@@ -15,17 +19,24 @@ const databaseParts = /\/(?:worker|wa-sqlite|websockets)-[\w-]{8}\.(?:js|wasm)$/
 const isDatabasePart = ({ fileName, type }: BuiltFile): boolean =>
   type === "asset" && databaseParts.test(fileName)
 
+/**
+ * Chromium keeps scripts compiled from one visit to the next, but uses that for a module only when it was
+ * asked for like any other script. Otherwise it reads all of it anew, and each function on its first call.
+ */
+const likeAnyScript = { rel: "preload", as: "script" }
+
 export const preloadApplication = (): Plugin => ({
   name: "preload-application",
   apply: "build",
   transformIndexHtml: {
     order: "post",
-    handler: (html, { bundle = {} }) => {
+    handler: (page, { bundle = {} }) => {
+      const html = page.replaceAll('rel="modulepreload"', 'rel="preload" as="script"')
       const files = Object.values(bundle)
-      const links = (rel: string, isWanted: (file: BuiltFile) => boolean) =>
+      const links = (how: { rel: string; as?: string }, isWanted: (file: BuiltFile) => boolean) =>
         files.filter(isWanted).map(({ fileName }) => ({
           tag: "link",
-          attrs: { rel, crossorigin: true, href: `/app/${fileName}` },
+          attrs: { ...how, crossorigin: true, href: `/app/${fileName}` },
           injectTo: "head" as const,
         }))
       // What the application needs at once would only be asked for once that has been read.
@@ -33,10 +44,12 @@ export const preloadApplication = (): Plugin => ({
         files.flatMap(file => (isApplication(file) ? (file as Rollup.OutputChunk).imports : [])),
       )
       const isNew = ({ fileName }: BuiltFile) => needed.has(fileName) && !html.includes(fileName)
-      return [
-        ...links("modulepreload", file => isApplication(file) || isNew(file)),
-        ...links("prefetch", isDatabasePart),
+      const tags = [
+        ...links(likeAnyScript, file => isApplication(file) || isNew(file)),
+        ...links(likeAnyScript, isNoteSections),
+        ...links({ rel: "prefetch" }, isDatabasePart),
       ]
+      return { html, tags }
     },
   },
 })

@@ -1,4 +1,5 @@
 /** What each task of the start-up does. Most of them only switch on something that others own. */
+import { flushSync } from "react-dom"
 import { createRoot } from "react-dom/client"
 import { lazyComponent, startPreloading } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { handOffToApp } from "#core/navigation/links/linkSharing.ts"
@@ -149,7 +150,8 @@ const preferSystemEmoji = (): void => {
 
 const drawMainRoot: StartupTaskRunner = context => {
   const root = createRoot(document.getElementById("root")!)
-  context.render = view => root.render(view)
+  // At once: for the next visit Chromium keeps compiled what has run by the time the start-up pauses.
+  context.render = view => flushSync(() => root.render(view))
 }
 
 /** In a root of its own, above whatever the main one shows. */
