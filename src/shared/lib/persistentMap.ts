@@ -43,9 +43,8 @@ const bitCount = (bits: number): number => {
 const bitAt = (hash: number, shift: number): number => 1 << ((hash >>> shift) & 31)
 const slotIndex = (bits: number, bit: number): number => bitCount(bits & (bit - 1))
 
-const findLeaf = <V>(root: Node<V> | null, key: string): Leaf<V> | null => {
+const findLeaf = <V>(root: Node<V> | null, key: string, hash = hashOf(key)): Leaf<V> | null => {
   if (!root) return null
-  const hash = hashOf(key)
   let node = root
   for (let shift = 0; isBranch(node); shift += 5) {
     const bit = bitAt(hash, shift)
@@ -178,9 +177,9 @@ export class PersistentMap<V> implements ReadonlyMap<string, V> {
 
   /** The same map when the key already has this very value. */
   set(key: string, value: V): PersistentMap<V> {
-    const old = findLeaf(this.root, key)
-    if (old && Object.is(old.value, value)) return this
     const hash = hashOf(key)
+    const old = findLeaf(this.root, key, hash)
+    if (old && Object.is(old.value, value)) return this
     const root = this.root
       ? setNode(this.root, hash, key, value, 0, null)
       : { hash, key, value, next: null, owner: null }
@@ -244,13 +243,13 @@ export class MapEditor<V> implements ReadonlyMap<string, V> {
   }
 
   set(key: string, value: V): this {
-    const old = findLeaf(this.root, key)
+    const hash = hashOf(key)
+    const old = findLeaf(this.root, key, hash)
     if (old && Object.is(old.value, value)) return this
     if (old?.owner === this.owner) {
       old.value = value
       return this
     }
-    const hash = hashOf(key)
     this.root = this.root
       ? setNode(this.root, hash, key, value, 0, this.owner)
       : { hash, key, value, next: null, owner: this.owner }
@@ -315,9 +314,13 @@ export const diffMaps = <V>(
       }
       return
     }
+    if (!a) {
+      visitLeaves(b!, ({ key, value }) => visit(key, undefined, value))
+      return
+    }
     // At least one side is a chain of leaves or nothing: compare key by key.
     const old = new Map<string, V>()
-    if (a) visitLeaves(a, leaf => old.set(leaf.key, leaf.value))
+    visitLeaves(a, leaf => old.set(leaf.key, leaf.value))
     if (b) {
       visitLeaves(b, leaf => {
         const value = old.get(leaf.key)

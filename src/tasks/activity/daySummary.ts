@@ -1,5 +1,5 @@
 /** What happened on a day or in a period: tasks that were done, notes that were written. */
-import { type PeriodKey, periodKeysOf } from "#model/dates/dayMath.ts"
+import { dayMs, type PeriodKey, periodKeysOf } from "#model/dates/dayMath.ts"
 import { dayOfTime, onTimeZoneChange } from "#model/dates/timeZone.ts"
 import { dayActivityOf } from "#model/objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "#model/objects/objectGroups.ts"
@@ -106,15 +106,48 @@ interface DayNotes {
 const newestFirst = (time: "createdAt" | "lastUpdated") => (a: ObjectRecord, b: ObjectRecord) =>
   b[time] - a[time]
 
+/** In no time zone does a day begin or end further from its noon in London. */
+const longestFromNoon = 1.1 * dayMs
+
+/** Passes over the other days' notes: to sort them all would hold up the first page of a large library. */
+const groupsOfDay = (day: string) => {
+  const noon = Date.parse(day) + dayMs / 2
+  const isOnDay = (time: number) =>
+    Math.abs(time - noon) < longestFromNoon && dayOfTime(time) === day
+  return groupObjects(
+    object => {
+      if (!isLive(object) || !dayActivityOf(object.objectClassId)) return []
+      return [
+        ...(isOnDay(object.createdAt) ? ["created"] : []),
+        ...(isOnDay(object.lastUpdated) ? ["updated"] : []),
+        ...(iterationDays(object.properties).includes(day) ? ["iterated"] : []),
+      ]
+    },
+    () => known,
+  )
+}
+
+/** As many as show beside each other. */
+const mostShownDays = 4
+const shownDays = new Map<string, ReturnType<typeof groupObjects>>()
+
+const notesOn = (objects: Objects, day: string) => {
+  let groups = shownDays.get(day)
+  if (!groups) {
+    if (shownDays.size >= mostShownDays) shownDays.clear()
+    shownDays.set(day, (groups = groupsOfDay(day)))
+  }
+  return groups(objects)
+}
+
 /** A note may have been worked on again and be among the others too. */
 export const notesOfDay = (objects: Objects, day: string): DayNotes => {
-  const groups = notesByDay(objects)
-  const notesThat = (kind: "iterated" | "created" | "updated") => groupIn(groups, `${kind} ${day}`)
-  const created = notesThat("created")
+  const groups = notesOn(objects, day)
+  const created = groupIn(groups, "created")
   return {
-    iterated: [...notesThat("iterated").values()].sort(newestFirst("lastUpdated")),
+    iterated: [...groupIn(groups, "iterated").values()].sort(newestFirst("lastUpdated")),
     created: [...created.values()].sort(newestFirst("createdAt")),
-    updated: [...notesThat("updated").values()]
+    updated: [...groupIn(groups, "updated").values()]
       .filter(({ id }) => !created.has(id))
       .sort(newestFirst("lastUpdated")),
   }
