@@ -207,6 +207,31 @@ test("a note that isn't here says so until it is, whatever is written in it", as
   await device.close()
 })
 
+test("what is typed for a day that has no note yet stays out of the one that is opened next", async () => {
+  const notes = [{ title: "Elsewhere", lines: ["A line"] }]
+  const { device, ids } = await openWithNotes(app, "Vera", notes, withCopy)
+  const first = await openPage(device, `/o/${ids.Elsewhere}`)
+  await first.getByText("A line").waitFor()
+  await waitUntilSaved(first)
+  await waitForWorker(first)
+  await first.close()
+  // The day's note waits for what other devices may have written.
+  await app.server.stop()
+  const page = await openPage(device)
+  await page.locator("[data-start-writing]").waitFor()
+  await page.keyboard.type("call mom")
+  await page.evaluate(`location.hash = "#/o/${ids.Elsewhere}"`)
+  await page.getByText("A line").waitFor()
+  const box = (await page.locator("[data-scroll]").boundingBox())!
+  await page.mouse.click(box.x + box.width / 2, box.y + box.height - 60)
+  await page.keyboard.type("of this one")
+  await page.locator(outline).getByText("of this one", { exact: true }).waitFor()
+  await page.getByRole("link", { name: "Journal", exact: true }).click()
+  await page.locator(outline).getByText("call mom", { exact: true }).waitFor()
+  await app.server.restart()
+  await device.close()
+})
+
 test("a new build is offered and loses nothing that was just written", async () => {
   const device = await app.openDevice("Uma", withCopy)
   const page = await openPage(device)

@@ -550,7 +550,7 @@ test("after a choice has taken the place of its button, Tab goes on from there",
   await page.locator("[data-property=Rival] :focus").waitFor()
 })
 
-test("the tools of a table leave the caret in its cell, and Down leads out of the last row", async () => {
+test("the tools of a table and a reload leave the caret in its cell, and Down leads out of the last row", async () => {
   await goToNote()
   await writeLine(page, "/table")
   await page.locator("[data-suggest]").getByText("table", { exact: false }).first().waitFor()
@@ -565,6 +565,12 @@ test("the tools of a table leave the caret in its cell, and Down leads out of th
   await page.locator(outline).getByText("below", { exact: true }).waitFor()
   expect(await cell("0:0").innerText()).toBe("bird")
   expect(await page.locator("[data-cell]").count()).toBe(6)
+  await cell("0:0").click()
+  await page.keyboard.press("End")
+  await page.reload({ waitUntil: "commit" })
+  await page.locator("textarea:focus, [contenteditable]:focus").waitFor({ state: "attached" })
+  await page.keyboard.type("song")
+  await cell("0:0").getByText("birdsong").waitFor()
 })
 
 test("undo by keys works also while a tab has the focus", async () => {

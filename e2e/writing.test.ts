@@ -244,8 +244,9 @@ test("whoever wrote in a line that was deleted elsewhere while the page was away
   await waitUntilSaved(page)
   await page.addInitScript(() => {
     const key = "plenk-os:written-line"
-    const line = JSON.parse(sessionStorage.getItem(key) ?? "null")
-    sessionStorage.setItem(key, JSON.stringify({ ...line, id: crypto.randomUUID() }))
+    const written = JSON.parse(sessionStorage.getItem(key) ?? "null")
+    const line = { id: crypto.randomUUID() }
+    sessionStorage.setItem(key, JSON.stringify({ ...written, line }))
   })
   await page.reload({ waitUntil: "commit" })
   await page.locator("textarea:focus").waitFor({ state: "attached" })

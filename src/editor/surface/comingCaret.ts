@@ -9,6 +9,7 @@ import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import {
   type CaretRequest,
+  type EditingState,
   isPanelPane,
   type ResolvedPane,
   resolvePane,
@@ -31,7 +32,7 @@ export interface Destination {
    * "typed" is the end of the text, but a new line there only comes with the first letter: whoever just
    * reads leaves the note as it is. An id stands for the line with it.
    */
-  readonly line: "first" | "end" | "typed" | { readonly id: string }
+  readonly line: "first" | "end" | "typed" | Pick<EditingState, "id" | "cell">
   readonly caret?: CaretRequest
 }
 
@@ -101,7 +102,8 @@ const arrive = (): void => {
       : line === "typed"
         ? freeLineInSight(shown)
         : line.id
-  if (id && shown.tree.blocks.has(id)) setEditing({ id, caret, pane })
+  const cell = typeof line === "object" && line.cell
+  if (id && shown.tree.blocks.has(id)) setEditing({ id, caret, pane, ...(cell && { cell }) })
   // Without a line the caret has nowhere to go; where a certain one is missing, another may follow.
   else if (line === "first") coming.caret.leave()
 }

@@ -3,6 +3,7 @@
  * it with the first paint, and the application takes it over. Over a reload its words are kept.
  */
 import { safeSessionStorage, storedJson, storedText } from "#data/prefs/localValues.ts"
+import type { EditingState } from "#model/store/outlineState.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 
@@ -14,12 +15,12 @@ export interface WrittenLine {
   readonly address: string
   readonly objectId: string
   readonly pane: string
-  readonly id: string
+  readonly line: Pick<EditingState, "id" | "cell">
   readonly caret: number | "end"
 }
 
 const readLine = (value: unknown): WrittenLine | null =>
-  isRecord(value) && typeof value.address === "string" && typeof value.pane === "string"
+  isRecord(value) && typeof value.address === "string" && isRecord(value.line)
     ? (value as unknown as WrittenLine)
     : null
 

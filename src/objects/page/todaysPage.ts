@@ -10,7 +10,12 @@ import { currentPref } from "#data/prefs/preference.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
-import { expectCaret, isCaretComing, typedAhead } from "#editor/surface/comingCaret.ts"
+import {
+  type ComingCaret,
+  expectCaret,
+  isCaretComing,
+  typedAhead,
+} from "#editor/surface/comingCaret.ts"
 import {
   dropFirstField,
   isFirstFieldUsed,
@@ -72,6 +77,11 @@ const todaysNote = (day: string, id: Promise<string | undefined>): AwaitedNote =
   }
 }
 
+let todaysCaret: ComingCaret | null = null
+
+/** For its page, when that is left: the note may be made much later, and the next letters are for another. */
+export const leaveToday = (): void => todaysCaret?.leave()
+
 /** To be called in the event that leads to today's page. */
 export const expectToday = (): void => {
   const day = todayString()
@@ -82,6 +92,7 @@ export const expectToday = (): void => {
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("journal.startWriting")
   const caret = expectCaret(document.body, todaysNote(day, id), { label, to })
+  todaysCaret = caret
   const beginIt = (noteId: string | undefined) => {
     if (!noteId) caret.leave()
     else if (!isThere && createdHere.has(noteId)) caret.goTo({ ...to, line: "first" })
@@ -103,9 +114,9 @@ const addressOf = (day: string | null): string => {
 const longestDrawing = 3000
 
 /** Goes on in the line that was left; where that doesn't show any more, at the end of its note. */
-const expectWrittenLine = ({ objectId, pane, id, caret }: WrittenLine): void => {
+const expectWrittenLine = ({ objectId, pane, line, caret }: WrittenLine): void => {
   const label = translate("blockMenu.text")
-  const to = { pane, line: { id }, caret: { unscrolled: caret } }
+  const to = { pane, line, caret: { unscrolled: caret } }
   const coming = expectCaret(document.body, existingNote(objectId), { label, to })
   const goOnAtEnd = async () => {
     await notesRead()
@@ -134,10 +145,15 @@ const noteWrittenLine = (): void => {
     writtenLine.write(null)
     return
   }
-  const { objectId, pane } = shown
-  const address = addressOf(dailyNoteDay(objects.get(objectId)))
-  const caret = typeof editing.caret === "number" ? editing.caret : "end"
-  writtenLine.write({ address, objectId, pane, id: editing.id, caret })
+  const { objectId } = shown
+  const { pane, caret, ...line } = editing
+  writtenLine.write({
+    address: addressOf(dailyNoteDay(objects.get(objectId))),
+    objectId,
+    pane,
+    line,
+    caret: typeof caret === "number" ? caret : "end",
+  })
 }
 globalThis.addEventListener?.("pagehide", noteWrittenLine, { capture: true })
 globalThis.document?.addEventListener("visibilitychange", () => {

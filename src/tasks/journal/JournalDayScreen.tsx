@@ -19,6 +19,7 @@ import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { writeDraft } from "#objects/page/StartWriting.tsx"
+import { leaveToday } from "#objects/page/todaysPage.ts"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
@@ -165,7 +166,10 @@ const useDayOfJournal = (): string => {
   return day
 }
 
-export const TodayScreen = () => <JournalDayScreen date={useDayOfJournal()} />
+export const TodayScreen = () => {
+  useEffect(() => leaveToday, [])
+  return <JournalDayScreen date={useDayOfJournal()} />
+}
 
 export const DayScreen = () => {
   const { date } = useRouteParams<{ readonly date: string }>()
