@@ -169,7 +169,11 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
       )
       if (reply) sendReply(response, reply)
     } catch (error) {
-      if (!(error instanceof HttpError)) console.error(request.method, request.url, error)
+      // A phone may lose its network in the middle of what it sends.
+      const isCut = error === request.errored
+      if (!isCut && !(error instanceof HttpError)) {
+        console.error(request.method, request.url, error)
+      }
       if (response.headersSent || response.destroyed) response.destroy()
       else
         sendReply(
