@@ -3,7 +3,10 @@ import type { Plugin } from "vite"
 const name = "IDBBatchAtomicVFS"
 const declaration = `export class ${name} `
 
-/** Comes behind the module, whose class it takes the place of. */
+/**
+ * Comes behind the module, whose class it takes the place of. A full disk is the browser's one reason to
+ * take back a transaction.
+ */
 const guarded = `
 export class ${name} extends Unguarded {
   static async create(name, module, options) {
@@ -33,10 +36,12 @@ export class ${name} extends Unguarded {
   }
 
   async jSync(fileId, flags) {
-    const result = await super.jSync(fileId, flags);
-    if (result !== VFS.SQLITE_OK) this.#forgetChanges(fileId);
-    this.mapIdToFile.get(fileId).before = null;
-    return result;
+    if ((await super.jSync(fileId, flags)) === VFS.SQLITE_OK) {
+      this.mapIdToFile.get(fileId).before = null;
+      return VFS.SQLITE_OK;
+    }
+    this.#forgetChanges(fileId);
+    return VFS.SQLITE_FULL;
   }
 
   async jLock(fileId, lockType) {
@@ -45,7 +50,7 @@ export class ${name} extends Unguarded {
     } catch (error) {
       this.#forgetChanges(fileId, error);
       await super.jUnlock(fileId, VFS.SQLITE_LOCK_NONE);
-      return VFS.SQLITE_IOERR_LOCK;
+      return VFS.SQLITE_FULL;
     }
   }
 
