@@ -78,11 +78,15 @@ export const run = async (): Promise<Figure[]> => {
         await page.getByRole("heading", { name: "Keyboard shortcuts" }).waitFor()
         await page.waitForTimeout(300)
         times.push(
-          await page.evaluate<number>(`new Promise(done => {
+          await page.evaluate<number>(`new Promise((done, fail) => {
             const start = performance.now()
             location.hash = ${JSON.stringify(`#/${route}`)}
-            const look = () => document.querySelector(${JSON.stringify(sign)})
-              ? done(performance.now() - start) : requestAnimationFrame(look)
+            const look = () => {
+              const time = performance.now() - start
+              if (document.querySelector(${JSON.stringify(sign)})) done(time)
+              else if (time > 60_000) fail(new Error(${JSON.stringify(`${name} never came`)}))
+              else requestAnimationFrame(look)
+            }
             look()
           })`),
         )

@@ -29,7 +29,7 @@ const notes = [
 ]
 
 beforeAll(async () => {
-  app = await openApp()
+  app = await openApp({}, { hasScrollBars: true })
   const permissions = ["clipboard-read", "clipboard-write"]
   const seeded = await openWithNotes(app, "Ann", notes, { permissions })
   ids = seeded.ids

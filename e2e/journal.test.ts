@@ -14,7 +14,7 @@ import {
 let app: TestApp
 
 beforeAll(async () => {
-  app = await openApp()
+  app = await openApp({}, { hasScrollBars: true })
 })
 afterAll(() => app.close())
 

@@ -17,7 +17,7 @@ import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
 beforeAll(async () => {
-  app = await openApp()
+  app = await openApp({}, { hasScrollBars: true })
 })
 afterAll(() => app.close())
 
