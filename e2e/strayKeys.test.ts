@@ -193,6 +193,8 @@ const asides: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.getByRole("button", { name: /^First steps/ }).click()
     await page.getByRole("button", { name: "No, thanks" }).click()
   },
+  "the properties, shown or folded": () =>
+    page.getByRole("button", { name: /^(Expand|Collapse) properties$/ }).click(),
   "a dialog from the line's menu": async () => {
     await page.locator(`${outline} [data-bullet]`).last().click({ button: "right" })
     await page.getByRole("menuitem", { name: "Save as template" }).click()
