@@ -8,7 +8,7 @@ import { sameBlockData } from "#model/snapshots/mergePlan.ts"
 import { titleClashes } from "#model/titles/titleConflicts.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { waitForBodies } from "../bodies/bodySubscriptions.ts"
-import { requireOnline, syncDatabase } from "../sync/syncDatabase.ts"
+import { syncDatabase, waitOnline } from "../sync/syncDatabase.ts"
 import {
   idList,
   inIds,
@@ -98,7 +98,7 @@ export const changedKeys = <V>(
 
 /** What is merged or converted must be here as a whole. */
 export const requireBodies = async (ids: Iterable<string>): Promise<void> => {
-  requireOnline()
+  await waitOnline()
   if (!(await waitForBodies(ids))) throw new AppError("errors.needOnline")
 }
 

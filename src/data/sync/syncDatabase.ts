@@ -131,10 +131,20 @@ export const createdHereNotUploaded = async (objectId: string): Promise<boolean>
   return row !== null
 }
 
-/** A connection may outlive the network for a while. */
+/** A connection may outlive the network for a while, and begins anew with every further body. */
 export const requireOnline = (): void => {
-  const { connected } = syncDatabase.currentStatus
-  if (!connected || !isBrowserOnline()) throw new AppError("errors.needOnline")
+  const { connected, dataFlowStatus } = syncDatabase.currentStatus
+  const isReachable = connected || !dataFlowStatus.downloadError
+  if (!isReachable || !isBrowserOnline()) throw new AppError("errors.needOnline")
+}
+
+/** How long the sync may take to begin anew. */
+const reconnectMs = 3000
+
+export const waitOnline = async (): Promise<void> => {
+  requireOnline()
+  await syncDatabase.waitForStatus(({ connected }) => connected, AbortSignal.timeout(reconnectMs))
+  if (!syncDatabase.currentStatus.connected) throw new AppError("errors.needOnline")
 }
 
 const syncedSinceStart = ({ lastSyncedAt }: SyncStatus) =>
