@@ -21,9 +21,14 @@ const isDatabasePart = ({ fileName, type }: BuiltFile): boolean =>
 
 /**
  * Chromium keeps scripts compiled from one visit to the next, but uses that for a module only when it was
- * asked for like any other script. Otherwise it reads all of it anew, and each function on its first call.
+ * asked for like any other script. On a first visit it is faster to let it read modules as they arrive.
  */
-const likeAnyScript = { rel: "preload", as: "script" }
+const askForScripts = (files: readonly string[]): string => `<script>
+for (const href of ${JSON.stringify(files.map(file => `/app/${file}`))}) {
+  const rel = navigator.serviceWorker?.controller ? "preload" : "modulepreload"
+  document.head.append(Object.assign(document.createElement("link"), { rel, as: "script", crossOrigin: "", href }))
+}
+</script>`
 
 export const preloadApplication = (): Plugin => ({
   name: "preload-application",
@@ -31,24 +36,23 @@ export const preloadApplication = (): Plugin => ({
   transformIndexHtml: {
     order: "post",
     handler: (page, { bundle = {} }) => {
-      const html = page.replaceAll('rel="modulepreload"', 'rel="preload" as="script"')
       const files = Object.values(bundle)
-      const links = (how: { rel: string; as?: string }, isWanted: (file: BuiltFile) => boolean) =>
-        files.filter(isWanted).map(({ fileName }) => ({
-          tag: "link",
-          attrs: { ...how, crossorigin: true, href: `/app/${fileName}` },
-          injectTo: "head" as const,
-        }))
       // What the application needs at once would only be asked for once that has been read.
       const needed = new Set(
         files.flatMap(file => (isApplication(file) ? (file as Rollup.OutputChunk).imports : [])),
       )
-      const isNew = ({ fileName }: BuiltFile) => needed.has(fileName) && !html.includes(fileName)
-      const tags = [
-        ...links(likeAnyScript, file => isApplication(file) || isNew(file)),
-        ...links(likeAnyScript, isNoteSections),
-        ...links({ rel: "prefetch" }, isDatabasePart),
-      ]
+      const scripts = files
+        .filter(file => needed.has(file.fileName) || isApplication(file) || isNoteSections(file))
+        .map(({ fileName }) => fileName)
+      const html = page
+        .replace(/ *<link rel="modulepreload"[^>]*>\n?/g, "")
+        // Behind a style sheet it would wait for that.
+        .replace(/<meta charset[^>]*>/, charset => `${charset}\n    ${askForScripts(scripts)}`)
+      const tags = files.filter(isDatabasePart).map(({ fileName }) => ({
+        tag: "link",
+        attrs: { rel: "prefetch", crossorigin: true, href: `/app/${fileName}` },
+        injectTo: "head" as const,
+      }))
       return { html, tags }
     },
   },
