@@ -35,7 +35,7 @@ const onPress = ({ target, button }: PointerEvent): void => {
   const isForPopup = button === 2 || isIn(popups)
   const isDead = isIn(cells) && !isIn(controls)
   const kind = isInText(target) ? "text" : isDead ? "cell" : "control"
-  hand = handAfter(hand, { type: "press", on: isForPopup && hand.does !== "free" ? "popup" : kind })
+  hand = handAfter(hand, { type: "press", on: isForPopup ? "popup" : kind })
   screen = screenNow()
 }
 
