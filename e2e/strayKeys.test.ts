@@ -573,6 +573,7 @@ test("the tools of a table and a reload leave the caret in its cell, and Down le
   await page.locator("textarea:focus, [contenteditable]:focus").waitFor({ state: "attached" })
   await page.keyboard.type("song")
   await cell("0:0").getByText("birdsong").waitFor()
+  for (let row = 0; row < 3; row++) await page.keyboard.press("ArrowDown")
 })
 
 test("undo by keys works also while a tab has the focus", async () => {

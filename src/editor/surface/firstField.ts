@@ -17,6 +17,8 @@ export interface WrittenLine {
   readonly pane: string
   readonly line: Pick<EditingState, "id" | "cell">
   readonly caret: number | "end"
+  /** Those that are open: the line may stand in one. */
+  readonly tabs?: readonly (readonly [tabsId: string, tabId: string])[]
 }
 
 const readLine = (value: unknown): WrittenLine | null =>

@@ -30,6 +30,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
+import { activeTabStore, setActiveTab } from "#outline/state/activeTabs.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { noteAt } from "./StartWriting.tsx"
@@ -114,7 +115,8 @@ const addressOf = (day: string | null): string => {
 const longestDrawing = 3000
 
 /** Goes on in the line that was left; where that doesn't show any more, at the end of its note. */
-const expectWrittenLine = ({ objectId, pane, line, caret }: WrittenLine): void => {
+const expectWrittenLine = ({ objectId, pane, line, caret, tabs }: WrittenLine): void => {
+  for (const [tabsId, tabId] of tabs ?? []) setActiveTab(tabsId, tabId)
   const label = translate("blockMenu.text")
   const to = { pane, line, caret: { unscrolled: caret } }
   const coming = expectCaret(document.body, existingNote(objectId), { label, to })
@@ -153,6 +155,7 @@ const noteWrittenLine = (): void => {
     pane,
     line,
     caret: typeof caret === "number" ? caret : "end",
+    tabs: [...activeTabStore.getState().active],
   })
 }
 globalThis.addEventListener?.("pagehide", noteWrittenLine, { capture: true })
