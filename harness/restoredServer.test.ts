@@ -215,6 +215,11 @@ test("lines that were joined or deleted after the backup stay so, and so do note
   await laptop.data.deleteForever([draft])
   await settle(laptop)
   await shows(phone, note, "one two")
+  // As when another tab had written in the line a moment before.
+  await laptop.data.syncDatabase.execute(
+    "UPDATE local_deletions SET version = -1 WHERE row_id = ?",
+    [three],
+  )
   await restore()
   for (const client of [phone, laptop]) await client.goOnline()
 

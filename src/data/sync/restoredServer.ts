@@ -231,12 +231,13 @@ const deletionsTx = -(2 ** 40)
 
 /**
  * What is here again was brought back. A joined line stays in the backup when this device has let go of the
- * one that has its words.
+ * one that has its words. The server has taken each already, so that only others can have changed it since,
+ * and not another tab of this device.
  */
 const queueDeletions = (restoredFrom: number) =>
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
   SELECT ${deletionsTx}, json_object('op', 'DELETE', 'type', type, 'id', row_id,
-    'data', json_object('base_version', version))
+    'data', json_object('base_version', max(version, 0)))
   FROM local_deletions WHERE op > ${restoredFrom}
     AND row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
     AND row_id NOT IN (SELECT row_id FROM local_heirs WHERE heir_id NOT IN (SELECT id FROM blocks))
