@@ -175,8 +175,8 @@ const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {
   embed: caps(preview, always),
   query: caps(preview, always),
   table: caps(["media", "pasteApart"], always),
-  tabs: caps(["documentList", ...structure], never),
-  tab: caps(structure, never),
+  tabs: caps(["documentList", ...structure], { ...never, emptyText: "tabsBlock.tabs" }),
+  tab: caps(structure, { ...never, emptyText: "tabsBlock.untitled" }),
   task: caps(["documentList", "findSkip", ...text], {
     sign: "()",
     typed: /^(?:\(\)|（）)$/,

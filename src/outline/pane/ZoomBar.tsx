@@ -2,6 +2,7 @@ import { ChevronRight } from "lucide-react"
 import { Fragment } from "react"
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { treeKey } from "#model/blocks/block.ts"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -30,7 +31,8 @@ export const ZoomBar = ({
   for (let id = tree?.blocks.get(zoomId)?.parentId; id; ) {
     const block = tree?.blocks.get(id)
     if (!block) break
-    ancestors.unshift({ id, text: contentSearchText(block.content, titleOf) })
+    const text = contentSearchText(block.content, titleOf)
+    ancestors.unshift({ id, text: text || translate(kindCaps(block.kind).emptyText) })
     id = block.parentId
   }
   return (
@@ -47,7 +49,7 @@ export const ZoomBar = ({
         <Fragment key={id}>
           <ChevronRight aria-hidden className="size-3.5 shrink-0 opacity-60" />
           <button type="button" className={step} onClick={() => zoomPane(pane, id)}>
-            <span className="truncate">{text || translate("zoomBar.emptyBlock")}</span>
+            <span className="truncate">{text}</span>
           </button>
         </Fragment>
       ))}
