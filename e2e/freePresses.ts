@@ -90,7 +90,7 @@ export const pressRandomly = async (
   tell: (fault: string, page: Page) => Promise<unknown> = async () => {},
 ): Promise<string[]> => {
   const viewport = { width: 1280, height: 900 }
-  const { device, ids } = await openWithNotes(app, "Presser", notes, { viewport })
+  const { device, ids } = await openWithNotes(app, `Presser ${Date.now()}`, notes, { viewport })
   const page = await openReady(device)
   const day = new Date(Date.now() + 86_400_000 * 40).toISOString().slice(0, 10)
   const places = ["/journal", `/journal/${day}`, ...Object.values(ids).map(id => `/o/${id}`)]

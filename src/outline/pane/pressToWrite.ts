@@ -91,7 +91,17 @@ const awaitText = (page: Element): void => {
   expectCaret(document.body, existingNote(note.id), { label: translate("blockMenu.text"), to })
 }
 
+/** The address leads to another one already, whose text is meant. */
+const isLeft = (page: Element): boolean => {
+  const { location, shown } = getRouter().state
+  return page.matches(attributeSelector("scroll")) && location !== shown
+}
+
 const writeInPage = (page: Element, event: MouseEvent): void => {
+  if (isLeft(page)) {
+    if (!isCaretComing()) awaitText(page)
+    return
+  }
   const text = page.querySelector(`${outline}:not([data-nested])`)
   const pane = readAttribute(text, "pane")
   // A day without a note begins with it.
