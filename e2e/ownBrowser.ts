@@ -36,9 +36,13 @@ const watchLayout = `{
   for (const type of ["keydown", "pointerdown", "pointerup"]) addEventListener(type, touch, true)
   new PerformanceObserver(list => {
     for (const { value, startTime, sources } of list.getEntries()) {
-      // A mark that grows in its corner is less.
-      if (startTime < touchedAt + 3000 || value < 0.002) continue
-      const moved = sources.map(({ node }) => (node?.outerHTML ?? node?.textContent)?.slice(0, 150))
+      // A mark or the page's tools that grow in their corner are less.
+      if (startTime < touchedAt + 3000 || value < 0.003) continue
+      // It has to say that without a connection the text may lack something.
+      if (document.querySelector("[data-offline-uncached-notice]")) continue
+      const placeOf = ({ x, y, width, height }) => [x, y, width, height].map(Math.round).join(" ")
+      const moved = sources.map(({ node, previousRect, currentRect }) =>
+        [placeOf(previousRect), placeOf(currentRect), (node?.outerHTML ?? node?.textContent)?.slice(0, 150)].join(" | "))
       console.debug("layout jump", value, ...moved)
     }
   }).observe({ type: "layout-shift", buffered: true })
