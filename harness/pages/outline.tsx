@@ -142,6 +142,7 @@ await loadPaste()
 setOutlineCommands(runOutlineCommand)
 // Zooming is a step of the browser's history in the application; here the pane follows at once.
 setRouter({
+  state: {},
   navigate: ({ href }: { href: string }) =>
     setPane("main", { objectId: noteId, scope: href.split("/z/")[1] ?? null }),
 } as never)
