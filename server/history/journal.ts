@@ -63,7 +63,7 @@ interface Point {
   readonly is_start: number
 }
 
-const statements = perStore(({ db }) => ({
+const statements = perStore(({ db }: Pick<Store, "db">) => ({
   lastPoint: db.prepare<[string], Point>(
     `SELECT id, client_id, kind, started_at, is_start FROM history_points WHERE object_id = ?
      ORDER BY id DESC LIMIT 1`,
@@ -204,7 +204,7 @@ export const isRowEditedElsewhere = (
 }
 
 /** The device that wrote what a block says now; others may have moved it since. */
-export const textWriterOf = (store: Store, blockId: string): string | undefined =>
+export const textWriterOf = (store: Pick<Store, "db">, blockId: string): string | undefined =>
   statements(store).textWriter.get(blockId) ?? undefined
 
 /**

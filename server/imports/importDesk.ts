@@ -5,13 +5,8 @@ import { assetsOf } from "../assets/assetStore.ts"
 import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
 import type { Store } from "../store/openStore.ts"
 import { changeJob, type StoredJob } from "./importJobs.ts"
-import {
-  type LibraryBlock,
-  type LibraryObjects,
-  writeLibraryBlocks,
-  writeLibraryObjects,
-  writePlainRows,
-} from "./writeLibrary.ts"
+import type { LibraryLine, LibraryObject } from "./planLibrary.ts"
+import { writeLibraryLines, writeLibraryObjects, writePlainRows } from "./writeLibrary.ts"
 import { type ImportBatch, noteSteps } from "./writeNotes.ts"
 
 const pieceBytes = 1024 * 1024
@@ -43,9 +38,9 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
     },
     writeNotes: (batch: Pick<ImportBatch, "notes" | "bodies">) =>
       write(noteSteps(store, userId, { jobId, spaceId, ...batch })),
-    writeLibraryObjects: (batch: LibraryObjects) => write(writeLibraryObjects(target, batch)),
-    writeLibraryBlocks: (batch: readonly LibraryBlock[]) =>
-      write(writeLibraryBlocks(target, batch)),
+    writeLibraryObjects: (batch: readonly LibraryObject[]) =>
+      write(writeLibraryObjects(target, batch)),
+    writeLibraryLines: (batch: readonly LibraryLine[]) => write(writeLibraryLines(target, batch)),
     writePlainRows: (batch: Parameters<typeof writePlainRows>[1]) =>
       commitTogether(store, userId, () => writePlainRows(target, batch)),
   }

@@ -203,6 +203,14 @@ const writeLine = (id: string, text: string) => ({
   data: { content: textContent(text) },
 })
 
+const idOf = (account: TestAccount, table: string, text: string) =>
+  server
+    .store!.db.prepare<[string, string], string>(
+      `SELECT id FROM ${table} WHERE space_id = ? AND ${table === "blocks" ? "content" : "title"} LIKE ?`,
+    )
+    .pluck()
+    .get(spaceOf(server.store!, { id: account.id, name: "" }), `%${text}%`)!
+
 test("what is written in Home while a library arrives stays, and so does a new name", async () => {
   const [ann, bea] = [
     await createAccount(server, "Ann", "en"),
@@ -229,29 +237,30 @@ test("what is written in Home while a library arrives stays, and so does a new n
   expect(notesOf(bea)).toEqual(["Plan: Week, ", "Start: my first words, from before"])
 })
 
+const addDay = async (account: TestAccount, tag: string, ...texts: readonly string[]) => {
+  const space_id = spaceOf(server.store!, { id: account.id, name: "" })
+  const [object_id, tagId] = [randomUUID(), randomUUID()]
+  const put = (table: string, id: string, data: object) => ({
+    ...{ op: "PUT", table, id },
+    data: { space_id, ...data },
+  })
+  const properties = JSON.stringify({ date: "2026-03-04", tags: [tagId] })
+  await change(
+    account,
+    put("objects", tagId, { title: tag, class_id: "RootTag", properties: "{}" }),
+    put("objects", object_id, { title: "2026-03-04", class_id: "RootDailyNote", properties }),
+    ...texts.map((text, at) => {
+      const place = { object_id, part: "notes", sort_key: `a${at}`, kind: "text" }
+      return put("blocks", randomUUID(), { ...place, content: textContent(text) })
+    }),
+  )
+}
+
 test("a day that both libraries have is one note, with the lines of both", async () => {
   const [ann, bea] = [
     await createAccount(server, "Cleo", "en"),
     await createAccount(server, "Dora", "en"),
   ]
-  const addDay = async (account: TestAccount, tag: string, ...texts: readonly string[]) => {
-    const space_id = spaceOf(server.store!, { id: account.id, name: "" })
-    const [object_id, tagId] = [randomUUID(), randomUUID()]
-    const put = (table: string, id: string, data: object) => ({
-      ...{ op: "PUT", table, id },
-      data: { space_id, ...data },
-    })
-    const properties = JSON.stringify({ date: "2026-03-04", tags: [tagId] })
-    await change(
-      account,
-      put("objects", tagId, { title: tag, class_id: "RootTag", properties: "{}" }),
-      put("objects", object_id, { title: "2026-03-04", class_id: "RootDailyNote", properties }),
-      ...texts.map((text, at) => {
-        const place = { object_id, part: "notes", sort_key: `a${at}`, kind: "text" }
-        return put("blocks", randomUUID(), { ...place, content: textContent(text) })
-      }),
-    )
-  }
   await addDay(ann, "there", "one", "two")
   await addDay(bea, "here", "own", "words")
   // An empty home note is nothing to bring.
@@ -269,20 +278,12 @@ test("what was changed in a library since it was moved comes with the next move"
     await createAccount(server, "Gus", "en"),
   ]
   await fill(ann)
-  const space = (account: TestAccount) => spaceOf(server.store!, { id: account.id, name: "" })
-  const idOf = (account: TestAccount, table: string, text: string) =>
-    server
-      .store!.db.prepare<[string, string], string>(
-        `SELECT id FROM ${table} WHERE space_id = ? AND ${table === "blocks" ? "content" : "title"} LIKE ?`,
-      )
-      .pluck()
-      .get(space(account), `%${text}%`)!
   const add = (text: string, sort_key: string) => ({
     op: "PUT",
     table: "blocks",
     id: randomUUID(),
     data: {
-      space_id: space(ann),
+      space_id: spaceOf(server.store!, { id: ann.id, name: "" }),
       object_id: idOf(ann, "objects", "Plan"),
       ...{ part: "notes", sort_key, kind: "text", content: textContent(text) },
     },
@@ -299,4 +300,41 @@ test("what was changed in a library since it was moved comes with the next move"
   )
   await importInto(bea, await exported(ann))
   expect(notesOf(bea)).toEqual(["Aims: Week, , call Ida, sleep long, dig", "Home: "])
+})
+
+test("a day that was thrown away comes back with an import, with what was written here", async () => {
+  const [ann, bea] = [
+    await createAccount(server, "Hal", "en"),
+    await createAccount(server, "Ivy", "en"),
+  ]
+  await addDay(ann, "there", "one", "two")
+  const content = await exported(ann)
+  await importInto(bea, content)
+  const day = idOf(bea, "objects", "2026-03-04")
+  await change(bea, writeLine(idOf(bea, "blocks", "one"), "one and only"), {
+    ...{ op: "PATCH", table: "objects", id: day },
+    data: { deleted_at: new Date().toISOString() },
+  })
+  await importInto(bea, content)
+  expect(notesOf(bea)).toEqual(["2026-03-04: one and only, two", "Home: "])
+})
+
+test("an older package takes nothing back that a newer one brought", async () => {
+  const [ann, bea] = [
+    await createAccount(server, "Jim", "en"),
+    await createAccount(server, "Kay", "en"),
+  ]
+  await fill(ann)
+  await importInto(bea, await exported(ann))
+  const older = await exported(ann)
+  await change(ann, writeLine(idOf(ann, "blocks", "Week"), "Month"), {
+    op: "PATCH",
+    table: "objects",
+    id: idOf(ann, "objects", "Plan"),
+    data: { title: "Aims" },
+  })
+  for (const content of [await exported(ann), older]) {
+    await importInto(bea, content)
+    expect(notesOf(bea)).toEqual(["Aims: Month, ", "Home: "])
+  }
 })

@@ -47,6 +47,49 @@ async function* readRows(file: PackageFile | undefined): AsyncGenerator<Json> {
   if (rest) yield parse(rest)
 }
 
+const placeOf = ({ part, sort_key: key }: Json): string => `${part} ${key}`
+
+/** Parents first; what hangs under nothing, or under itself, comes to the top. */
+const sortTopDown = (blocks: readonly Json[]): Json[] => {
+  const byParent = new Map<unknown, Json[]>()
+  const own = new Set(blocks.map(({ id }) => id))
+  for (const block of blocks.toSorted((a, b) => (placeOf(a) < placeOf(b) ? -1 : 1))) {
+    const parent = own.has(block.parent_id) ? block.parent_id : null
+    const siblings = byParent.get(parent)
+    if (siblings) siblings.push(block)
+    else byParent.set(parent, [block])
+  }
+  const ordered: Json[] = []
+  const add = (parent: unknown) => {
+    for (const block of byParent.get(parent) ?? []) ordered.push(block)
+    byParent.delete(parent)
+  }
+  add(null)
+  for (let at = 0; at < ordered.length || byParent.size > 0; at++) {
+    if (at < ordered.length) add(ordered[at]!.id)
+    else {
+      const [parent, [first, ...rest]] = [...byParent][0]! as [unknown, [Json, ...Json[]]]
+      ordered.push({ ...first, parent_id: null })
+      if (rest.length > 0) byParent.set(parent, rest)
+      else byParent.delete(parent)
+    }
+  }
+  return ordered
+}
+
+/** The blocks of one object after another. */
+export async function* topDown(rows: AsyncIterable<Json>): AsyncGenerator<Json> {
+  let blocks: Json[] = []
+  for await (const row of rows) {
+    if (blocks.length > 0 && blocks[0]!.object_id !== row.object_id) {
+      yield* sortTopDown(blocks)
+      blocks = []
+    }
+    blocks.push(row)
+  }
+  yield* sortTopDown(blocks)
+}
+
 const assetPath = /^notes\/assets\/([\da-f]{64})(?:\.\w+)?$/
 
 export const openLibrary = async ({ files }: ImportPackage): Promise<LibraryFiles> => {

@@ -13,7 +13,7 @@ import { linksOf, mapObjectLinks } from "./blockRefs.ts"
  */
 
 /** One step of the way: the object that took the place of one that is gone. */
-const nextObject = (rows: RowDraft, id: string): string | null => {
+const nextObject = (rows: Pick<RowDraft, "read">, id: string): string | null => {
   const redirect = rows.read("object_redirects", id)
   if (!isRowThere(redirect) || isObjectThere(rows.read("objects", id))) return null
   const target = rows.read("objects", String(redirect.target_id))
@@ -24,7 +24,7 @@ const nextObject = (rows: RowDraft, id: string): string | null => {
 const longestWay = 1000
 
 /** Where an object that was merged away is now, through all merges; null when it wasn't. */
-export const redirectTarget = (rows: RowDraft, objectId: string): string | null => {
+export const redirectTarget = (rows: Pick<RowDraft, "read">, objectId: string): string | null => {
   const seen = new Set([objectId])
   let target: string | null = null
   for (let next = nextObject(rows, objectId); next !== null; next = nextObject(rows, next)) {

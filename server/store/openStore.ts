@@ -106,8 +106,8 @@ export const openStore = (dataDir: string): Store => {
 }
 
 /** Something made once for each store: prepared statements, or what is remembered of it. */
-export const perStore = <T>(make: (store: Store) => T): ((store: Store) => T) => {
-  const made = new WeakMap<Store, T>()
+export const perStore = <T, S extends object = Store>(make: (store: S) => T): ((store: S) => T) => {
+  const made = new WeakMap<S, T>()
   return store => {
     let value = made.get(store)
     if (value === undefined) {
