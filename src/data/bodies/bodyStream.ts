@@ -13,6 +13,18 @@ export const followBody = (
 ): Promise<SyncStreamSubscription> => streamOf(objectId).subscribe(options)
 
 /**
+ * All in one step, which takes a browser no longer than one `followBody`. Their rows come when the
+ * subscriptions of this page change next, and stay for `ttl` seconds, since nobody holds them.
+ */
+export const followUnheld = (objectIds: readonly string[], ttl: number): Promise<unknown> => {
+  const requests = objectIds.map(id => ({
+    subscribe: { stream: { name, params: { object_id: id } }, ttl },
+  }))
+  const sql = "SELECT powersync_control('subscriptions', value) FROM json_each(?)"
+  return syncDatabase.writeTransaction(tx => tx.execute(sql, [JSON.stringify(requests)]))
+}
+
+/**
  * Their rows leave the device when the subscriptions of this page change next. The sync client
  * remembers of a stream that it once was complete, also when its rows are gone, and would tell so
  * to whoever follows it next. So that record has to go, in the same moment.

@@ -23,6 +23,7 @@ import {
 import {
   bodyCompletes,
   followBody,
+  followUnheld,
   isBodyComplete,
   readFollowedBodies,
   unfollowBodies,
@@ -58,7 +59,7 @@ export interface BodySubscription {
 
 /** Followed in this page. The sync client needs its handles to be held. */
 const bodySubscriptions = new Map<string, BodySubscription>()
-/** Followed since an earlier page and not used in this one; those that expire first come first. */
+/** Followed and not used in this page; those that expire first come first. */
 let carriedBodies = new Set<string>()
 /** When bodies were let go, in epoch milliseconds. */
 const releasedBodies = new Map<string, number>()
@@ -140,6 +141,24 @@ export const followAgainIfLost = (objectId: string): void => {
 
 export const keepBodySubscribed = (objectId: string): void => {
   subscribeBody(objectId)
+}
+
+/** Whether this page or an earlier one has asked for it, and hasn't let go of it since. */
+export const isBodyFollowed = (objectId: string): boolean =>
+  bodySubscriptions.has(objectId) || carriedBodies.has(objectId)
+
+/** Nobody writes in more notes than that by hand, and for others none that is in use has to go. */
+const mostByHand = 5
+
+/** Follows notes that nobody need have opened, at the price of one. Resolves once that is written down. */
+export const followTogether = async (objectIds: readonly string[]): Promise<void> => {
+  if (isFrozen(churn, Date.now())) return
+  const room = Math.max(mostByHand, bodyLimits.target - bodySubscriptions.size)
+  const many = objectIds.slice(mostByHand, room)
+  if (many.length > 0) await followUnheld(many, noteLifetime)
+  for (const id of many) carriedBodies.add(id)
+  // One that fails is followed with its next use.
+  await Promise.allSettled(objectIds.slice(0, mostByHand).map(id => subscribeBody(id)?.handle))
 }
 
 // Waiting

@@ -9,7 +9,6 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { changeInSteps } from "#model/store/history.ts"
 import { outlineStore, removeObject, setTree, upsertObject } from "#model/store/outlineStore.ts"
 import { rereadMarks, setBodyMark } from "../bodies/bodyLoading.ts"
-import { subscribeBodiesLater } from "../bodies/laterBodies.ts"
 import { createdHere, seededHere, trackCreation } from "../saving/creations.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { readObjectRows } from "../store/rowReads.ts"
@@ -76,8 +75,6 @@ const finishCreation = async (
     await showStoredRecord(record)
     return emptyTree
   }
-  // Otherwise its body leaves the device with the upload, and is missing offline.
-  subscribeBodiesLater([id])
   if (objectClassId !== classIds.template) {
     emitEvent("object.created", { objectId: id, classId: objectClassId })
   }

@@ -145,7 +145,7 @@ test("a block whose parent never came doesn't stand in the way of a merge", asyn
   expect(blockCount(snapshot, target.id)).toBe(3)
 })
 
-test("a conversion can be undone once it is uploaded", async () => {
+test("a conversion can be undone once its new note has left the device", async () => {
   const { id, blockId } = await createNote("Grown")
   await uploaded()
   const { snapshot: before } = await store.convertSnapshot({ ids: [id] })
@@ -153,6 +153,11 @@ test("a conversion can be undone once it is uploaded", async () => {
   const after = client.data.convertBlockToObject(before, id, blockId, note, Date.now())
   await store.convertApply({ before, after })
   await uploaded()
+  const { subscribeBody, unfollowBodies } = client.data
+  const handle = await subscribeBody(note.id)!.handle
+  handle.unsubscribe()
+  await unfollowBodies([note.id])
+  subscribeBody("another")
   const isHere = async () => (await store.readBlocks({ objectId: note.id })).rows.length > 0
   await expect.poll(isHere).toBe(false)
 

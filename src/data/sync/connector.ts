@@ -9,6 +9,7 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { handleUploadStatus, isSessionExpired, markSessionExpired } from "../account/session.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
+import { followWrittenBodies } from "../bodies/writtenBodies.ts"
 import { leaveTakenLines } from "../store/ownLines.ts"
 import { queueUploadResults, type UploadResult } from "./notices.ts"
 import {
@@ -184,6 +185,8 @@ const uploadTransaction = async (
   if (!answer) return
 
   recordUploadSuccess()
+  // Before an upgrade the tables may have another shape, and what waits has to go up all the same.
+  await followWrittenBodies(transaction).catch(error => console.error("[upload]", error))
   const { results } = answer
   const refused = atomic && results.some(({ status }) => status === "rejected")
   queueUploadResults(refused ? [rejectedAsUnit] : await addResultObjectIds(database, results))

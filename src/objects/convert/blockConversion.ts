@@ -3,7 +3,6 @@
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { importsSettled } from "#data/assets/importFiles.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
-import { keepBodySubscribed } from "#data/bodies/bodySubscriptions.ts"
 import {
   dropHistoryOfUnseen,
   ensureSavedBeforeMerge,
@@ -132,9 +131,6 @@ const tellKept = (before: StoreSnapshot, after: StoreSnapshot): void => {
   )
 }
 
-/** Each body that the device follows costs a new start of the sync. */
-const mostFollowed = 5
-
 /** To be run under the guard. The new notes are those that the snapshot didn't have. */
 export const writeConversion = async (
   before: StoreSnapshot,
@@ -154,9 +150,6 @@ export const writeConversion = async (
     return change
   }
   const change = await write({ before, after })
-  const made = ids.filter(id => !before.objects.has(id))
-  // Their lines leave the device with the upload, and an undo would have to wait until they are back.
-  if (made.length <= mostFollowed) for (const id of made) keepBodySubscribed(id)
   pushSnapshotStep(sourceId, change, async (step, undone) => {
     const written = await write(step)
     if (undone) tellKept(written.before, written.after)
