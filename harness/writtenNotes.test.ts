@@ -1,12 +1,12 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { pause } from "#shared/lib/pause.ts"
-import { createNote, line, settle, stateOf, topBlocks } from "./openNotes.ts"
+import { createNote, line, linesOf, settle, stateOf, topBlocks } from "./openNotes.ts"
 import type { TestClient } from "./testClient.ts"
 import { testDevices } from "./testDevices.ts"
 import { waitUntil } from "./waitUntil.ts"
 
-const { openDevice } = testDevices()
+const { openDevice, reopen } = testDevices()
 
 /** From now on it tells which lines have left the device, if only for a moment. */
 const watchLeaving = async ({ data: { syncDatabase } }: TestClient) => {
@@ -67,6 +67,20 @@ test.for(Object.entries(ways))("%s stays on the device after its upload", async 
   device.goOffline()
   await data.loadBody(note)
   expect(stateOf(device).trees.get(note)!.isUnwritten).toBeUndefined()
+})
+
+test("a note counts as whole when the connection ended between its upload and the answer", async () => {
+  const device = await openDevice()
+  device.network.muteSockets()
+  const note = await createNote(device, "Errands", line("milk"))
+  await settle(device)
+  device.goOffline()
+  device.kill()
+  const next = await reopen(device, { isOffline: true })
+  await next.data.loadBody(note)
+  expect(linesOf(next, note)).toEqual(["milk"])
+  expect(next.data.isBodyLoading(note)).toBe(false)
+  expect(await next.data.wholeBodyArrives(note)).toBe(true)
 })
 
 test("many new notes cost few new starts of the sync", async () => {

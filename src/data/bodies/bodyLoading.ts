@@ -19,7 +19,7 @@ import { adoptSeededTree, isUntouchedPlaceholder } from "../objects/seedBody.ts"
 import { createdHere, pendingCreations, seededHere } from "../saving/creations.ts"
 import { replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
+import { createdHereNotBack } from "../sync/syncDatabase.ts"
 import { isBodyKept } from "./bodyStream.ts"
 import { bodyStreamHasSynced, waitForBodyForever } from "./bodySubscriptions.ts"
 import { bodyUsageOf, countBodyOpen } from "./bodyUsage.ts"
@@ -127,7 +127,7 @@ export const loadBody = async (
 /** Whether the whole text of a note is on this device, and not only what was written into it here. */
 const isBodyHere = async (objectId: string): Promise<boolean> =>
   bodyStreamHasSynced(objectId) ||
-  (await createdHereNotUploaded(objectId)) ||
+  (await createdHereNotBack(objectId)) ||
   (await isBodyKept(objectId))
 
 /** As `isBodyHere`, once it has had its time to come. */

@@ -28,7 +28,7 @@ import {
 import { sameBlockRow } from "../store/blockVersions.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readBlockRows } from "../store/rowReads.ts"
-import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
+import { createdHereNotBack } from "../sync/syncDatabase.ts"
 import { isPartOfMerge } from "./mergedNotes.ts"
 import {
   holdCaretAncestorsOpen,
@@ -181,12 +181,11 @@ interface StoredBody {
  */
 const readWholeBody = async (objectId: string): Promise<StoredBody | null> => {
   const isHere = () => bodyStreamHasSynced(objectId)
-  const isNew = !isHere() && (await createdHereNotUploaded(objectId))
   for (;;) {
     const writes = endedWriteCount()
     const { rows } = await dataStore.readBlocks({ objectId })
     const ownLines = await readOwnLines(objectId)
-    if (!isNew && !isHere()) return null
+    if (!isHere() && !(await createdHereNotBack(objectId))) return null
     // Otherwise the rows may be older than blocks that nothing protects any more.
     if (endedWriteCount() === writes) return { rows, ownLines }
   }

@@ -3,6 +3,16 @@ import type { LockContext } from "@powersync/common"
 /** The sync client's queue of local row operations, one row each: `id`, `tx_id`, `data`. */
 export const uploadQueueTable = "ps_crud"
 
+/**
+ * What the server took comes back only later, and until then it would be lost with the server. So the
+ * device keeps it beside the last operation that the server had done by then.
+ */
+export const uploadedTable = "local_uploaded"
+
+/** What was written here and has yet to come back from the server: the `data` of each change. */
+export const changesNotBack = `(SELECT data FROM ${uploadQueueTable}
+  UNION ALL SELECT data FROM ${uploadedTable})`
+
 const marks = { atomic: "local_atomic_tx", quiet: "local_quiet_tx" } as const
 
 /** To be read inside the write transaction, before its writes. */

@@ -9,7 +9,7 @@ import {
   waitForBody,
 } from "../bodies/bodySubscriptions.ts"
 import { markQuietTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
-import { createdHereNotUploaded, currentSpaceId, syncDatabase } from "../sync/syncDatabase.ts"
+import { createdHereNotBack, currentSpaceId, syncDatabase } from "../sync/syncDatabase.ts"
 import {
   type BlockWrites,
   findUnseenChanges,
@@ -38,7 +38,7 @@ export const loadBlocks = ({
   loadBodyRows(
     () => takeTurn(async () => (await readBlocks({ objectId })).rows),
     () => waitForBody(objectId),
-    () => createdHereNotUploaded(objectId),
+    () => createdHereNotBack(objectId),
   )
 
 const urgentWaitMs = 3000
@@ -58,7 +58,7 @@ export const waitBody = async ({
   const { bodyUnknown } = await loadBodyRows(
     readRows,
     () => waitForBody(objectId, { urgent: true, waitMs: urgentWaitMs }),
-    () => createdHereNotUploaded(objectId),
+    () => createdHereNotBack(objectId),
   )
   return { bodyUnknown, cached: cached ?? false }
 }
@@ -66,7 +66,7 @@ export const waitBody = async ({
 export const settleBody = async ({ objectId }: ObjectArgs): Promise<{ settled: boolean }> => ({
   settled: await bodySettled(
     () => waitForBody(objectId).catch(() => false),
-    () => createdHereNotUploaded(objectId),
+    () => createdHereNotBack(objectId),
   ),
 })
 

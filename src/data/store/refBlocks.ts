@@ -5,7 +5,7 @@ import { livingNote, type NamedPlace, type ReferencedBlock } from "#model/store/
 import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
-import { createdHereNotUploaded } from "../sync/syncDatabase.ts"
+import { createdHereNotBack } from "../sync/syncDatabase.ts"
 import { placesOfBlocks } from "./blockRows.ts"
 import { dataStore } from "./dataStore.ts"
 import { takeTurn } from "./requestQueue.ts"
@@ -66,7 +66,7 @@ const fetchRefBlocks = async (ids: readonly string[]): Promise<void> => {
 
 /** For other notes a missing block says nothing. */
 const isNoteHere = async (objectId: string): Promise<boolean> =>
-  bodyStreamHasSynced(objectId) || createdHereNotUploaded(objectId)
+  bodyStreamHasSynced(objectId) || createdHereNotBack(objectId)
 
 /** To be called when blocks have changed: nothing else follows those of notes that aren't loaded. */
 export const refreshRefBlocks = async (): Promise<void> => {

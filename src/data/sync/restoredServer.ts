@@ -17,16 +17,15 @@ import { apiFetch } from "../api/apiClient.ts"
 import { localAssetIds } from "../assets/assetFiles.ts"
 import { queueAssetUploads } from "../assets/assetUploads.ts"
 import { storedText } from "../prefs/localValues.ts"
-import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
+import {
+  changesNotBack,
+  uploadedTable,
+  uploadQueueMaxId,
+  uploadQueueTable,
+} from "../schema/transactionMarks.ts"
 import { idList, inIds } from "../store/rowReads.ts"
 import { keepTrying } from "./browserOnline.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
-
-/**
- * What the server took comes back only later, and until then it would be lost with the server. So the
- * device keeps it beside the last operation that the server had done by then.
- */
-const uploadedTable = "local_uploaded"
 
 const wordsIn = (content: unknown): string =>
   typeof content === "string" ? contentPlainText(repairContent(parseJsonText(content))).trim() : ""
@@ -191,9 +190,8 @@ const leavingBlocks = `SELECT id, json_object(${syncedTables.blocks.columns.map(
   FROM blocks WHERE NOT EXISTS (
     SELECT 1 FROM ps_oplog WHERE row_type = 'blocks' AND row_id = blocks.id
   ) AND id NOT IN (
-    SELECT data ->> 'id' FROM (
-      SELECT data FROM ${uploadQueueTable} UNION ALL SELECT data FROM ${uploadedTable}
-    ) WHERE data ->> 'type' = 'blocks' AND data ->> 'op' = 'PUT'
+    SELECT data ->> 'id' FROM ${changesNotBack}
+    WHERE data ->> 'type' = 'blocks' AND data ->> 'op' = 'PUT'
   )`
 
 /** Each row is changed as a whole. */

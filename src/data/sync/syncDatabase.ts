@@ -11,7 +11,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import { logText } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
-import { uploadQueueTable } from "../schema/transactionMarks.ts"
+import { changesNotBack, uploadQueueTable } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 
 /** The sync client together with the device database that it fills. */
@@ -122,9 +122,13 @@ export const pendingChangeCount = async (): Promise<number> => {
   }
 }
 
-export const createdHereNotUploaded = async (objectId: string): Promise<boolean> => {
+/**
+ * All of such a note is here. To be asked after its lines were read: should they leave the device, then in
+ * the moment in which the server's answer comes.
+ */
+export const createdHereNotBack = async (objectId: string): Promise<boolean> => {
   const row = await syncDatabase.getOptional(
-    `SELECT 1 FROM ${uploadQueueTable} WHERE data ->> 'id' = ? AND data ->> 'type' = 'objects'
+    `SELECT 1 FROM ${changesNotBack} WHERE data ->> 'id' = ? AND data ->> 'type' = 'objects'
     AND data ->> 'op' = 'PUT' LIMIT 1`,
     [objectId],
   )
