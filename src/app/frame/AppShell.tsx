@@ -13,6 +13,7 @@ import {
 import type { Place } from "#core/navigation/routes/createRouter.ts"
 import {
   getRouter,
+  isLeftForNote,
   useLocationHref,
   useLocationPath,
   useRoute,
@@ -163,6 +164,7 @@ const MainColumn = () => {
   const path = useLocationPath()
   const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
   const isZen = useIsZen("main")
+  const isLeft = useRoute(isLeftForNote)
   const isGraph = path === "/graph"
   const column = columnWidthClass[noteColumnWidth(path, isWide)]
   return (
@@ -178,7 +180,11 @@ const MainColumn = () => {
           !isGraph && "note-scroll",
         )}
       >
-        <div className={classNames(isGraph ? "h-full" : "note-column mx-auto", !isGraph && column)}>
+        <div
+          inert={isLeft}
+          data-stale={isLeft ? "" : undefined}
+          className={classNames(isGraph ? "h-full" : "note-column mx-auto", !isGraph && column)}
+        >
           <LazyBoundary
             fallback={<SkeletonLines label={translate("graphTools.loadingView")} lines={6} />}
           >

@@ -104,14 +104,10 @@ interface NoteParams {
   readonly zoomId?: string
 }
 
-/**
- * The note of the address, which the router has put into the main pane. It stays, frozen, while the
- * next one is loaded: taking it away first would lose the caret and flash.
- */
+/** The note of the address, which the router has put into the main pane. */
 export const ObjectScreen = () => {
   const { objectId, blockId, zoomId } = useRouteParams<NoteParams>()
   const place = useRoute(({ shown }) => shown)
-  const isLeft = useRoute(({ location, shown }) => location !== shown)
   // It may be merged into another, or deleted, while it is shown.
   const leadsElsewhere = useOutlineStore(state => livingNote(state, { objectId }) !== objectId)
   const isReady = useOutlineStore(
@@ -146,7 +142,7 @@ export const ObjectScreen = () => {
 
   const tracking = usePaneFocusTracking(objectId, isReady, "main")
   return (
-    <div {...tracking} inert={isLeft} data-stale={isLeft ? "" : undefined}>
+    <div {...tracking}>
       <ObjectPage pane="main" objectId={objectId} zoom={zoomPart && zoomId ? zoomId : null} />
     </div>
   )

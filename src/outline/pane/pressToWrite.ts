@@ -5,7 +5,7 @@
 import { flushSync } from "react-dom"
 import { clickTolerance } from "#core/navigation/links/textLinks.ts"
 import { mainNoteId } from "#core/navigation/notes/currentNote.ts"
-import { getRouter } from "#core/navigation/routes/router.ts"
+import { getRouter, isLeftForNote } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/panel.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
@@ -91,11 +91,8 @@ const awaitText = (page: Element): void => {
   expectCaret(document.body, existingNote(note.id), { label: translate("blockMenu.text"), to })
 }
 
-/** The address leads to another one already, whose text is meant. */
-const isLeft = (page: Element): boolean => {
-  const { location, shown } = getRouter().state
-  return page.matches(attributeSelector("scroll")) && location !== shown
-}
+const isLeft = (page: Element): boolean =>
+  page.matches(attributeSelector("scroll")) && isLeftForNote(getRouter().state)
 
 const writeInPage = (page: Element, event: MouseEvent): void => {
   if (isLeft(page)) {
@@ -130,18 +127,27 @@ interface Press {
   readonly x: number
   readonly y: number
   readonly isFinger: boolean
+  /** The press before it may have led here. */
+  readonly isLed: boolean
 }
+
+/** What stands in the main area and in the panel, or is on its way there. */
+const placesNow = (): string =>
+  `${getRouter().state.location.pathname} ${activePanelTab(panelStore.getState())?.objectId}`
 
 /** Answers the function that stops it. */
 export const writeWherePressed = (): (() => void) => {
   const listening = new AbortController()
   const { signal } = listening
   let press: Press | null = null
+  let places = ""
   const begin = ({ target, button, pointerType, clientX: x, clientY: y }: PointerEvent) => {
     // With a menu open, the press only closes that. It does so once it hears of the press.
     const isPlain = button === 0 && !isOverlayOpen(["menu", "dialog"])
     const page = isPlain ? pageOfFreeSpace(target) : null
-    press = page && { page, x, y, isFinger: pointerType === "touch" }
+    const isLed = places !== placesNow()
+    places = placesNow()
+    press = page && { page, x, y, isFinger: pointerType === "touch", isLed }
   }
   const notice = ({ defaultPrevented }: MouseEvent) => {
     // Somebody has taken it; a coming caret does so to keep the focus.
@@ -151,6 +157,8 @@ export const writeWherePressed = (): (() => void) => {
     const begun = press
     press = null
     if (!begun || event.defaultPrevented || currentPref(readingModePref)) return
+    // A double click on a link ends on the page that it opens, and isn't meant for that.
+    if (event.detail > 1 && begun.isLed) return
     // Whoever has drawn a selection wants that.
     if (Math.hypot(event.clientX - begun.x, event.clientY - begun.y) > clickTolerance) return
     // A finger elsewhere only reads, and wants no keyboard.

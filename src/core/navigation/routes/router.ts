@@ -6,7 +6,7 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { objectPath, zoomPath } from "../links/linkForms.ts"
 import { requestMainVisit } from "../notes/recentVisits.ts"
 import type { Router, RouterState } from "./createRouter.ts"
-import { objectIdOfPath } from "./routes.ts"
+import { isObjectPath, objectIdOfPath } from "./routes.ts"
 
 let router: Router | null = null
 
@@ -51,6 +51,13 @@ export const zoomPane = (pane: string, blockId: string | null): void => {
   if (isPanelPane(pane)) setPane(outer, { objectId, scope: blockId, ...partShown })
   else navigateToZoom(objectId, blockId)
 }
+
+/**
+ * While the next note is on its way the screen before it stays, since an empty one would flash. It is
+ * frozen: what is pressed there is meant for the note.
+ */
+export const isLeftForNote = ({ location, shown }: RouterState): boolean =>
+  location !== shown && isObjectPath(location.pathname)
 
 // For components
 
