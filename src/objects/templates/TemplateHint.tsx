@@ -13,6 +13,8 @@ import {
   loadTemplateBody,
   ownTemplates,
 } from "#data/objects/templateChoice.ts"
+import { expectCaret } from "#editor/surface/comingCaret.ts"
+import { existingNote } from "#editor/surface/typedText.ts"
 import { firstEmptyBlock, isBlankTree } from "#model/blocks/blockSpecs.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
@@ -51,16 +53,23 @@ const isBodyBlank = ({ trees }: OutlineState, objectId: string): boolean => {
 const applyTemplate = async (pane: string, object: ObjectRecord, choice: TemplateChoice) => {
   const { id } = object
   const key = templateKeyOf(object.objectClassId, object.properties)
-  const specs = await loadTemplateBody(key, choice)
-  // Whoever began to write meanwhile keeps that.
-  if (!isBodyBlank(outlineStore.getState(), id) || isBodyLoading(id)) return
-  setEditing(null)
-  const blocks = withTemplateIds(id, key, choice, specs)
-  const { changed, tree } = dispatch({ type: "swapTemplate", blocks, known: [] }, undefined, pane)
-  if (!changed) return
-  emitEvent("template.applied", { objectId: id, scope: "page" })
-  const first = firstEmptyBlock(tree)
-  if (first) setEditing({ pane, id: first, caret: "end" })
+  const caret = expectCaret(document.body, existingNote(id), { label: translate("blockMenu.text") })
+  try {
+    const specs = await loadTemplateBody(key, choice)
+    // Whoever began to write meanwhile keeps that.
+    if (!isBodyBlank(outlineStore.getState(), id) || isBodyLoading(id)) return caret.leave()
+    const isHere = caret.isLast() || outlineStore.getState().editing?.pane === pane
+    if (isHere) setEditing(null)
+    const blocks = withTemplateIds(id, key, choice, specs)
+    const { changed, tree } = dispatch({ type: "swapTemplate", blocks, known: [] }, undefined, pane)
+    if (changed) emitEvent("template.applied", { objectId: id, scope: "page" })
+    const first = changed && firstEmptyBlock(tree)
+    if (first && isHere) setEditing({ pane, id: first, caret: "end" })
+    else caret.leave()
+  } catch (error) {
+    caret.leave()
+    throw error
+  }
 }
 
 const Entries = ({ pane, object }: { readonly pane: string; readonly object: ObjectRecord }) => {
