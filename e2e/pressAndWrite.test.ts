@@ -1,7 +1,8 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
-import { openApp, openReady, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { openApp, openReady, outline, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
 import { pressRandomly } from "./freePresses.ts"
+import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
 beforeAll(async () => {
@@ -31,4 +32,56 @@ test("what is typed while the page loads on an old phone's processor is written"
     await page.locator(outline).getByText(words).waitFor()
   }
   expect(new URL(page.url()).hash).toBe("#/journal")
+})
+
+test("a line of the day that is pressed while a note opens takes no words from that", async () => {
+  const { device, ids } = await openWithNotes(app, `Leaver ${Date.now()}`, [{ title: "Next" }])
+  const page = await openReady(device)
+  await writeLine(page, "Line of today")
+  const line = (await page.locator(outline).getByText("Line of today").boundingBox())!
+  await page.evaluate(hash => {
+    location.hash = hash
+  }, `/o/${ids.Next}`)
+  await page.mouse.click(line.x + 5, line.y + 5)
+  await page.keyboard.type("dad had a map", { delay: 60 })
+  await page.getByRole("main").getByRole("heading", { name: "Next" }).waitFor()
+  await page.locator(outline).getByText("dad had a map").waitFor()
+})
+
+test("a double click on a link leaves the note that it opens as it is", async () => {
+  const { device, ids } = await openWithNotes(app, `Doubler ${Date.now()}`, [
+    { title: "First", lines: [{ to: "Second" }] },
+    { title: "Second", lines: ["Only line"] },
+  ])
+  const page = await openReady(device, `/o/${ids.First}`)
+  await page.locator(outline).getByText("Second").dblclick({ delay: 50 })
+  await page.locator(outline).getByText("Only line").waitFor()
+  await page.waitForTimeout(500)
+  expect(await page.locator(`${outline} [data-block-row]`).count()).toBe(1)
+})
+
+test("whoever writes elsewhere by the time that a new note is made stays there", async () => {
+  const { device, ids } = await openWithNotes(app, `Maker ${Date.now()}`, [{ title: "Here" }])
+  const page = await openReady(device, `/o/${ids.Here}`)
+  await waitUntilSaved(page)
+  await page.keyboard.press("Control+k")
+  await page.getByRole("dialog").getByRole("combobox").fill("Slow one")
+  await page.getByRole("option", { name: "New Concept" }).waitFor()
+  // The worker with the database has other things to do.
+  const busy = page.workers().map(worker =>
+    worker.evaluate(() => {
+      for (const end = Date.now() + 3000; Date.now() < end; );
+    }),
+  )
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("for the new one", { delay: 20 })
+  await page.locator(outline).getByText("A line").click()
+  await page.keyboard.type(" goes on", { delay: 20 })
+  await Promise.all(busy)
+  const notice = page.getByText("“Slow one” is ready.")
+  await notice.waitFor()
+  await page.keyboard.type(" and on")
+  await page.locator(outline).getByText("A line goes on and on").waitFor()
+  await page.getByRole("button", { name: "Open", exact: true }).click()
+  await page.locator(outline).getByText("for the new one").waitFor()
 })

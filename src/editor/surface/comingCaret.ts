@@ -18,7 +18,7 @@ import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
+import { editableKinds, isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { writeAtEnd } from "./endOfText.ts"
 import { isComposingIn, makeHiddenField, takeFirstField } from "./firstField.ts"
@@ -39,7 +39,7 @@ export interface Destination {
 export interface ComingCaret {
   /** For when it won't come. */
   readonly leave: () => void
-  /** Whoever has begun another text since wants to write there, and not here. */
+  /** Whoever has turned to another text since wants to write there, and not here. */
   readonly isLast: () => boolean
   /** For when it is known only later where the note will show. */
   readonly goTo: (destination: Destination) => void
@@ -219,7 +219,10 @@ export const expectCaret = (
       const text = drop(expected)
       if (text) void writeTypedText(text, note)
     },
-    isLast: () => last === caret,
+    isLast: () => {
+      const { activeElement } = document
+      return last === caret && (activeElement === field || !isInside(activeElement, editableKinds))
+    },
     goTo: destination => {
       expected.to = destination
       if (coming === expected) arrive()

@@ -1,4 +1,4 @@
-/** What is said when nothing new was made of a title, since it names something already. */
+/** What is said of the note of a title where that isn't opened: it was there already, for example. */
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { titleConflict } from "#data/objects/byTitle.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -12,7 +12,7 @@ type Open = (objectId: string) => void
 export const offerToOpen = (
   { id, title }: ObjectRecord,
   open: Open = navigateToObject,
-  reason: "notesDb.exists" | "notesDb.notShown" = "notesDb.exists",
+  reason: "notesDb.exists" | "notesDb.notShown" | "objects.ready" = "notesDb.exists",
 ): void => {
   showToast(translate(reason, { name: title }), {
     id: `offer-${id}`,

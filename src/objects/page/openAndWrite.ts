@@ -7,10 +7,14 @@ import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/
 import { findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { type ComingCaret, expectCaret } from "#editor/surface/comingCaret.ts"
 import { type AwaitedNote, existingNote } from "#editor/surface/typedText.ts"
-import { toastFailure } from "#model/errors/issueText.ts"
+import { toIssue } from "#model/errors/appError.ts"
+import { issueText, toastFailure } from "#model/errors/issueText.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { joinTitlePath, titlePathSteps } from "#model/titles/titlePaths.ts"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
+import { offerToOpen } from "../fields/takenTitle.ts"
 import { addToDraft, noteAt } from "./StartWriting.tsx"
 
 /** `caret` is there when the note was begun here and is to be written in. */
@@ -43,8 +47,27 @@ const openAndWriteFrom = async (
 
 const inMain = { pane: "main", line: "first" } as const
 
-const expectCaretOfNew = (label: string | null, note: AwaitedNote): ComingCaret =>
-  expectCaret(document.activeElement ?? document.body, note, { label, to: inMain })
+interface CaretOfNew extends ComingCaret {
+  /** Whoever writes elsewhere by then, or has gone to another place, isn't led away from there. */
+  readonly isAwaited: (objectId?: string) => boolean
+}
+
+const placeNow = (): string => getRouter().state.location.pathname
+
+const expectCaretOfNew = (label: string | null, note: AwaitedNote): CaretOfNew => {
+  const askedAt = placeNow()
+  const beside = document.activeElement ?? document.body
+  const caret = expectCaret(beside, note, { label, to: inMain })
+  const isAwaited = (objectId?: string) =>
+    caret.isLast() && [askedAt, objectId && objectPath(objectId)].includes(placeNow())
+  return { ...caret, isAwaited }
+}
+
+/** In place of opening it. */
+const tellReady = (objectId: string, element: Element | null = null): void => {
+  const made = outlineStore.getState().objects.get(objectId)
+  if (made) offerToOpen(made, openObjectFrom(element), "objects.ready")
+}
 
 /**
  * Opens a note that is being made, at that element: to be called in the event itself, since what is typed
@@ -61,7 +84,9 @@ export const openWhileMade = async (
   const caret = expectCaretOfNew(title, note)
   try {
     const objectId = await creation
-    if (caret.isLast()) await openAndWriteFrom(element, objectId, caret)
+    if (caret.isAwaited(objectId)) return await openAndWriteFrom(element, objectId, caret)
+    caret.leave()
+    tellReady(objectId, element)
   } catch (error) {
     caret.leave()
     throw error
@@ -86,7 +111,7 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
   const { objects, saveState } = outlineStore.getState()
   // On a new device it is written only after the first download, and what is typed needs a place before.
   const isInstant = saveState === "loading"
-  let caret: ComingCaret | null = null
+  let caret: CaretOfNew | null = null
   const place = joinTitlePath(titlePathSteps(title).map(({ label }) => label))
   // The popup that the title was typed in has just been closed, and holds on to the focus until drawn.
   flushSync(() => {})
@@ -103,16 +128,22 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
       ),
     )
     const id = await creation
-    if (!caret.isLast()) return
-    if (objects.has(id)) {
-      caret.leave()
-      navigateToObject(id)
-    } else await openAndWrite(id, caret)
+    const isAwaited = caret.isAwaited(id)
+    if (isAwaited && !objects.has(id)) return await openAndWrite(id, caret)
+    caret.leave()
+    if (isAwaited) navigateToObject(id)
+    else tellReady(id)
   } catch (error) {
-    toastFailure(error)
     addToDraft(place)
-    if (caret && !caret.isLast()) return
+    const openDraft = () => navigateToHref(`/path${searchQuery({ p: place })}`)
+    if (caret && !caret.isAwaited()) {
+      caret.leave()
+      const action = { label: translate("batchTrash.open"), run: openDraft }
+      showErrorToast(issueText(toIssue(error)), { action })
+      return
+    }
+    toastFailure(error)
     // The draft takes the focus over from the expected caret, with what was typed by then.
-    navigateToHref(`/path${searchQuery({ p: place })}`)
+    openDraft()
   }
 }

@@ -33,7 +33,7 @@ const insert = async ({ scope, choice }: TemplateInsertItem): Promise<void> => {
   const caret = expectCaret(document.body, note, { label: translate("blockMenu.text") })
   try {
     const blocks = await loadTemplateBody(scope, choice)
-    flushSync(() => insertTemplateAt(target, blocks))
+    flushSync(() => insertTemplateAt(target, blocks, caret.isLast()))
     emitEvent("template.applied", { objectId, scope: "block" })
   } catch (error) {
     reportMediaError(error)

@@ -74,7 +74,12 @@ export const templateInsertItems = (
 }
 
 /** Also into a note that the pane has left meanwhile; fails when the place itself is gone. */
-export const insertTemplateAt = (target: InsertTarget, blocks: readonly BlockSpec[]): void => {
+export const insertTemplateAt = (
+  target: InsertTarget,
+  blocks: readonly BlockSpec[],
+  /** False for whoever writes elsewhere by now. */
+  takesCaret: boolean,
+): void => {
   const { objects, trees, panes } = outlineStore.getState()
   const { id, pane, objectId, part, scope } = target
   const object = objects.get(objectId)
@@ -85,6 +90,6 @@ export const insertTemplateAt = (target: InsertTarget, blocks: readonly BlockSpe
   const isVisible =
     shown?.objectId === objectId && normalizePart(shown.part) === part && shown.scope === scope
   const op = { type: "insertTemplate", id, blocks } as const
-  if (isVisible) dispatchAndFocus(op, null, pane)
+  if (isVisible && takesCaret) dispatchAndFocus(op, null, pane)
   else dispatch(op, undefined, { objectId, part })
 }

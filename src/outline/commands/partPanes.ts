@@ -9,7 +9,6 @@ import { treeHasContent } from "#model/blocks/treeReading.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import { moveBlocksToPart, outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { rowElement } from "../selection/rowElements.ts"
@@ -69,13 +68,9 @@ export const openPartAndEdit = async (
   part: ObjectPart,
   beside: Element = document.activeElement ?? document.body,
 ): Promise<void> => {
-  const { leave: giveUpCaret } = expectCaret(beside, existingNote(objectId, part), {
+  const { leave: giveUpCaret, isLast } = expectCaret(beside, existingNote(objectId, part), {
     label: partLabel(part),
   })
-  const expecting = document.activeElement
-  /** Whoever has turned to another text meanwhile goes on there. */
-  const isWritingElsewhere = () =>
-    document.activeElement !== expecting && isInside(document.activeElement, editableKinds)
   try {
     const isZoomed = Boolean(getState().panes.get(pane)?.scope)
     if (isZoomed && part !== "notes") zoomPane(pane, null)
@@ -84,7 +79,7 @@ export const openPartAndEdit = async (
     const edit = () => {
       const tree = getState().trees.get(treeKey(objectId, part))
       const first = tree && firstLineOf(tree)
-      if (!first || isWritingElsewhere()) return giveUpCaret()
+      if (!first || !isLast()) return giveUpCaret()
       const editing = { id: first, caret: "end", pane: partPane } as const
       if (isZoomed && part === "notes") leaveZoomForCaret(pane, { editing })
       else setEditing(editing)

@@ -51,7 +51,7 @@ export const EmptyDayView = ({ date }: EmptyDayViewProps) => {
       // A note of another class may have the day as its title; it counts as the day's note.
       const isElsewhere = dailyNoteDay(outlineStore.getState().objects.get(noteId)) !== date
       if (isElsewhere) caret.leave()
-      if (isElsewhere && button.isConnected) openObjectFrom(button)(noteId)
+      if (isElsewhere && button.isConnected && caret.isLast()) openObjectFrom(button)(noteId)
     } catch (error) {
       console.error(error)
       // This view may have given way to the note, and be a new one by now.
