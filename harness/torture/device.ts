@@ -2,6 +2,8 @@ import { existsSync, readdirSync } from "node:fs"
 import { dirname, join } from "node:path"
 import Database from "better-sqlite3"
 import { bodyLimits } from "#data/bodies/bodyDecisions.ts"
+import { addDays } from "#model/dates/dayMath.ts"
+import { todayString } from "#model/dates/timeZone.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { Random } from "../random.ts"
 import { shareDatabase } from "../sharedDatabase.ts"
@@ -107,7 +109,9 @@ const calmMs = 60_000
 /** Starts what the application starts with a page. */
 const startPage = async ({ data }: TestClient) => {
   data.watchHeldRefresh()
-  await data.openWorkspace("")
+  // The day that users write in, whose page comes before all other notes.
+  const day = addDays(todayString(), 1)
+  await data.openWorkspace("", { day, noteInView: () => data.findDailyNote(day) ?? null })
   data.startRemoteRefresh()
   data.startCollapseSync()
   data.installTaskBlockSync()

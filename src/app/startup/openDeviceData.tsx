@@ -4,6 +4,8 @@ import { mainNoteId } from "#core/navigation/notes/currentNote.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { cleanExports } from "#data/assets/assetFiles.ts"
 import { openWorkspace } from "#data/open/openWorkspace.ts"
+import { isTodaysAddress } from "#editor/surface/firstField.ts"
+import { todayString } from "#model/dates/timeZone.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 import { pause } from "#shared/lib/pause.ts"
 import { loadTaskLog } from "#tasks/taskLog.ts"
@@ -54,6 +56,7 @@ export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, rende
     const outcome = await openWorkspace(currentObjectId() ?? "", {
       // Nobody should wait for the home note first who wants to see today's.
       noteInView: mainNoteId,
+      day: isTodaysAddress(location.hash) ? todayString() : null,
       aboveLines: loadAboveLines,
       afterTemplates: cleanExports,
       featureSettings: { beforeLayouts: [storedViews.load], afterLayouts: [loadHealth] },

@@ -20,7 +20,13 @@ import { deletedHere, pendingCreations } from "../saving/creations.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import { syncedSpaceId } from "./datedLookup.ts"
 import { dailyNoteIdNow, ensureDailyNote, ensurePeriodNote, periodNoteIdNow } from "./datedNotes.ts"
-import { findNote, liveObjectsCalled, liveObjectsOf, loadedObject } from "./findObjects.ts"
+import {
+  findNote,
+  liveObjectsCalled,
+  liveObjectsOf,
+  loadedObject,
+  titlesKnown,
+} from "./findObjects.ts"
 import { updateObjectFields } from "./updateObject.ts"
 
 /** The note of the day or the period that the title is, whatever the class. */
@@ -39,6 +45,7 @@ export const findOrCreateTitled = async (
   title: string,
   classId: string = classIds.concept,
 ): Promise<ObjectRecord> => {
+  await titlesKnown()
   const found = classId === classIds.period ? undefined : findNote(title)
   const known = found ?? (await ensureDated(title, classId))
   if (known) return known
@@ -76,6 +83,7 @@ export const createTitled = async (
   properties: ObjectProperties = {},
   specs?: readonly BlockSpec[],
 ): Promise<TitleAnswer> => {
+  await titlesKnown()
   const conflict = titleConflict(title)
   if (conflict !== undefined) return { conflict }
   const { objects } = outlineStore.getState()

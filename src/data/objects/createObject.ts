@@ -13,6 +13,7 @@ import { createdHere, seededHere, trackCreation } from "../saving/creations.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { readObjectRows } from "../store/rowReads.ts"
 import { checkDatedDuplicate, isDatedNote } from "./datedLookup.ts"
+import { requireTitles } from "./findObjects.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 import {
   adoptSeededTree,
@@ -49,6 +50,7 @@ const writeNewObject = (record: ObjectRecord, body: BlockTree | null): Promise<B
 
 /** The id at once; a failure shows in the save state. */
 export const createInBackground = (record: ObjectRecord): string => {
+  requireTitles()
   persistNewObject(record).catch(showSaveFailure)
   return record.id
 }

@@ -1,10 +1,23 @@
 /** Finding loaded objects by what they are called. Tags and all other objects have names apart. */
+import { AppError } from "#model/errors/appError.ts"
 import { liveOfClass } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { onceState } from "#model/store/stateStore.ts"
 import { isTag, nameKeysOf, objectsCalled, objectsQuotedAs } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
+
+/** While only today's page is here, there may be another object of any title. */
+export const areTitlesKnown = (): boolean => outlineStore.getState().savingAhead === null
+
+export const titlesKnown = (): Promise<void> =>
+  new Promise(resolve => onceState(outlineStore, areTitlesKnown, resolve))
+
+/** For who can't wait: the text then stays a text. */
+export const requireTitles = (): void => {
+  if (!areTitlesKnown()) throw new AppError("errors.notesBeingRead")
+}
 
 export const loadedObject = (id: string): ObjectRecord | undefined =>
   outlineStore.getState().objects.get(id)

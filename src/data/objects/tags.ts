@@ -9,7 +9,7 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
-import { findTag, liveObjectsCalled, liveObjectsOf } from "./findObjects.ts"
+import { findTag, liveObjectsCalled, liveObjectsOf, requireTitles } from "./findObjects.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
 const liveTags = (): ObjectRecord[] => liveObjectsOf(classIds.tag)
@@ -93,6 +93,7 @@ export const tagFinder = {
     const path = tagPath(title)
     const found = findTag(path)
     if (found) return found.id
+    requireTitles()
     createParentTags(path).catch(showSaveFailure)
     return createInBackground(newTag(path))
   },

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { todayString } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { createNote, line, linesOf, stateOf, topBlocks, write } from "../../../harness/openNotes.ts"
@@ -80,6 +81,43 @@ test("an address that names no note begins with the one in view, not with the ho
   expect(await data.openWorkspace("", { noteInView: () => today })).toEqual({ ok: true })
   expect(stateOf({ data, ...second }).objectId).toBe(today)
   expect(stateOf({ data, ...second }).trees.has(data.homeObjectId())).toBe(false)
+})
+
+test("today's page is written in while all other notes are still being read", async () => {
+  account = await createAccount(server, "Cleo")
+  const first = await openDevice()
+  await first.data.openWorkspace("")
+  const day = todayString()
+  const today = await first.data.ensureDailyNote(day)
+  const anna = await createNote(first, "Anna", line("one"))
+  await waitUntil(async () => (await first.data.pendingChangeCount()) === 0, "the upload")
+
+  const { data, ...second } = await openDevice()
+  const client = { data, ...second }
+  const { listObjects } = data.dataStore
+  let readAll = () => {}
+  const mayRead = new Promise<void>(resolve => {
+    readAll = resolve
+  })
+  data.dataStore.listObjects = async () => {
+    await mayRead
+    return listObjects()
+  }
+  const noteInView = () => data.findDailyNote(day) ?? null
+  const opening = data.openWorkspace("", { day, noteInView })
+  await waitUntil(() => stateOf(client).trees.has(today), "today's page")
+  write(client, today, topBlocks(client, today)[0]!, "written early")
+  await data.flushSaves()
+  // Who asks how the notes stand isn't told that they are here.
+  expect(stateOf(client).saveState).toBe("loading")
+  data.outlineStore.setState(({ objects }) => ({ objects: objects.delete(anna) }))
+  expect(() => data.resolveOrCreateId("Anna")).toThrow("errors.notesBeingRead")
+  const asked = data.findOrCreateTitled("Anna")
+  readAll()
+  await opening
+  expect((await asked).id).toBe(anna)
+  expect(stateOf(client).saveState).toBe("saved")
+  expect(linesOf(client, today)).toEqual(["written early"])
 })
 
 test("when the data can't be read there is one note, of which nothing is written", async () => {

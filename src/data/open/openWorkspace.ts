@@ -3,10 +3,13 @@
 import { objectFromRow } from "#exchange/rowMappers.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
+import { dayMs } from "#model/dates/dayMath.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {
+  beginAhead,
   bumpDataVersion,
+  endReading,
   outlineStore,
   setObjects,
   setSaveState,
@@ -49,6 +52,8 @@ interface LayoutHooks {
 interface OpenOptions {
   /** The note to begin with when the address names none; asked for once the objects are known. */
   readonly noteInView?: () => string | null
+  /** The address names its page, which needs few of the notes: it shows before all others are read. */
+  readonly day?: string | null
   /** The first note shows only with what this gets, as it would move the lines if it came later. */
   readonly aboveLines?: () => Promise<unknown>
   readonly afterTemplates?: () => unknown
@@ -70,7 +75,7 @@ export const runLayoutHooks = async (): Promise<void> => {
 /** Opens with the object, or with the home note when there is no such object. */
 export const openWorkspace = async (
   objectId: string,
-  { noteInView, aboveLines, afterTemplates, featureSettings }: OpenOptions = {},
+  { noteInView, day, aboveLines, afterTemplates, featureSettings }: OpenOptions = {},
 ): Promise<OpenOutcome> => {
   if (featureSettings) layoutHooks = featureSettings
   startOpenCounters()
@@ -81,8 +86,13 @@ export const openWorkspace = async (
     return recoverFromOpenFailure(error)
   }
   try {
-    await loadWorkspace(afterTemplates)
-    await showFirstNote(objectId, { noteInView, aboveLines })
+    const above = aboveLines?.()
+    await loadSettings(afterTemplates)
+    watchTreeChanges()
+    const change = await lastObjectChange()
+    if (day) await showDayAhead(day, noteInView, above)
+    await loadObjects(change)
+    await showFirstNote(objectId, noteInView, above)
   } catch (error) {
     reporter.reportError(error, { stage: "open-db", dbOpened: true })
     startConnectAndBusyWatch()
@@ -115,21 +125,47 @@ const openInTime = async (firstId: string): Promise<void> => {
   }
 }
 
-const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
+const loadSettings = async (afterTemplates?: () => unknown): Promise<void> => {
   reportOpenRecovered()
   await watchLeftWork()
   loadSpaceId().catch(() => {})
-  await loadOfficialTemplates().catch(error => {
-    console.error("[open] official templates could not be read", error)
-  })
-  afterTemplates?.()
-  const change = await lastObjectChange()
+  const loadTemplates = async () => {
+    await loadOfficialTemplates().catch(error => {
+      console.error("[open] official templates could not be read", error)
+    })
+    afterTemplates?.()
+  }
+  await Promise.all([
+    loadTemplates(),
+    loadClasses(),
+    defaultTemplates.load(),
+    loadRedirects(),
+    runLayoutHooks(),
+  ])
+}
+
+type NoteInView = OpenOptions["noteInView"]
+
+/** A day's cards count what was made and changed on it, by the clock of any time zone. */
+const longestDay = 1.1 * dayMs
+
+const showDayAhead = async (
+  day: string,
+  noteInView: NoteInView,
+  above: Promise<unknown> | undefined,
+): Promise<void> => {
+  const { objects: rows } = await dataStore.objectsOfDay({ day, since: Date.now() - longestDay })
+  if (!rows.length) return
+  const { objects: made } = outlineStore.getState()
+  beginAhead(rows.map(objectFromRow).filter(({ id }) => !made.has(id)))
+  const id = noteInView?.()
+  if (id) await Promise.all([openNote(id), above])
+}
+
+/** The change is the last one before any was read. */
+const loadObjects = async (change: number): Promise<void> => {
   const { objects: rows } = await dataStore.listObjects()
-  await loadClasses()
-  await defaultTemplates.load()
-  await loadRedirects()
-  await runLayoutHooks()
-  // Last, as every change draws anew what shows of them all. What was made meanwhile is newer.
+  // Every change draws anew what shows of them all. What was made meanwhile is newer.
   const { objects: made } = outlineStore.getState()
   setObjects([...rows.map(objectFromRow), ...made.values()])
   followObjectsFrom(change)
@@ -138,15 +174,15 @@ const loadWorkspace = async (afterTemplates?: () => unknown): Promise<void> => {
 
 const showFirstNote = async (
   objectId: string,
-  { noteInView, aboveLines }: Pick<OpenOptions, "noteInView" | "aboveLines">,
+  noteInView: NoteInView,
+  above: Promise<unknown> | undefined,
 ): Promise<void> => {
   // Its body may be long in coming, and whoever goes on to another note meanwhile can write there.
-  watchTreeChanges()
   const { objects } = outlineStore.getState()
   const id = objects.has(objectId) ? objectId : (noteInView?.() ?? homeObjectId())
   const isWanted = () => [null, id].includes(outlineStore.getState().objectId)
-  await Promise.all([openNote(id, isWanted), aboveLines?.()])
-  if (outlineStore.getState().saveState === "loading") setSaveState("saved")
+  await Promise.all([openNote(id, isWanted), above])
+  endReading()
 }
 
 /** One note to write in, of which nothing is written to the database. */

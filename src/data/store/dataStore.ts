@@ -45,6 +45,7 @@ import {
   findDated,
   listObjects,
   objectRedirects,
+  objectsOfDay,
   updateObject,
   updateObjects,
 } from "./objectRows.ts"
@@ -131,6 +132,7 @@ const operations = {
   caughtUp: { run: caughtUp, queue: "free", inMemory: "runs" },
 
   listObjects: { run: listObjects, queue: "waits", inMemory: "runs" },
+  objectsOfDay: { run: objectsOfDay, queue: "waits", inMemory: "runs" },
   findDated: { run: findDated, queue: "waits", inMemory: "runs" },
   objectRedirects: { run: objectRedirects, queue: "waits", inMemory: "runs" },
   createObject: { run: createObject, queue: "inSteps", inMemory: nothing },

@@ -38,6 +38,34 @@ export const objectRedirects = async (): Promise<{ redirects: PersistentMap<stri
   redirects: await readRedirects(),
 })
 
+/** More would take as long as reading them all. */
+const mostOfDay = 1000
+
+/**
+ * What the page of a day shows: its note and the ones that this links to, all tasks, and what was made or
+ * changed since. None when that is much, as after an import.
+ */
+export const objectsOfDay = async ({
+  day,
+  since,
+}: {
+  day: string
+  since: number
+}): Promise<{ objects: ObjectRow[] }> => {
+  const objects = await readObjectRows(
+    `WHERE deleted_at IS NULL AND (class_id = ? OR created_at >= ? OR updated_at >= ? OR id IN (
+      WITH notes AS (
+        SELECT id FROM objects WHERE class_id = ? AND json_extract(properties, '$.date') = ?
+      )
+      SELECT id FROM notes
+      UNION SELECT r.target_object_id FROM refs r
+        JOIN blocks b ON b.id = r.block_id JOIN notes n ON n.id = b.object_id
+    )) LIMIT ${mostOfDay}`,
+    [classIds.task, msToIso(since), msToIso(since), classIds.dailyNote, day],
+  )
+  return { objects: objects.length < mostOfDay ? objects : [] }
+}
+
 /**
  * The live objects of a dated class that have the value under the property, and others that have it
  * for a title: a day may have been written as an ordinary page.

@@ -1,7 +1,7 @@
 /** Watches the text at the caret and opens, fills, steers and closes the list that it asks for. */
 import type { EditorView } from "prosemirror-view"
 import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
-import { findNote } from "#data/objects/findObjects.ts"
+import { areTitlesKnown, findNote, titlesKnown } from "#data/objects/findObjects.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { pushRecentEmoji, readRecentEmoji, recentTagsPref } from "#data/prefs/recentChoices.ts"
 import { areCodeBrackets } from "#exchange/markdown/linkTitles.ts"
@@ -181,6 +181,11 @@ const isBehindWord = (before: string): boolean =>
 /** Escape has left a colon here as text, for as long as a name stands behind it. */
 let colonAsText: number | null = null
 
+const lookAgain = (view: EditorView): void => {
+  const { editing } = outlineStore.getState()
+  if (editing && view.hasFocus()) updateSuggestions(view, editing.id)
+}
+
 /** The names come over the network at first; then the text is looked at once more. */
 const loadEmojiNames = async (view: EditorView): Promise<void> => {
   try {
@@ -189,8 +194,7 @@ const loadEmojiNames = async (view: EditorView): Promise<void> => {
     // The next name tries again.
     return
   }
-  const { editing } = outlineStore.getState()
-  if (editing && view.hasFocus()) updateSuggestions(view, editing.id)
+  lookAgain(view)
 }
 
 const openEmojiMenu: OpenList = typed => {
@@ -256,8 +260,10 @@ export const updateSuggestions = (view: EditorView, blockId: string): void => {
   const { state } = view
   const isCell = outlineStore.getState().editing?.cell !== undefined
   const isHidden = view.composing && !composesEveryWord()
-  if (isHidden || isCell || !state.selection.empty || holdsCode(state)) {
+  const isEarly = !areTitlesKnown()
+  if (isEarly || isHidden || isCell || !state.selection.empty || holdsCode(state)) {
     closeSuggestions()
+    if (isEarly) void titlesKnown().then(() => lookAgain(view))
     return
   }
   const { from: caret } = state.selection

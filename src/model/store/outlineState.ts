@@ -47,6 +47,11 @@ export interface OutlineState {
   readonly selectedList: readonly string[]
   readonly saveState: SaveState
   readonly saveError: Issue | string | null
+  /**
+   * Set while only today's page is here and all other notes are still being read: how saving goes, which
+   * shows once they are. Until then nobody knows which titles are taken.
+   */
+  readonly savingAhead: Pick<OutlineState, "saveState" | "saveError"> | null
   /** Newest last, as in the redo stack. */
   readonly undoStack: readonly HistoryEntry[]
   readonly redoStack: readonly HistoryEntry[]
@@ -158,6 +163,7 @@ export const initialOutlineState: OutlineState = {
   ...nothingSelected,
   saveState: "loading",
   saveError: null,
+  savingAhead: null,
   undoStack: [],
   redoStack: [],
 }

@@ -220,7 +220,28 @@ export const setRefCounts = (objectId: string, counts: ReadonlyMap<string, numbe
 export const setSaveState = (
   saveState: SaveState,
   saveError: OutlineState["saveError"] = null,
-): void => setState(state => (state.saveState === "memory" ? {} : { saveState, saveError }))
+): void =>
+  setState(state => {
+    if (state.saveState === "memory") return {}
+    const saving = { saveState, saveError }
+    if (saveState === "memory") return { ...saving, savingAhead: null }
+    return state.savingAhead ? { savingAhead: saving } : saving
+  })
+
+const saved = { saveState: "saved", saveError: null } as const
+
+/** Some records are here before all others, with a page that can be written in. */
+export const beginAhead = (objects: readonly ObjectRecord[]): void => {
+  setState({ savingAhead: saved })
+  upsertObjects(objects)
+}
+
+/** All notes are here, and the first one shows. */
+export const endReading = (): void =>
+  setState(({ saveState, savingAhead }) => ({
+    savingAhead: null,
+    ...(saveState === "loading" && (savingAhead ?? saved)),
+  }))
 
 // Edits. All of them refuse without a word while a merge swaps data.
 

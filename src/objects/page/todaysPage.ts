@@ -28,8 +28,10 @@ import { type AwaitedNote, existingNote } from "#editor/surface/typedText.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
+import { onceState } from "#model/store/stateStore.ts"
 import { activeTabStore, setActiveTab } from "#outline/state/activeTabs.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
@@ -53,15 +55,19 @@ const writingWaits = async (): Promise<void> => {
   while (isServerThere() && Date.now() < start + longestDownload) await pause(100)
 }
 
+/** The day's note is here before all others, or else all are. */
+const isKnown = (day: string) => (state: OutlineState) =>
+  state.saveState !== "loading" || journalNotes(state).has(day)
+
 /** Today's is the only note that is made without being asked for. Undefined when it was removed elsewhere. */
 export const noteOfToday = async (day: string): Promise<string | undefined> => {
-  await notesRead()
+  await new Promise<void>(resolve => onceState(outlineStore, isKnown(day), resolve))
   if (getState().saveState === "memory") return homeObjectId()
   return journalNotes(getState()).get(day) ?? ensureTodayOnceCaughtUp(day, writingWaits())
 }
 
 const todaysNote = (day: string, id: Promise<string | undefined>): AwaitedNote => {
-  const isKnown = () => getState().saveState !== "loading"
+  const isHere = () => isKnown(day)(getState())
   const { idNow, keep } = noteAt(day, async () => "")
   return {
     atEnd: true,
@@ -71,10 +77,10 @@ const todaysNote = (day: string, id: Promise<string | undefined>): AwaitedNote =
       return noteId
     },
     idNow: () => {
-      if (!isKnown()) throw new Error("the notes are still being read")
+      if (!isHere()) throw new Error("the notes are still being read")
       return idNow()
     },
-    keep: text => (isKnown() ? keep!(text) : keepFirstWords(text)),
+    keep: text => (isHere() ? keep!(text) : keepFirstWords(text)),
   }
 }
 

@@ -3,7 +3,7 @@ import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { createTitled, titleConflict } from "#data/objects/byTitle.ts"
 import { createInBackground } from "#data/objects/createObject.ts"
-import { findNote } from "#data/objects/findObjects.ts"
+import { areTitlesKnown, findNote } from "#data/objects/findObjects.ts"
 import { pendingCreations } from "#data/saving/creations.ts"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
 import { collapseSpace, contentDisplayText } from "#model/content/contentText.ts"
@@ -95,7 +95,7 @@ export const commitDraftWhileLeaving = (tree: string, blockId: string): void => 
   const block = draftIn(tree, blockId)
   if (!block || inFlight.has(blockId) || keepsFirstBlock(block.content)) return
   const title = titleOf(block)
-  if (!title || titleConflict(title) !== undefined) return
+  if (!title || !areTitlesKnown() || titleConflict(title) !== undefined) return
   const task = newObjectRecord(title, classIds.task, defaultsIn(parseTreeKey(tree).objectId))
   commit(tree, block, undoneTaskOf(block) ?? createInBackground(task))
 }

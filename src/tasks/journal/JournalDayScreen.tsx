@@ -69,10 +69,12 @@ const OpeningDay = ({ noteId, date }: { readonly noteId: string; readonly date: 
 const JournalDayScreen = ({ date }: { readonly date: string }) => {
   const today = useToday()
   const noteId = useNoteOfDay(date)
-  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const isShown = useOutlineStore(
-    ({ objectId, panes }) => objectId === noteId && panes.get("main")?.objectId === noteId,
+    ({ objectId, panes }) =>
+      noteId !== null && objectId === noteId && panes.get("main")?.objectId === noteId,
   )
+  // Today's note shows before all others are read.
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading") && !isShown
   const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
   const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
   const isMissing = !isLoading && !noteId && date === today

@@ -39,6 +39,11 @@ export const failuresTexts = {
     "本機資料庫還沒有開啟",
     "The database on this device is not open",
   ],
+  "errors.notesBeingRead": [
+    "笔记还在读取，请稍后再试",
+    "筆記還在讀取，請稍後再試",
+    "Your notes are still being read. Try again in a moment.",
+  ],
   "errors.deviceFull": [
     "这台设备没有空间可写了。腾出一些空间后继续输入，就会全部保存。",
     "這台裝置沒有空間可寫了。騰出一些空間後繼續輸入，就會全部儲存。",
