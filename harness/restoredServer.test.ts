@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest"
 import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { json } from "../server/http/reply.ts"
 import { folderOf, type ImportFile, uploadPackage } from "./importPackages.ts"
-import { createNote, line, openOn, settle, shows, topBlocks } from "./openNotes.ts"
+import { createNote, line, openOn, settle, shows, topBlocks, write } from "./openNotes.ts"
 import {
   createAccount,
   openClient,
@@ -205,9 +205,15 @@ test("lines that were joined or deleted after the backup stay so, and so do note
   const draft = await createNote(laptop, "Draft", line("no good"))
   await openOn([laptop, phone], note)
   await shows(phone, note, "one ", "two", "three")
+  const [, two = "", three = ""] = topBlocks(laptop, note)
+  write(phone, note, three, "three or four")
+  await shows(laptop, note, "one ", "two", "three or four")
   const restore = await server.backUp()
 
-  const [, two = "", three = ""] = topBlocks(laptop, note)
+  // As when this device had written in the lines a moment before, and not yet got their versions.
+  const sql = "UPDATE blocks SET version = ? WHERE id = ?"
+  await laptop.data.syncDatabase.execute(sql, [0, two])
+  await laptop.data.syncDatabase.execute(sql, [-1, three])
   const inNote = { objectId: note }
   laptop.data.dispatch({ type: "mergeIntoPrevious", id: two }, undefined, inNote)
   laptop.data.dispatch({ type: "delete", ids: [three] }, undefined, inNote)
@@ -215,11 +221,6 @@ test("lines that were joined or deleted after the backup stay so, and so do note
   await laptop.data.deleteForever([draft])
   await settle(laptop)
   await shows(phone, note, "one two")
-  // As when another tab had written in the line a moment before.
-  await laptop.data.syncDatabase.execute(
-    "UPDATE local_deletions SET version = -1 WHERE row_id = ?",
-    [three],
-  )
   await restore()
   for (const client of [phone, laptop]) await client.goOnline()
 

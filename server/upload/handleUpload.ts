@@ -88,8 +88,11 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
   }
   try {
     if (op.table !== "objects" && op.table !== "blocks") return applyPlainOp(upload, op)
-    if (repeatsTooMuch(upload, upload.rows.read(op.table, op.id))) return rejected("server_error")
-    return op.table === "objects" ? applyObjectOp(upload, op) : applyBlockOp(upload, op)
+    const row = upload.rows.read(op.table, op.id)
+    if (repeatsTooMuch(upload, row)) return rejected("server_error")
+    const outcome = op.table === "objects" ? applyObjectOp(upload, op) : applyBlockOp(upload, op)
+    const isDeleted = op.kind === "DELETE" && outcome.status === "applied"
+    return isDeleted && row ? { ...outcome, version: Number(row.version) } : outcome
   } catch (error) {
     // A full disk passes and the upload comes again. A mistake of ours would come again for ever,
     // with everything that the device writes from now on waiting behind it.

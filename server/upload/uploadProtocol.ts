@@ -41,6 +41,8 @@ export interface Outcome {
   readonly restored?: true
   /** The title that the object got, because its own was taken. */
   readonly renamedTo?: string
+  /** Of a deleted row: the last version of it, by which a restored server knows it again. */
+  readonly version?: number
 }
 
 export interface UploadResult extends Outcome {

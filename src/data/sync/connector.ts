@@ -190,8 +190,7 @@ const uploadTransaction = async (
   const { results } = answer
   const refused = atomic && results.some(({ status }) => status === "rejected")
   queueUploadResults(refused ? [rejectedAsUnit] : await addResultObjectIds(database, results))
-  const taken = results.every(({ status }) => status === "applied" || status === "unchanged")
-  await keepUploaded(database, transaction, answer.lastOp, { atomic, quiet, taken })
+  await keepUploaded(database, transaction, answer, { atomic, quiet })
   // Whatever became of each row, the server has settled it and sends its own version back.
   await transaction.complete()
   if (atomic) await database.execute("DELETE FROM local_atomic_tx WHERE tx_id = ?", [txId])

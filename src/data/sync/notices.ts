@@ -40,6 +40,8 @@ export interface UploadResult {
   readonly restored?: boolean
   /** The title that the server gave the object because the wanted one was taken. */
   readonly renamedTo?: string
+  /** Of a deleted row: the last version of it. */
+  readonly version?: number
   /** The note that holds the row; the device adds it. */
   readonly objectId?: string
 }

@@ -25,6 +25,7 @@ import {
 } from "../schema/transactionMarks.ts"
 import { idList, inIds } from "../store/rowReads.ts"
 import { keepTrying } from "./browserOnline.ts"
+import type { UploadResult } from "./notices.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
 
 const wordsIn = (content: unknown): string =>
@@ -73,8 +74,12 @@ const keepHeirs = async (
 interface UploadMarks {
   readonly atomic: boolean
   readonly quiet: boolean
-  /** All of it stands as it was sent. */
-  readonly taken: boolean
+}
+
+interface UploadAnswer {
+  readonly results: readonly Pick<UploadResult, "status" | "version">[]
+  /** What the server had done by then. */
+  readonly lastOp?: unknown
 }
 
 /**
@@ -84,11 +89,13 @@ interface UploadMarks {
 const keepDeletions = async (
   database: SyncDatabase,
   ops: readonly CrudEntry[],
+  results: UploadAnswer["results"],
   lastOp: number,
-  { atomic, taken }: UploadMarks,
+  atomic: boolean,
 ): Promise<void> => {
-  // A line may have gone into the one before it, whose text only this server has set aside.
-  const kept = !taken ? [] : atomic ? ["blocks"] : ["blocks", "objects"]
+  // All of it stands as it was sent. Else a line may have gone into the one before it, whose text only this server has set aside.
+  const isTaken = results.every(({ status }) => status === "applied" || status === "unchanged")
+  const kept = !isTaken ? [] : atomic ? ["blocks"] : ["blocks", "objects"]
   // What comes last holds: a line may go and come back at once.
   const last = [...new Map(ops.map(op => [op.id, op])).values()]
   const deleted = last.filter(({ op, table }) => op === "DELETE" && kept.includes(table))
@@ -96,10 +103,13 @@ const keepDeletions = async (
     idList(last.map(({ id }) => id)),
   ])
   if (deleted.length === 0) return
+  // What was written a moment before has no version here yet, and the server has told it.
+  const versionOf = (op: CrudEntry): unknown =>
+    results[ops.indexOf(op)]?.version ?? op.opData?.base_version
   await database.execute(
     `INSERT INTO local_deletions (row_id, type, version, op)
     SELECT value ->> 0, value ->> 1, value ->> 2, ? FROM json_each(?)`,
-    [lastOp, JSON.stringify(deleted.map(op => [op.id, op.table, op.opData?.base_version]))],
+    [lastOp, JSON.stringify(deleted.map(op => [op.id, op.table, versionOf(op)]))],
   )
   await keepHeirs(database, ops, deleted)
 }
@@ -108,7 +118,7 @@ const keepDeletions = async (
 export const keepUploaded = async (
   database: SyncDatabase,
   { transactionId: txId, crud }: CrudTransaction,
-  lastOp: unknown,
+  { results, lastOp }: UploadAnswer,
   marks: UploadMarks,
 ): Promise<void> => {
   if (typeof lastOp !== "number" || txId === undefined) return
@@ -117,7 +127,7 @@ export const keepUploaded = async (
     SELECT ?, tx_id, data, ?, ? FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
     [lastOp, Number(marks.atomic), Number(marks.quiet), txId],
   )
-  await keepDeletions(database, crud, lastOp, marks)
+  await keepDeletions(database, crud, results, lastOp, marks.atomic)
 }
 
 const lastOp = async (database: SyncDatabase): Promise<number> => {
