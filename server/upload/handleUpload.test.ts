@@ -64,6 +64,7 @@ interface Case {
 }
 
 const applied = { status: "applied" }
+const deleted = { ...applied, version: expect.any(Number) }
 
 const book = (authors: readonly string[], year: number): string =>
   JSON.stringify({ [authorProperty.id]: authors, [publishYearProperty.id]: year })
@@ -151,14 +152,14 @@ const cases: readonly Case[] = [
     name: "a deleted block that was edited stays",
     first: () => a.type("under", "under!"),
     second: () => b.remove("blocks", "under").remove("blocks", "one"),
-    outcomes: [{ status: "rejected", reason: "edited_elsewhere" }, applied],
+    outcomes: [{ status: "rejected", reason: "edited_elsewhere" }, deleted],
     rows: { "blocks/one": null, "blocks/under": { parent_id: null } },
   },
   {
     name: "a block deleted here and only reordered there goes",
     first: () => a.update("blocks", "two", { sort_key: "a0" }),
     second: () => b.remove("blocks", "two"),
-    outcomes: [applied],
+    outcomes: [deleted],
     rows: { "blocks/two": null },
   },
   {

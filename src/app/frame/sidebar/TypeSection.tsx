@@ -25,8 +25,11 @@ export const TypeSection = () => {
     () => classes && sidebarTypeOrder(sidebarTypes(), counts, pinnedClasses),
     [classes, counts],
   )
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const current = href.startsWith("/notes?") ? queryValue(href, "type") : ""
   const { shown, hidden } = sidebarTypesShown(ordered, showsMore && !iconMode, current || null)
+  // Their numbers and their order would be wrong.
+  if (isLoading) return null
   return (
     <SidebarSection id="types" label={translate("appSidebar.type")}>
       {shown.map(classId => (
