@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import type { BlockRow } from "#exchange/rowMappers.ts"
-import { holdCaretAncestorsOpen, mergeRemoteRows, protectLocal } from "./mergeRemoteRows.ts"
+import { keepInSight, mergeRemoteRows } from "./mergeRemoteRows.ts"
 
 /** `id:text` under the row named before a slash; folded when it ends in dots. */
 const rowsOf = (text: string): BlockRow[] =>
@@ -22,41 +22,30 @@ const rowsOf = (text: string): BlockRow[] =>
     }
   })
 
-const shown = (rows: readonly BlockRow[] | null) =>
-  rows?.map(row => row.id + JSON.parse(row.content) + (row.collapsed ? "…" : "")).join(" ") ?? null
+interface EditedIds {
+  readonly blocks?: readonly string[]
+  readonly folds?: readonly string[]
+}
 
-const none = new Set<string>()
+const shown = (rows: readonly BlockRow[]) =>
+  rows.map(row => row.id + JSON.parse(row.content) + (row.collapsed ? "…" : "")).join(" ")
 
 test.each([
-  ["equal rows", "a:1 b:2", "a:1 b:2", {}, null],
+  ["equal rows", "a:1 b:2", "a:1 b:2", {}, "a1 b2"],
   ["a change elsewhere", "a:1 b:2", "a:1 b:3", {}, "a1 b3"],
-  ["a line with unsaved text", "a:1 b:2", "a:8 b:9", { unsaved: new Set(["b"]) }, "a8 b2"],
-  ["a line with the caret", "a:1 b:2", "a:8 b:9", { caret: "b" }, "a8 b2"],
-  ["a line that is deleted and not yet gone", "a:1", "a:1 b:2", { unsaved: new Set(["b"]) }, null],
-  ["a new line that isn't written yet", "a:1 b:2", "a:9", { unsaved: new Set(["b"]) }, "a9 b2"],
-  ["a fold elsewhere of a line being written", "a:1", "a:9…", { unsaved: new Set(["a"]) }, "a1…"],
-  [
-    "a fold that isn't written yet",
-    "a:1",
-    "a:1…",
-    { unsaved: new Set(["a"]), folds: new Set(["a"]) },
-    null,
-  ],
-])("%s", (_, local, remote, edits, expected) => {
-  const { protectedIds, follow } = protectLocal({
-    unsaved: none,
-    folds: none,
-    caret: null,
-    ...edits,
-  })
-  const merged = mergeRemoteRows(rowsOf(local), rowsOf(remote), protectedIds, follow)
-  expect(shown(merged)).toBe(expected)
+  ["a line with unsaved text", "a:1 b:2", "a:8 b:9", { blocks: ["b"] }, "a8 b2"],
+  ["a line that is deleted and not yet gone", "a:1", "a:1 b:2", { blocks: ["b"] }, "a1"],
+  ["a new line that isn't written yet", "a:1 b:2", "a:9", { blocks: ["b"] }, "a9 b2"],
+  ["a fold elsewhere of a line being written", "a:1", "a:9…", { blocks: ["a"] }, "a1…"],
+  ["a fold that isn't written yet", "a:1", "a:1…", { blocks: ["a"], folds: ["a"] }, "a1"],
+])("%s", (_, local, remote, { blocks = [], folds = [] }: EditedIds, expected) => {
+  const marks = { blocks: new Set(blocks), folds: new Set(folds) }
+  expect(shown(mergeRemoteRows(rowsOf(local), rowsOf(remote), marks))).toBe(expected)
 })
 
 test("only what is open above the caret is held open", () => {
   const local = rowsOf("a a/b… b/c d")
   const remote = rowsOf("a… a/b… b/c d…")
-  const { rows, held } = holdCaretAncestorsOpen(remote, local, "c")
-  expect([shown(rows), held]).toEqual(["a b… c d…", true])
-  expect(holdCaretAncestorsOpen(remote, local, "d").held).toBe(false)
+  expect(shown(keepInSight(remote, local, "c"))).toBe("a b… c d…")
+  expect(shown(keepInSight(remote, local, "d"))).toBe("a… b… c d…")
 })

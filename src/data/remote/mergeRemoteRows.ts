@@ -5,26 +5,11 @@ import type { Block, BlockTree } from "#model/blocks/block.ts"
 import { keepEqualEntries, sameValue } from "#shared/lib/sameValue.ts"
 import { sameBlockRow } from "../store/blockVersions.ts"
 
-interface LocalEdits {
-  /** Blocks that the database has yet to get. */
-  readonly unsaved: ReadonlySet<string>
-  /** Those of them whose fold it has yet to get. */
+interface EditMarks {
+  /** Blocks that the database has yet to get. They stay as they are here. */
+  readonly blocks: ReadonlySet<string>
+  /** Those of them whose fold it has yet to get. The others are folded as the database has it. */
   readonly folds: ReadonlySet<string>
-  /** The block that holds the caret. */
-  readonly caret: string | null
-}
-
-interface ProtectedBlocks {
-  /** They stay as they are here. */
-  readonly protectedIds: ReadonlySet<string>
-  /** Those of them that are folded as the database has it. */
-  readonly follow: ReadonlySet<string>
-}
-
-export const protectLocal = ({ unsaved, folds, caret }: LocalEdits): ProtectedBlocks => {
-  const protectedIds = new Set(unsaved)
-  if (caret !== null) protectedIds.add(caret)
-  return { protectedIds, follow: new Set([...protectedIds].filter(id => !folds.has(id))) }
 }
 
 type RowsById = ReadonlyMap<string, BlockRow>
@@ -37,55 +22,42 @@ export const sameRows = (a: readonly BlockRow[], b: readonly BlockRow[]): boolea
   return a.length === b.length && b.every(row => sameBlockRow(rows.get(row.id), row))
 }
 
-/** What the outline holds now; null when that is what it holds already. */
+/** What the outline holds now. */
 export const mergeRemoteRows = (
   local: readonly BlockRow[],
   remote: readonly BlockRow[],
-  protectedIds: ReadonlySet<string>,
-  follow: ReadonlySet<string>,
-): BlockRow[] | null => {
+  { blocks: unsaved, folds }: EditMarks,
+): BlockRow[] => {
   const localRows = byId(local)
+  const remoteRows = byId(remote)
   const merged = remote.flatMap(row => {
-    if (!protectedIds.has(row.id)) return [row]
+    if (!unsaved.has(row.id)) return [row]
     const kept = localRows.get(row.id)
     // Deleted here, and the database doesn't know it yet.
     if (!kept) return []
-    const { collapsed } = row
-    return [follow.has(row.id) && kept.collapsed !== collapsed ? { ...kept, collapsed } : kept]
+    return [folds.has(row.id) ? kept : { ...kept, collapsed: row.collapsed }]
   })
-  const remoteRows = byId(remote)
-  for (const id of protectedIds) {
-    const row = localRows.get(id)
-    if (row && !remoteRows.has(id)) merged.push(row)
-  }
-  if (sameRows(local, merged)) return null
+  const added = local.filter(({ id }) => unsaved.has(id) && !remoteRows.has(id))
   // As they are read: blocks with equal order keys stand in the order of their ids.
-  return merged.sort((a, b) => (a.id < b.id ? -1 : 1))
+  return [...merged, ...added].sort((a, b) => (a.id < b.id ? -1 : 1))
 }
 
-/** Nobody folds away the line that is being written in: `held` when that was about to happen. */
-export const holdCaretAncestorsOpen = (
+/** Nobody folds away the line that is being written in. */
+export const keepInSight = (
   rows: readonly BlockRow[],
   local: readonly BlockRow[],
-  caret: string | null,
-): { readonly rows: readonly BlockRow[]; readonly held: boolean } => {
-  if (caret === null) return { rows, held: false }
+  line: string,
+): BlockRow[] => {
   const localRows = byId(local)
   const open = new Set<string>()
-  let above = localRows.get(caret)?.parent_id
+  let above = localRows.get(line)?.parent_id
+  // A loop of parents ends where it closes.
   while (above && !open.has(above)) {
-    const row = localRows.get(above)
-    // A loop of parents ends where it closes.
     open.add(above)
-    above = row?.parent_id
+    above = localRows.get(above)?.parent_id
   }
-  let held = false
-  const next = rows.map((row): BlockRow => {
-    if (!row.collapsed || !open.has(row.id) || localRows.get(row.id)?.collapsed) return row
-    held = true
-    return { ...row, collapsed: 0 }
-  })
-  return held ? { rows: next, held } : { rows, held }
+  const isOpenHere = ({ id }: BlockRow) => open.has(id) && !localRows.get(id)?.collapsed
+  return rows.map(row => (row.collapsed && isOpenHere(row) ? { ...row, collapsed: 0 } : row))
 }
 
 const sameBlock = (a: Block, b: Block): boolean =>

@@ -188,3 +188,17 @@ test("a merge that the server refuses before the page has looked at its rows is 
   write(b, other, topBlocks(b, other)[0]!, "later")
   await shows(b, note, "one")
 })
+
+test("what the server refuses is gone from the screen, also when the page was refreshed before it was saved", async () => {
+  const [, b] = await openDevices()
+  const note = await createNote(b, "Plan", line("one"))
+  await openOn([b], note)
+  await settle(b)
+  write(b, note, topBlocks(b, note)[0]!, "one and more")
+  await b.data.refreshTables(new Set(["blocks"]))
+  // The old row is back before anybody looks.
+  replace(b, "apply", () => async () => ({}))
+  await b.data.flushSaves()
+  await b.data.refreshTables(new Set(["blocks"]))
+  await shows(b, note, "one")
+})

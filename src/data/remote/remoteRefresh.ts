@@ -10,13 +10,9 @@ import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/op
 import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
 import { refreshRetryMs, syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
+import { onCaretFree } from "./busyCaret.ts"
 import { areNotesKept, endMerges, keepCaretOfMergedNotes } from "./mergedNotes.ts"
-import {
-  hasCompletedBody,
-  onCaretFree,
-  refreshBlocks,
-  releaseHeldObjects,
-} from "./refreshBlocks.ts"
+import { hasCompletedBody, refreshBlocks, releaseHeld } from "./refreshBlocks.ts"
 import { letGoMerged, refreshObjects, watchGoneObjects } from "./refreshObjects.ts"
 
 const settingTables = ["object_redirects", "object_classes", "space_settings"] as const
@@ -144,7 +140,7 @@ export const startRemoteRefresh = (): void => {
 /** What the caret was in the way of follows as soon as it no longer is. */
 export const watchHeldRefresh = (): void =>
   onCaretFree(() => {
-    if (releaseHeldObjects() || areNotesKept()) requestRefresh(["blocks"])
+    if (releaseHeld() || areNotesKept()) requestRefresh(["blocks"])
   })
 
 let isWatchingTemplates = false
