@@ -21,12 +21,14 @@ import { createInBackground, persistNewObject } from "./createObject.ts"
 import { syncedSpaceId } from "./datedLookup.ts"
 import { dailyNoteIdNow, ensureDailyNote, ensurePeriodNote, periodNoteIdNow } from "./datedNotes.ts"
 import {
+  areTitlesKnown,
   findNote,
   liveObjectsCalled,
   liveObjectsOf,
   loadedObject,
   titlesKnown,
 } from "./findObjects.ts"
+import { showSaveFailure } from "./recordChanges.ts"
 import { updateObjectFields } from "./updateObject.ts"
 
 /** The note of the day or the period that the title is, whatever the class. */
@@ -63,6 +65,15 @@ export const resolveOrCreateId = (title: string, classId: string = classIds.conc
   const period = parsePeriodKey(title, { year: classId === classIds.period })
   if (period) return periodNoteIdNow(period)
   return createInBackground(newObjectRecord(title, classId))
+}
+
+/** For a page that is being closed. Of two notes that are called the same the server renames one. */
+export const idWhileLeaving = (title: string, classId: string): string => {
+  const isDated = isDayString(title.trim()) || parsePeriodKey(title, { year: true })
+  if (areTitlesKnown() || findNote(title) || isDated) return resolveOrCreateId(title, classId)
+  const record = newObjectRecord(title, classId)
+  persistNewObject(record).catch(showSaveFailure)
+  return record.id
 }
 
 /** What keeps something new from having the title: another object, or null for a text that can be none. */

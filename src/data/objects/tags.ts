@@ -9,7 +9,13 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
-import { findTag, liveObjectsCalled, liveObjectsOf, requireTitles } from "./findObjects.ts"
+import {
+  findTag,
+  liveObjectsCalled,
+  liveObjectsOf,
+  requireTitles,
+  titlesKnown,
+} from "./findObjects.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
 const liveTags = (): ObjectRecord[] => liveObjectsOf(classIds.tag)
@@ -76,6 +82,7 @@ export const createParentTags = async (path: string): Promise<void> => {
 }
 
 export const ensureTag = async (title: string): Promise<ObjectRecord> => {
+  await titlesKnown()
   const path = tagPath(title)
   if (!findTag(path)) await createParentTags(path)
   // Somebody else may have created it meanwhile.

@@ -90,6 +90,7 @@ test("today's page is written in while all other notes are still being read", as
   const day = todayString()
   const today = await first.data.ensureDailyNote(day)
   const anna = await createNote(first, "Anna", line("one"))
+  const { id: travel } = await first.data.ensureTag("travel")
   await waitUntil(async () => (await first.data.pendingChangeCount()) === 0, "the upload")
 
   const { data, ...second } = await openDevice()
@@ -110,12 +111,15 @@ test("today's page is written in while all other notes are still being read", as
   await data.flushSaves()
   // Who asks how the notes stand isn't told that they are here.
   expect(stateOf(client).saveState).toBe("loading")
-  data.outlineStore.setState(({ objects }) => ({ objects: objects.delete(anna) }))
+  data.outlineStore.setState(({ objects }) => ({ objects: objects.delete(anna).delete(travel) }))
   expect(() => data.resolveOrCreateId("Anna")).toThrow("errors.notesBeingRead")
-  const asked = data.findOrCreateTitled("Anna")
+  const asked = [data.findOrCreateTitled("Anna"), data.ensureTag("travel")]
+  // A page that is being closed can't wait for them.
+  const left = data.idWhileLeaving("Begun", classIds.concept)
   readAll()
   await opening
-  expect((await asked).id).toBe(anna)
+  expect((await Promise.all(asked)).map(({ id }) => id)).toEqual([anna, travel])
+  expect(data.findNote("Begun")?.id).toBe(left)
   expect(stateOf(client).saveState).toBe("saved")
   expect(linesOf(client, today)).toEqual(["written early"])
 })

@@ -1,6 +1,6 @@
 import { PenLine } from "lucide-react"
 import { useLayoutEffect, useRef } from "react"
-import { resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { idWhileLeaving } from "#data/objects/byTitle.ts"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
 import { type AwaitedNote, writeAtOnce, writeTypedText } from "#editor/surface/typedText.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
@@ -29,7 +29,7 @@ export const addToDraft = (place: string, text = ""): void =>
   setDraft(place, (draftsStore.getState().drafts.get(place) ?? "") + text)
 
 const noteIdAt = (place: string): string =>
-  isDayString(place) ? dailyNoteIdNow(place) : resolveOrCreateId(place, classIds.page)
+  isDayString(place) ? dailyNoteIdNow(place) : idWhileLeaving(place, classIds.page)
 
 /** For `expectCaret`: a note that is being made. When it can't be, the place has what was typed. */
 export const noteAt = (

@@ -4,7 +4,8 @@ import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { getRouter, navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/panel.ts"
-import { findOrCreateTitled, resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { findOrCreateTitled, idWhileLeaving, resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { areTitlesKnown, titlesKnown } from "#data/objects/findObjects.ts"
 import { type ComingCaret, expectCaret } from "#editor/surface/comingCaret.ts"
 import { type AwaitedNote, existingNote } from "#editor/surface/typedText.ts"
 import { toIssue } from "#model/errors/appError.ts"
@@ -108,23 +109,27 @@ export const openCreated = (element: Element | null, objectId: string): void => 
  * title keeps both.
  */
 export const openOrCreateTitled = async (title: string, classId: string): Promise<void> => {
-  const { objects, saveState } = outlineStore.getState()
+  const { saveState } = outlineStore.getState()
   // On a new device it is written only after the first download, and what is typed needs a place before.
-  const isInstant = saveState === "loading"
+  const isInstant = saveState === "loading" && areTitlesKnown()
+  let { objects } = outlineStore.getState()
+  const findOrCreate = async () => {
+    await titlesKnown()
+    ;({ objects } = outlineStore.getState())
+    return (await findOrCreateTitled(title, classId)).id
+  }
   let caret: CaretOfNew | null = null
   const place = joinTitlePath(titlePathSteps(title).map(({ label }) => label))
   // The popup that the title was typed in has just been closed, and holds on to the focus until drawn.
   flushSync(() => {})
   try {
-    const creation = isInstant
-      ? Promise.resolve(resolveOrCreateId(title, classId))
-      : findOrCreateTitled(title, classId).then(({ id }) => id)
+    const creation = isInstant ? Promise.resolve(resolveOrCreateId(title, classId)) : findOrCreate()
     caret = expectCaretOfNew(
       title,
       noteAt(
         place,
         () => creation,
-        () => resolveOrCreateId(title, classId),
+        () => idWhileLeaving(title, classId),
       ),
     )
     const id = await creation

@@ -15,7 +15,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { rankObjectsByTitle } from "#model/titles/objectNames.ts"
-import { isDoneTask, titleRefusal } from "#objects/fields/takenTitle.ts"
+import { isDoneTask, tellConflict, titleRefusal } from "#objects/fields/takenTitle.ts"
 import { openWhileMade } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -154,12 +154,15 @@ const QuickAddForm = () => {
     setConflict(taken)
     if (taken !== undefined) return
     closeQuickAdd()
+    const creation = createTitled(parse.title, classIds.task, properties())
     try {
-      const creation = createTitled(parse.title, classIds.task, properties())
       const noteId = creation.then(({ made }) => made!.id)
       await (opensTask ? openWhileMade(parse.title, noteId) : noteId)
     } catch (error) {
-      showSaveFailure(error)
+      // Right after the start not all titles are known when the dialog closes.
+      const answer = await creation.catch(() => null)
+      if (answer?.conflict === undefined) showSaveFailure(error)
+      else tellConflict(answer.conflict)
       const giveBack = () => quickAddStore.setState({ ...start, open: true, text, context })
       // Whoever types the next one already gets this one back behind it, in a dialog of its own.
       onceState(
