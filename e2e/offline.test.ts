@@ -49,20 +49,6 @@ test("notes reach the other device at once", async () => {
   await first.getByText("From the other").waitFor({ timeout: 8000 })
 })
 
-test("a page that is loaded again has its database open early, and still hears from the other device", async () => {
-  const first = await openPage(await app.openDevice("Again", tall))
-  await waitUntilSaved(first)
-  await first.reload()
-  const second = await openPage(await app.openDevice("Again", tall))
-  await waitUntilSaved(second)
-  await writeLine(second, "From the other")
-  await first.getByText("From the other").waitFor({ timeout: 8000 })
-  await writeLine(first, "From one")
-  await second.getByText("From one").waitFor({ timeout: 8000 })
-  const names = await Promise.all(first.workers().map(worker => worker.evaluate("self.name")))
-  expect(names).toEqual(["device-database"])
-})
-
 test("words that get a line of their own take the caret along, and an input method ends first", async () => {
   const { device, ids } = await openWithNotes(app, "Ida", [{ title: "Diary", lines: ["Morning"] }])
   const laptop = await openPage(device, `/o/${ids.Diary}`)

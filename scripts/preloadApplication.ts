@@ -10,9 +10,6 @@ export const isApplication = ({ name, type }: BuiltFile): boolean =>
 const isNoteSections = ({ name, type }: BuiltFile): boolean =>
   type === "chunk" && name === "noteSections"
 
-export const isDatabaseWorker = (fileName: string): boolean =>
-  /\/worker-[\w-]{8}\.js$/.test(fileName)
-
 const databaseParts = /\/(?:worker|wa-sqlite|websockets)-[\w-]{8}\.(?:js|wasm)$/
 
 /**

@@ -6,7 +6,6 @@ import { createListeners } from "#shared/lib/listeners.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { pendingAssetCount } from "../assets/uploadState.ts"
 import { onStoredElsewhere, storedJson, writeCookie } from "../prefs/localValues.ts"
-import { dbOwnerKey } from "../sync/firstWorker.ts"
 import { type AccountUser, accountLabel, currentAccount } from "./account.ts"
 
 /** The account whose notes the device database holds. */
@@ -22,7 +21,9 @@ const ownerOf = (user: Readonly<Record<string, unknown>>): DbOwner => {
   }
 }
 
-const dbOwner = storedJson(dbOwnerKey, (value): DbOwner | null =>
+const ownerKey = "plenk-os:db-owner"
+
+const dbOwner = storedJson(ownerKey, (value): DbOwner | null =>
   isRecord(value) && typeof value.id === "string" ? ownerOf(value) : null,
 )
 
@@ -57,7 +58,7 @@ export const tellNotesLeave = leaving.tell
 
 /** Runs when another tab has emptied the database, or filled it for somebody. */
 export const onOtherTabsOwner = (listener: () => void): void =>
-  onStoredElsewhere(dbOwnerKey, listener)
+  onStoredElsewhere(ownerKey, listener)
 
 /** Reminds the person at the sign-in card whose notes are on this device. */
 export const ownerHint = (): string | null => {

@@ -5,12 +5,11 @@
 import { hasBrowserFiles } from "#shared/lib/browserFiles.ts"
 import { isNewDevice } from "../account/accountSwitch.ts"
 import { storedText } from "../prefs/localValues.ts"
-import { inIndexedDbKey } from "../sync/firstWorker.ts"
 
 /** What is in IndexedDB here. */
 type Moved = "all" | "files"
 
-const stored = storedText(inIndexedDbKey)
+const stored = storedText("plenk-os:in-indexed-db")
 
 const readMoved = (): Moved | null => {
   const text = stored.read()
