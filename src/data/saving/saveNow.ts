@@ -1,3 +1,4 @@
+import { savingOf } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { importsSettled, isImporting } from "../assets/importFiles.ts"
@@ -24,7 +25,7 @@ export const saveNow = async (): Promise<SaveResult> => {
   // What is left in that queue stays on the device and is counted below.
   await flushCollapseQueue().catch(() => {})
   const pendingUploads = await pendingChangeCount()
-  const { saveState } = outlineStore.getState()
+  const saveState = savingOf(outlineStore.getState())
   const failed = saveState === "error" || saveState === "memory"
   return { saved: !isImporting() && !hasUnsavedWork() && !failed, pendingUploads }
 }

@@ -12,7 +12,7 @@ import {
   treeKey,
 } from "#model/blocks/block.ts"
 import { toIssue } from "#model/errors/appError.ts"
-import { type OutlineState, selectionState } from "#model/store/outlineState.ts"
+import { type OutlineState, savingOf, selectionState } from "#model/store/outlineState.ts"
 import {
   bumpDataVersion,
   dropHistory,
@@ -90,7 +90,7 @@ const saveWhileLeaving = (): void => {
 
 /** On a full disk Firefox has no room for the notes either: then only this page has what was typed. */
 const holdPage = (event: Event): void => {
-  if (hasEnded || outlineStore.getState().saveState !== "error") return
+  if (hasEnded || savingOf(outlineStore.getState()) !== "error") return
   noteDirtyBlocks()
   if (!areWritesNoted()) event.preventDefault()
 }
@@ -215,7 +215,7 @@ const writeDirtyBlocks = async (): Promise<void> => {
     return setSaveState("error", toIssue((results[failed] as PromiseRejectedResult).reason))
   }
   // An object that could not be saved meanwhile keeps its message.
-  if (outlineStore.getState().saveState !== "error") {
+  if (savingOf(outlineStore.getState()) !== "error") {
     setSaveState(dirtyBlocks.size ? "unsaved" : "saved")
   }
   bumpDataVersion()

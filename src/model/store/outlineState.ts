@@ -168,6 +168,10 @@ export const initialOutlineState: OutlineState = {
   redoStack: [],
 }
 
+/** How saving goes, also while it doesn't show yet. */
+export const savingOf = ({ saveState, savingAhead }: OutlineState): SaveState =>
+  savingAhead?.saveState ?? saveState
+
 /** The pane of a part under a base pane: the agency of the main page is `part:agency:main`. */
 export const partPaneKey = (base: string, part: ObjectPart): string =>
   part === "notes" ? base : `part:${part}:${base}`
