@@ -106,6 +106,22 @@ const wordsOfDeletedProperties = (ops: readonly UploadedChange[]): string[] => {
 const patienceMs = 2000
 const calmMs = 60_000
 
+interface LeftLine {
+  readonly id: string
+  readonly content: string
+}
+
+/** What a closed page has noted of the lines that it had yet to write. */
+const leftLines = ({ data }: TestClient) =>
+  data.leftWrites().flatMap(({ args }) => {
+    const { upserts = [], seen = [] } = args as Record<"upserts" | "seen", readonly LeftLine[]>
+    return upserts.map(({ id, content }) => ({
+      id,
+      words: wordsIn(content),
+      before: wordsIn(seen.find(line => line.id === id)?.content ?? ""),
+    }))
+  })
+
 /** Starts what the application starts with a page. */
 const startPage = async ({ data }: TestClient) => {
   data.watchHeldRefresh()
@@ -165,8 +181,13 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const takeSeat = async (next: TestClient) => {
     client = next
     if (isCrowded) Object.assign(next.data.bodyLimits, { soft: 1, target: 0 })
+    const page = `${name}${++pages}`
+    for (const { id, words, before } of leftLines(next)) {
+      const texts = `${before.join(" ") || "no word"} → ${words.join(" ") || "no word"}`
+      lives.tell(words, `${page} finds left of block ${id.slice(0, 8)}: ${texts}`)
+    }
     await startPage(next)
-    users.push(sitDown(`${name}${++pages}`, next, random, lives, faults))
+    users.push(sitDown(page, next, random, lives, faults))
   }
   const openPage = async () => {
     // To open a database that is there takes no room, but here every write would fail.

@@ -56,11 +56,13 @@ export const createWordLives = (): WordLives => {
     }
   }
   const eventsOf = (word: string): string[] => {
-    const events = lives.get(word)?.events ?? []
+    // Its line can have got another id on the way.
+    const named = reports.filter(report => report.includes(word))
+    const events = [...(lives.get(word)?.events ?? []), ...named]
     const places = new Set(events.join(" ").match(/\b[0-9a-f]{8}\b/g))
     const concerned = reports.filter(report => {
-      const named = report.match(/\b[0-9a-f]{8}\b/g)
-      return !named || named.some(place => places.has(place))
+      const concerns = report.match(/\b[0-9a-f]{8}\b/g)
+      return !concerns || concerns.some(place => places.has(place))
     })
     return [...new Set([...events, ...concerned])].sort()
   }
