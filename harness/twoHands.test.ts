@@ -204,7 +204,9 @@ test("what was written in days offline comes whole, also when answers are lost o
 })
 
 /** The laptop's words have got a line of their own, of which its page has yet to hear. */
-const leaveLineUnseen = async () => {
+const leaveLineUnseen = async (
+  beforeLooking: (laptop: TestClient, note: string) => unknown = () => {},
+) => {
   const [laptop, phone] = await openDevices()
   const note = await createNote(laptop, "Diary", line("morning"), line(""))
   await openOn([laptop, phone], note)
@@ -219,6 +221,7 @@ const leaveLineUnseen = async () => {
   setState({ mergeBusy: true })
   await laptop.goOnline()
   await settle(laptop)
+  await beforeLooking(laptop, note)
   setState({ mergeBusy: false })
   return { laptop, phone, note, blank }
 }
@@ -438,3 +441,20 @@ test("whoever writes in a note that is merged elsewhere goes on in the other one
   }
   expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
 }, 30_000)
+
+test("words typed in the last moment go on in their own line when the device has let go of the note", async () => {
+  const { laptop, phone, note, blank } = await leaveLineUnseen(async ({ data }, objectId) => {
+    data.setPane("main", { objectId: data.homeObjectId(), scope: null })
+    Object.assign(data.bodyLimits, { target: 0 })
+    data.evictBodies()
+    const rowsLeft = async () => (await data.dataStore.readBlocks({ objectId })).rows.length
+    await waitUntil(async () => (await rowsLeft()) === 0, "the text to leave")
+  })
+  write(laptop, note, blank, "it rains all day")
+  laptop.closeTab()
+  const next = await reopen(laptop)
+  await openOn([next], note)
+  for (const device of [next, phone]) {
+    await shows(device, note, "morning", "call Tom", "it rains all day")
+  }
+})

@@ -103,6 +103,7 @@ const clearSyncedData = async (...ownTables: string[]) => {
     "local_uploaded",
     "local_deletions",
     "local_heirs",
+    "local_own_words",
     ...ownTables,
   ]
   await runStatements(tables.map(table => `DELETE FROM ${table}`))

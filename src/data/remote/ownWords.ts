@@ -16,7 +16,7 @@ export interface OwnLine {
 /** The lines that words of this device have got in an object. */
 export const readOwnLines = (objectId: string): Promise<OwnLine[]> =>
   queuedSql.rows<OwnLine>(
-    `SELECT line_id, own_id FROM local_own_lines JOIN blocks ON id = own_id WHERE object_id = ?`,
+    `SELECT line_id, own_id FROM local_own_words JOIN blocks ON id = own_id WHERE object_id = ?`,
     () => [objectId],
   )
 

@@ -152,7 +152,7 @@ test("words that have got a line of their own are followed there, also when the 
   await openOn([client], note)
   const [morning, taken] = topBlocks(client, note)
   await client.data.syncDatabase.writeTransaction(async tx => {
-    await tx.execute("INSERT INTO local_own_lines (own_id, line_id) VALUES ('own', ?)", [taken])
+    await tx.execute("INSERT INTO local_own_words (own_id, line_id) VALUES ('own', ?)", [taken])
     await tx.execute("UPDATE blocks SET id = 'own' WHERE id = ?", [taken])
   })
   await waitUntil(() => topBlocks(client, note)[1] === "own", "the new line")

@@ -36,8 +36,10 @@ export const metaStatements = [
   // The last writes of the data store. Their notes in local storage can be back after a crash.
   "CREATE TABLE IF NOT EXISTS local_writes (seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE)",
   "DELETE FROM local_writes WHERE seq < (SELECT max(seq) FROM local_writes) - 1000",
-  // Where the words have gone that were begun in a line of somebody else.
-  "CREATE TABLE IF NOT EXISTS local_own_lines (own_id TEXT PRIMARY KEY, line_id TEXT NOT NULL)",
+  // Where the words have gone that were begun in a line of somebody else, and what they were last.
+  `CREATE TABLE IF NOT EXISTS local_own_words (own_id TEXT PRIMARY KEY, line_id TEXT NOT NULL,
+    content TEXT, props TEXT)`,
+  "DELETE FROM local_own_words WHERE rowid < (SELECT max(rowid) FROM local_own_words) - 1000",
 ]
 
 const tableStatements = syncedTableEntries.map(([table, spec]) => {

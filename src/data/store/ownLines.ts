@@ -98,7 +98,10 @@ const leaveLine = async (tx: LockContext, taken: Row): Promise<void> => {
   const line: Row = { ...taken, kind: null, props: null, version: 0, ...written }
   const own = await addLine(tx, { ...line, sort_key: await keyBeside(tx, line) })
   if (!isShown) return
-  await tx.execute("INSERT INTO local_own_lines (own_id, line_id) VALUES (?, ?)", [own, taken.id])
+  await tx.execute(
+    "INSERT INTO local_own_words (own_id, line_id, content, props) VALUES (?, ?, ?, ?)",
+    [own, taken.id, line.content ?? null, line.props ?? null],
+  )
   // What this device has put under the line was written under its own words.
   await tx.execute(
     `UPDATE blocks SET parent_id = ? WHERE parent_id = ? AND id IN (
@@ -125,16 +128,23 @@ interface OwnLine extends Pick<BlockRow, "content" | "props"> {
   readonly own_id: string
 }
 
-/** A page that has yet to hear of it writes on in the old line. */
+/**
+ * A page that has yet to hear of it writes on in the old line. By then the device may have let go of the
+ * note, and knows only from here which words were its own.
+ */
 export const followOwnLines = async (
   tx: LockContext,
   writes: BlockWrites,
 ): Promise<BlockWrites> => {
   const { seen = [], upserts, objects } = writes
   const ownLines = await tx.getAll<OwnLine>(
-    `SELECT line_id, own_id, own.content, own.props FROM local_own_lines JOIN blocks own ON own.id = own_id
-    LEFT JOIN blocks line ON line.id = line_id
-    WHERE line_id ${inIds} AND (line.content IS NOT own.content OR line.props IS NOT own.props)`,
+    `WITH own AS (
+      SELECT line_id, own_id, iif(id IS NULL, words.content, blocks.content) AS content,
+        iif(id IS NULL, words.props, blocks.props) AS props
+      FROM local_own_words words LEFT JOIN blocks ON id = own_id WHERE line_id ${inIds}
+    )
+    SELECT own.* FROM own LEFT JOIN blocks line ON line.id = line_id
+    WHERE line.content IS NOT own.content OR line.props IS NOT own.props`,
     [idList(seen.map(({ id }) => id))],
   )
   const seenById = new Map(seen.map(row => [row.id, row]))
@@ -155,6 +165,11 @@ export const followOwnLines = async (
     id: ownId(row.id),
     parent_id: row.parent_id && ownId(row.parent_id),
   })
+  for (const { id, content, props } of upserts) {
+    if (ownId(id) === id) continue
+    const sql = "UPDATE local_own_words SET content = ?, props = ? WHERE own_id = ?"
+    await tx.execute(sql, [content, props, ownId(id)])
+  }
   const kinds = new Map(upserts.map(({ id, kind }) => [id, kind]))
   const seenNow = (row: BlockRow): BlockRow => {
     if (!left.has(row.id)) return follow(row)
