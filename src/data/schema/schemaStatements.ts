@@ -49,6 +49,9 @@ const tableStatements = syncedTableEntries.map(([table, spec]) => {
 })
 
 const indexStatements = [
+  // Today's page is read before all other notes.
+  "CREATE INDEX IF NOT EXISTS objects_class ON objects (class_id)",
+  "CREATE INDEX IF NOT EXISTS objects_updated ON objects (updated_at)",
   "CREATE INDEX IF NOT EXISTS blocks_object ON blocks (object_id, part)",
   "CREATE INDEX IF NOT EXISTS refs_target ON refs (target_id)",
   "CREATE INDEX IF NOT EXISTS refs_target_object ON refs (target_object_id)",

@@ -53,7 +53,7 @@ export const objectsOfDay = async ({
   since: number
 }): Promise<{ objects: ObjectRow[] }> => {
   const objects = await readObjectRows(
-    `WHERE deleted_at IS NULL AND (class_id = ? OR created_at >= ? OR updated_at >= ? OR id IN (
+    `WHERE deleted_at IS NULL AND (class_id = ? OR updated_at >= ? OR id IN (
       WITH notes AS (
         SELECT id FROM objects WHERE class_id = ? AND json_extract(properties, '$.date') = ?
       )
@@ -61,7 +61,7 @@ export const objectsOfDay = async ({
       UNION SELECT r.target_object_id FROM refs r
         JOIN blocks b ON b.id = r.block_id JOIN notes n ON n.id = b.object_id
     )) LIMIT ${mostOfDay}`,
-    [classIds.task, msToIso(since), msToIso(since), classIds.dailyNote, day],
+    [classIds.task, msToIso(since), classIds.dailyNote, day],
   )
   return { objects: objects.length < mostOfDay ? objects : [] }
 }
