@@ -243,7 +243,10 @@ const OPEN_SWAP_MS = 150
 type ShowNote = () => Promise<void>
 
 /** Waits for the note as long as the one before may stay, if it has to wait at all. */
-export const prepareNote = (objectId: string): ShowNote | Promise<ShowNote> => {
+export const prepareNote = (
+  objectId: string,
+  longestWait = OPEN_SWAP_MS,
+): ShowNote | Promise<ShowNote> => {
   const load = reporter.timed("open note", "ui.load", () => loadBody(objectId))
   const show = async () => {
     if (isLoaded(objectId)) return showInMain(objectId)
@@ -255,7 +258,7 @@ export const prepareNote = (objectId: string): ShowNote | Promise<ShowNote> => {
       setBodyMark(loadingMarks, objectId, false)
     }
   }
-  return isLoaded(objectId) ? show : endsOrIsLate(load).then(() => show)
+  return isLoaded(objectId) ? show : endsOrIsLate(load, longestWait).then(() => show)
 }
 
 export const openNote = async (
@@ -266,9 +269,9 @@ export const openNote = async (
   if (isWanted()) await show()
 }
 
-const endsOrIsLate = (load: Promise<void>): Promise<void> =>
+const endsOrIsLate = (load: Promise<void>, longestWait: number): Promise<void> =>
   new Promise((resolve, reject) => {
-    const timer = setTimeout(resolve, OPEN_SWAP_MS)
+    const timer = setTimeout(resolve, longestWait)
     load.then(resolve, reject).finally(() => clearTimeout(timer))
   })
 

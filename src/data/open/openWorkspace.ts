@@ -18,7 +18,7 @@ import {
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { keepEqualEntries } from "#shared/lib/sameValue.ts"
-import { openNote } from "../bodies/bodyLoading.ts"
+import { openNote, prepareNote } from "../bodies/bodyLoading.ts"
 import { loadClasses } from "../objects/classes.ts"
 import { loadSpaceId } from "../objects/datedLookup.ts"
 import { type OfficialTemplate, setOfficialTemplates } from "../objects/definitionStores.ts"
@@ -146,6 +146,9 @@ const loadSettings = async (afterTemplates?: () => unknown): Promise<void> => {
 
 type NoteInView = OpenOptions["noteInView"]
 
+/** With its lines there the page is drawn once, which takes a phone half as long. */
+const longestBlank = 1000
+
 /** A day's cards count what was made and changed on it, by the clock of any time zone. */
 const longestDay = 1.1 * dayMs
 
@@ -159,7 +162,9 @@ const showDayAhead = async (
   const { objects: made } = outlineStore.getState()
   beginAhead(rows.map(objectFromRow).filter(({ id }) => !made.has(id)))
   const id = noteInView?.()
-  if (id) await Promise.all([openNote(id), above])
+  if (!id) return
+  const [show] = await Promise.all([prepareNote(id, longestBlank), above])
+  await show()
 }
 
 /** The change is the last one before any was read. */
