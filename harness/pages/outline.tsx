@@ -1,5 +1,6 @@
 // An outline that lives in memory, for the browser tests: /outline.html?blocks=5000&document
 import { createRoot } from "react-dom/client"
+import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { setRouter } from "#core/navigation/routes/router.ts"
 import { installEditor } from "#editor/installEditor.ts"
 import { loadPaste } from "#editor/keys/paste.ts"
@@ -141,8 +142,9 @@ installEditor()
 await loadPaste()
 setOutlineCommands(runOutlineCommand)
 // Zooming is a step of the browser's history in the application; here the pane follows at once.
+const place = { pathname: objectPath(noteId) }
 setRouter({
-  state: {},
+  state: { location: place, shown: place },
   navigate: ({ href }: { href: string }) =>
     setPane("main", { objectId: noteId, scope: href.split("/z/")[1] ?? null }),
 } as never)
