@@ -243,10 +243,7 @@ const OPEN_SWAP_MS = 150
 type ShowNote = () => Promise<void>
 
 /** Waits for the note as long as the one before may stay, if it has to wait at all. */
-export const prepareNote = (
-  objectId: string,
-  longestWait = OPEN_SWAP_MS,
-): ShowNote | Promise<ShowNote> => {
+export const prepareNote = (objectId: string): ShowNote | Promise<ShowNote> => {
   const load = reporter.timed("open note", "ui.load", () => loadBody(objectId))
   const show = async () => {
     if (isLoaded(objectId)) return showInMain(objectId)
@@ -258,7 +255,7 @@ export const prepareNote = (
       setBodyMark(loadingMarks, objectId, false)
     }
   }
-  return isLoaded(objectId) ? show : endsOrIsLate(load, longestWait).then(() => show)
+  return isLoaded(objectId) ? show : endsOrIsLate(load).then(() => show)
 }
 
 export const openNote = async (
@@ -269,9 +266,9 @@ export const openNote = async (
   if (isWanted()) await show()
 }
 
-const endsOrIsLate = (load: Promise<void>, longestWait: number): Promise<void> =>
+const endsOrIsLate = (load: Promise<void>): Promise<void> =>
   new Promise((resolve, reject) => {
-    const timer = setTimeout(resolve, longestWait)
+    const timer = setTimeout(resolve, OPEN_SWAP_MS)
     load.then(resolve, reject).finally(() => clearTimeout(timer))
   })
 

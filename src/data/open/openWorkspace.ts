@@ -146,9 +146,6 @@ const loadSettings = async (afterTemplates?: () => unknown): Promise<void> => {
 
 type NoteInView = OpenOptions["noteInView"]
 
-/** With its lines there the page is drawn once, which takes a phone half as long. */
-const longestBlank = 1000
-
 /** A day's cards count what was made and changed on it, by the clock of any time zone. */
 const longestDay = 1.1 * dayMs
 
@@ -163,7 +160,7 @@ const showDayAhead = async (
   beginAhead(rows.map(objectFromRow).filter(({ id }) => !made.has(id)))
   const id = noteInView?.()
   if (!id) return
-  const [show] = await Promise.all([prepareNote(id, longestBlank), above])
+  const [show] = await Promise.all([prepareNote(id), above])
   await show()
 }
 
