@@ -88,6 +88,7 @@ export const openWorkspace = async (
   try {
     const above = aboveLines?.()
     await loadSettings(afterTemplates)
+    // The first note may be long in coming, and whoever goes on to another one meanwhile can write there.
     watchTreeChanges()
     const change = await lastObjectChange()
     if (day) await showDayAhead(day, noteInView, above)
@@ -179,7 +180,6 @@ const showFirstNote = async (
   noteInView: NoteInView,
   above: Promise<unknown> | undefined,
 ): Promise<void> => {
-  // Its body may be long in coming, and whoever goes on to another note meanwhile can write there.
   const { objects } = outlineStore.getState()
   const id = objects.has(objectId) ? objectId : (noteInView?.() ?? homeObjectId())
   const isWanted = () => [null, id].includes(outlineStore.getState().objectId)
