@@ -119,6 +119,36 @@ test("a line that moves while it is being written outlives the page", async () =
   await shows(next, notes[1], "last", "second")
 })
 
+test("a line that somebody brings back stays, though its deletion is undone and made again here", async () => {
+  const [a] = await openDevices()
+  const note = await createNote(a, "Plan", line("one"), line("two"))
+  await openOn([a], note)
+  const [, two = ""] = topBlocks(a, note)
+  const { syncDatabase } = a.data
+  const textOf = (id: string) =>
+    syncDatabase.getOptional("SELECT content ->> '$[0].text' AS text FROM blocks WHERE id = ?", [
+      id,
+    ])
+  const row = await syncDatabase.get<Record<string, string>>("SELECT * FROM blocks WHERE id = ?", [
+    two,
+  ])
+  a.data.dispatch({ type: "delete", ids: [two] }, undefined, { objectId: note })
+  await settle(a)
+  expect(await textOf(two)).toBeNull()
+  const names = Object.keys(row)
+  const theirs = { ...row, content: '[{"type":"text","text":"two and three"}]' }
+  await syncDatabase.execute(
+    `INSERT INTO blocks (${names}) VALUES (${names.map(() => "?")})`,
+    Object.values(theirs),
+  )
+  // Before this page has heard of it.
+  a.data.undo()
+  a.data.redo()
+  await a.data.flushSaves()
+  expect(await textOf(two)).toEqual({ text: "two and three" })
+  await shows(a, note, "one", "two and three")
+})
+
 test("what left a line stays when the line goes to another note", async () => {
   const devices = await openDevices()
   const [a] = devices

@@ -323,7 +323,8 @@ const objectWrites = (marked: BlockMarks): ObjectWrite[] => {
     }
   }
   for (const { ids, deletes } of writes.values()) {
-    for (const id of ids) if (!kept.has(id)) deletes.push(id)
+    // What came and went here since the last write was never stored: a row of that id is somebody else's.
+    for (const id of ids) if (!kept.has(id) && before.has(id)) deletes.push(id)
   }
   const failed = [...failing]
   /** Text that went to another object is written there before it goes here. */
