@@ -93,7 +93,8 @@ const keepDeletions = async (
   lastOp: number,
   atomic: boolean,
 ): Promise<void> => {
-  // All of it stands as it was sent. Else a line may have gone into the one before it, whose text only this server has set aside.
+  // All of it stands as it was sent. Else a line may have gone into the one before it, whose text only
+  // this server has set aside.
   const isTaken = results.every(({ status }) => status === "applied" || status === "unchanged")
   const kept = !isTaken ? [] : atomic ? ["blocks"] : ["blocks", "objects"]
   // What comes last holds: a line may go and come back at once.
@@ -104,8 +105,8 @@ const keepDeletions = async (
   ])
   if (deleted.length === 0) return
   // What was written a moment before has no version here yet, and the server has told it.
-  const versionOf = (op: CrudEntry): unknown =>
-    results[ops.indexOf(op)]?.version ?? op.opData?.base_version
+  const told = new Map(ops.map((op, index) => [op, results[index]?.version]))
+  const versionOf = (op: CrudEntry): unknown => told.get(op) ?? op.opData?.base_version
   await database.execute(
     `INSERT INTO local_deletions (row_id, type, version, op)
     SELECT value ->> 0, value ->> 1, value ->> 2, ? FROM json_each(?)`,
