@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { keptAccountCookie } from "#exchange/serverTerms.ts"
+import { addProperty, deleteClassProperty } from "#model/objects/classEditing.ts"
 import { json } from "../server/http/reply.ts"
 import { folderOf, type ImportFile, uploadPackage } from "./importPackages.ts"
 import { createNote, line, openOn, settle, shows, topBlocks, write } from "./openNotes.ts"
@@ -231,6 +232,80 @@ test("lines that were joined or deleted after the backup stay so, and so do note
   )
   await expect.poll(() => texts.pluck().all(), { timeout: 20_000 }).toEqual(["one two"])
   for (const client of [phone, laptop]) await shows(client, note, "one two")
+}, 60_000)
+
+test("a line that was deleted after the backup stays so when another one had been changed elsewhere", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const client of [laptop, phone]) await startPage(client)
+  const note = await createNote(laptop, "Plan", line("one"), line("two"), line("three"))
+  await openOn([laptop, phone], note)
+  await shows(phone, note, "one", "two", "three")
+  const restore = await server.backUp()
+
+  laptop.goOffline()
+  const [, two = "", three = ""] = topBlocks(phone, note)
+  write(phone, note, three, "three or four")
+  await settle(phone)
+  laptop.data.dispatch({ type: "delete", ids: [two, three] }, undefined, { objectId: note })
+  await laptop.goOnline()
+  await settle(laptop)
+  for (const client of [phone, laptop]) await shows(client, note, "one", "three or four")
+  // All that was sent has come back.
+  const uploaded = () => laptop.data.syncDatabase.getAll("SELECT data FROM local_uploaded")
+  await expect.poll(uploaded).toEqual([])
+  await restore()
+  for (const client of [phone, laptop]) await client.goOnline()
+  const texts = () =>
+    server
+      .store!.db.prepare<[string], string>(
+        `SELECT content ->> '$[0].text' FROM blocks WHERE object_id = ? AND deleted_at IS NULL
+        ORDER BY sort_key`,
+      )
+      .pluck()
+      .all(note)
+  await expect.poll(texts, { timeout: 20_000 }).toEqual(["one", "three or four"])
+  for (const client of [phone, laptop]) await shows(client, note, "one", "three or four")
+}, 60_000)
+
+test("what was taken out of notes, types and settings after the backup stays so", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const client of [laptop, phone]) await startPage(client)
+  const { data } = laptop
+  const type = await data.createClass("Book")
+  const addField = (id: string) =>
+    data.editClass(type!.id, now => addProperty(now, id, "text", `Field ${id}`))
+  await addField("author")
+  await addField("price")
+  const note = await createNote(laptop, "Novel", line("once"))
+  await data.updateObjectFields(note, { objectClassId: type!.id })
+  await data.updateObjectFields(note, { properties: { author: "Ann", price: "12" } })
+  await settle(laptop)
+  const restore = await server.backUp()
+
+  const cleanup = { type: "removeProperty", propertyId: "price" } as const
+  await data.editClass(type!.id, now => deleteClassProperty(now, "price"), cleanup)
+  await settle(laptop)
+  const stored = () =>
+    server
+      .store!.db.prepare<[], string>(
+        "SELECT properties FROM objects UNION SELECT definition FROM object_classes",
+      )
+      .pluck()
+      .all()
+      .join()
+  const hasPrice = () => /price/.test(stored())
+  expect(hasPrice()).toBe(false)
+  const seen = () =>
+    phone.data.syncDatabase.getAll("SELECT 1 FROM objects WHERE properties LIKE '%price%'")
+  await expect.poll(seen).toEqual([])
+  await restore()
+  expect(hasPrice()).toBe(true)
+  for (const client of [phone, laptop]) await client.goOnline()
+  await settle(laptop)
+  await expect.poll(hasPrice, { timeout: 20_000 }).toBe(false)
+  expect(stored()).toContain("Ann")
 }, 60_000)
 
 test("a joined line stays in the backup when the device has let go of what has its words", async () => {

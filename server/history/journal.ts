@@ -188,6 +188,16 @@ export const isLineKept = (
   return before !== null && JSON.parse(before).content === content
 }
 
+/** Settings and the like have no history, only somebody who changed them last. */
+export const noteWriter = (
+  store: Store,
+  rowId: string,
+  clientId: string,
+  version: number,
+): void => {
+  if (clientId !== "") statements(store).noteEdit.run(rowId, clientId, version)
+}
+
 /**
  * Another device changed the row after the version that this one knew; or another page of this one,
  * for an edit that knew of no version.

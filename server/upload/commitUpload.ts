@@ -4,6 +4,7 @@ import {
   type HistoryEntry,
   type HistoryKind,
   isLineKept,
+  noteWriter,
   recordHistory,
 } from "../history/journal.ts"
 import { updateRefs } from "../links/blockRefs.ts"
@@ -185,7 +186,9 @@ export function* commitUpload(upload: Upload): Steps<void> {
     return row
   }
   const writePlain = ({ table, after }: RowChange): void => {
-    store.writeRow(table, stamp(after, true))
+    const row = stamp(after, true)
+    store.writeRow(table, row)
+    noteWriter(store, row.id, clientId, upload.oldVersions.get(row.id) ?? Number(row.version ?? 0))
     if (table === "object_redirects") {
       moveConflicts(store, after.id, isRowThere(after) ? String(after.target_id) : after.id)
     }

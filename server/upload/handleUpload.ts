@@ -1,9 +1,11 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
+import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
+import { isRowEditedElsewhere } from "../history/journal.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { reachOf, touchedRows } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
@@ -21,7 +23,13 @@ import {
   type UploadAnswer,
   type UploadRequest,
 } from "./uploadProtocol.ts"
-import { AtomicRefusal, createUpload, repeatsTooMuch, type Upload } from "./uploadSession.ts"
+import {
+  AtomicRefusal,
+  createUpload,
+  pickColumns,
+  repeatsTooMuch,
+  type Upload,
+} from "./uploadSession.ts"
 
 /** An unanswered upload comes again within this time, or its device has been given up. */
 const answerDays = 180
@@ -123,16 +131,27 @@ const refusedData = (op: unknown) =>
 
 const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
 
+/**
+ * What a device had received grew out of what the copy still has. So what is missing from it was taken
+ * away, unless others have changed the row since.
+ */
+const withBase = (upload: Upload, op: RowOp): RowOp => {
+  const row = upload.rows.read(op.table, op.id)
+  const { writable = [] }: SyncedTableSpec = syncedTables[op.table]
+  const isBase = row && !isRowEditedElsewhere(upload.store, upload.clientId, op.id, op.baseVersion)
+  return isBase ? { ...op, before: pickColumns(row, writable) } : op
+}
+
 function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<readonly Outcome[]> {
   const { store, outcomes, atomic } = upload
   const isJson = jsonTest(store)
   for (const [index, op] of ops.entries()) {
     yield
-    const checked = refusalOf(op) ?? checkRowOp(op, index, isJson)
+    const sound = refusalOf(op) ?? checkRowOp(op, index, isJson)
+    const isOld = typeof sound !== "string" && isReceived(operationId)
+    const checked = isOld ? withBase(upload, sound) : sound
     const outcome = typeof checked === "string" ? rejected(checked) : applyOp(upload, checked)
-    if (typeof checked !== "string" && isReceived(operationId)) {
-      upload.oldVersions.set(checked.id, checked.baseVersion)
-    }
+    if (isOld) upload.oldVersions.set(sound.id, sound.baseVersion)
     if (atomic && !isKept(outcome)) {
       const { reason } = outcome
       throw new AtomicRefusal(

@@ -93,20 +93,24 @@ const keepDeletions = async (
   lastOp: number,
   atomic: boolean,
 ): Promise<void> => {
-  // All of it stands as it was sent. Else a line may have gone into the one before it, whose text only
-  // this server has set aside.
-  const isTaken = results.every(({ status }) => status === "applied" || status === "unchanged")
-  const kept = !isTaken ? [] : atomic ? ["blocks"] : ["blocks", "objects"]
+  const outcomeOf = new Map(ops.map((op, index) => [op, results[index]]))
+  const isTaken = (op: CrudEntry) => {
+    const status = outcomeOf.get(op)?.status
+    return status === "applied" || status === "unchanged"
+  }
+  // Else a line may have gone into the one before it, whose text only this server has set aside.
+  const isWrittenTaken = ops.every(op => op.op === "DELETE" || isTaken(op))
+  const kept = !isWrittenTaken ? [] : atomic ? ["blocks"] : ["blocks", "objects"]
   // What comes last holds: a line may go and come back at once.
   const last = [...new Map(ops.map(op => [op.id, op])).values()]
-  const deleted = last.filter(({ op, table }) => op === "DELETE" && kept.includes(table))
+  const deleted = last.filter(op => op.op === "DELETE" && kept.includes(op.table) && isTaken(op))
   await database.execute(`DELETE FROM local_deletions WHERE row_id ${inIds}`, [
     idList(last.map(({ id }) => id)),
   ])
   if (deleted.length === 0) return
   // What was written a moment before has no version here yet, and the server has told it.
-  const told = new Map(ops.map((op, index) => [op, results[index]?.version]))
-  const versionOf = (op: CrudEntry): unknown => told.get(op) ?? op.opData?.base_version
+  const versionOf = (op: CrudEntry): unknown =>
+    outcomeOf.get(op)?.version ?? op.opData?.base_version
   await database.execute(
     `INSERT INTO local_deletions (row_id, type, version, op)
     SELECT value ->> 0, value ->> 1, value ->> 2, ? FROM json_each(?)`,
