@@ -561,6 +561,52 @@ test("notes go into the account that their owner has made anew on another device
   expect(await (await phone.data.readAsset(picture)).text()).toBe("a picture")
 }, 60_000)
 
+test.each([
+  ["first", [0, 1]],
+  ["last", [1, 0]],
+])(
+  "of the notes that two devices put into a new account the later state stands, also when it comes %s",
+  async (_, order) => {
+    const restore = await server.backUp()
+    const eve = await createAccount(server, "Eve")
+    const devices = [await openDevice(eve), await openDevice(eve)]
+    for (const device of devices) await startPage(device)
+    const [laptop, tablet] = devices as [TestClient, TestClient]
+    const note = await createNote(laptop, "Novel", line("chapter one"), line(""))
+    await openOn(devices, note)
+    await settle(laptop)
+    await shows(tablet, note, "chapter one", "")
+    for (const device of devices) device.goOffline()
+    write(laptop, note, topBlocks(laptop, note)[1]!, "chapter two")
+    await laptop.data.updateObjectFields(note, { title: "Long novel" })
+    await laptop.data.flushSaves()
+    await restore((_, copy) => copy.exec("DELETE FROM meta; DELETE FROM versions"))
+    for (const device of devices) device.kill()
+    const account = await createAccount(server, "Eve")
+    for (const at of order) {
+      let page: TestClient["data"] | undefined
+      const opened = devices[at]!.reopen({
+        account,
+        beforeOpen: data => {
+          page = data
+        },
+      })
+      await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
+      await page!.takeNotesIn(() => {})
+      clients[clients.indexOf(devices[at]!)] = await opened
+    }
+    const texts = server.store!.db.prepare(
+      `SELECT title, content ->> '$[0].text' AS text FROM objects JOIN blocks ON object_id = objects.id
+       WHERE title LIKE '%ovel' AND blocks.deleted_at IS NULL ORDER BY sort_key`,
+    )
+    expect(texts.all()).toEqual([
+      { title: "Long novel", text: "chapter one" },
+      { title: "Long novel", text: "chapter two" },
+    ])
+  },
+  60_000,
+)
+
 test("an account whose name somebody else has taken by now is found under another one", async () => {
   const { eve, cookie } = await deviceOfLostAccount({ beginsAnew: true })
   await signInAt(server.url, { name: "Eve", password: "of another Eve" })

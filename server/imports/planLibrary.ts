@@ -12,6 +12,7 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
+import { perStore } from "../store/openStore.ts"
 import { textColumns } from "../upload/blockOps.ts"
 import { checkRowOp, createJsonTest, type RowOp, type Values } from "../upload/checkRowOp.ts"
 import {
@@ -235,9 +236,25 @@ const timesOf = (row: Json): Values =>
     }),
   )
 
-/** Nobody has changed it since an import did, and the package is newer than that. */
-const isOutdated = ({ store, files }: LibraryPlan, { id }: Row, importedAt: unknown): boolean =>
-  files.exportedAt > String(importedAt) && textWriterOf(store, id) === importClient
+const broughtAt = perStore(({ db }: ReadStore) =>
+  db.prepare<[string], string>("SELECT changed_at FROM imported_rows WHERE row_id = ?").pluck(),
+)
+
+/**
+ * Nobody has changed it since an import did, and the package has a later state. A package that was made
+ * later may still have an earlier one: devices that were offline know nothing of each other.
+ */
+const isOutdated = (
+  { store, files }: LibraryPlan,
+  { id }: Row,
+  row: Json,
+  importedAt: unknown,
+): boolean => {
+  if (textWriterOf(store, id) !== importClient) return false
+  const here = broughtAt(store).get(id)
+  const { updated_at: changedAt = files.exportedAt } = timesOf(row)
+  return here === undefined ? files.exportedAt > String(importedAt) : String(changedAt) > here
+}
 
 export async function* objectsToWrite(plan: LibraryPlan): AsyncGenerator<LibraryObject> {
   const { store, files, objects } = plan
@@ -247,7 +264,7 @@ export async function* objectsToWrite(plan: LibraryPlan): AsyncGenerator<Library
     const here = store.readRow("objects", id)
     if (takes === "changes" && isObjectThere(here)) {
       const job = store.readRow("import_jobs", String(here.import_job_id))
-      if (!isOutdated(plan, here, job?.created_at)) continue
+      if (!isOutdated(plan, here, row, job?.created_at)) continue
     }
     const op = opOf(plan, "objects", id, row)
     if (op) yield { op, times: timesOf(row), takes, version: here?.version }
@@ -280,7 +297,7 @@ export async function* linesToWrite(
     const here = store.readRow("blocks", id)
     const isNoteNew = newNotes.has(note.id)
     const isPlaced = !here || (isNoteNew && !isInUse(store, here, note.id))
-    const keepsText = isRowThere(here) && !isOutdated(plan, here, here.updated_at)
+    const keepsText = isRowThere(here) && !isOutdated(plan, here, row, here.updated_at)
     if (!isPlaced && (keepsText || isSet(here.deleted_at))) continue
     const parent = typeof row.parent_id === "string" ? idOf(row.parent_id) : null
     const op = opOf(plan, "blocks", id, { ...row, object_id: note.id, parent_id: parent })

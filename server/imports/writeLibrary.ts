@@ -4,7 +4,7 @@ import { isHomeTitle } from "../accounts/starterSpace.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"
 import { textColumns } from "../upload/blockOps.ts"
 import { applyObjectOp, recordOf } from "../upload/objectOps.ts"
@@ -40,6 +40,19 @@ const startUpload = ({ store, userId }: LibraryTarget): Upload =>
     ...reachOf(store, userId),
   })
 
+const rememberTimes = perStore(({ db }) => {
+  const remember = db.prepare<[string]>(
+    `INSERT INTO imported_rows SELECT value ->> 0, value ->> 1 FROM json_each(?) WHERE true
+     ON CONFLICT (row_id) DO UPDATE SET changed_at = max(changed_at, excluded.changed_at)`,
+  )
+  return (rows: readonly LibraryRow[]) => {
+    const times = rows.flatMap(({ op, times }) =>
+      times.updated_at ? [[op.id, times.updated_at]] : [],
+    )
+    remember.run(JSON.stringify(times))
+  }
+})
+
 /** There is one home note and one for each day: what somebody has written here by now stands. */
 const withAdditions = (here: Row, { op: { values } }: LibraryObject): Row => {
   const [now, added] = [recordOf(here.properties), recordOf(values.properties)]
@@ -70,6 +83,7 @@ export function* writeLibraryObjects(
   const upload = startUpload(target)
   const { rows, outcomes, titledBy } = upload
   const made: string[] = []
+  const brought: LibraryObject[] = []
   for (const object of objects) {
     const { op, times, version, takes } = object
     const { id } = op
@@ -80,6 +94,7 @@ export function* writeLibraryObjects(
       rows.write("objects", merge(here, object, jobId))
       titledBy.set(id, { index, isNew: false })
       outcomes.push(applied)
+      brought.push(object)
       continue
     }
     const outcome = applyObjectOp(upload, { ...op, index })
@@ -87,8 +102,10 @@ export function* writeLibraryObjects(
     if (outcome.status !== "applied") continue
     rows.write("objects", { ...rows.read("objects", id)!, ...times, import_job_id: jobId })
     made.push(id)
+    brought.push(object)
   }
   yield* settleUpload(upload)
+  rememberTimes(target.store)(brought)
   return made
 }
 
@@ -100,10 +117,13 @@ export function* writeLibraryLines(
   const { rows, now } = upload
   const placeOf = createLinePlaces(rows)
   const joined = new Set<string>()
-  for (const { op, times, version, isPlaced, joins, above } of lines) {
+  const brought: LibraryLine[] = []
+  for (const line of lines) {
+    const { op, times, version, isPlaced, joins, above } = line
     const { id, values } = op
     const here = rows.read("blocks", id)
     if (rows.isTaken("blocks", id) || here?.version !== version) continue
+    brought.push(line)
     if (here && !isPlaced) {
       rows.write("blocks", { ...here, ...pickColumns(values, textColumns) })
       continue
@@ -135,6 +155,7 @@ export function* writeLibraryLines(
     rows.write("blocks", { ...row, sort_key: placeOf(place, previous) })
   }
   yield* settleUpload(upload)
+  rememberTimes(target.store)(brought)
 }
 
 /** Classes, settings and the like, which hang on nothing. */

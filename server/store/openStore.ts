@@ -2,7 +2,13 @@ import { randomUUID } from "node:crypto"
 import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import Database from "better-sqlite3"
-import { accountSchema, historySchema, upgradeHistory, uploadSchema } from "./ownTables.ts"
+import {
+  accountSchema,
+  historySchema,
+  importSchema,
+  upgradeHistory,
+  uploadSchema,
+} from "./ownTables.ts"
 import { addNewColumns, createRowStore, type RowStore, rowStoreSchema } from "./rowStore.ts"
 
 /**
@@ -47,7 +53,7 @@ export const openStore = (dataDir: string): Store => {
   db.pragma("cache_size = -65536")
   addNewColumns(db)
   upgradeHistory(db)
-  db.exec(schema + rowStoreSchema + accountSchema + uploadSchema + historySchema)
+  db.exec(schema + rowStoreSchema + accountSchema + uploadSchema + importSchema + historySchema)
   db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES ('database_id', ?)").run(randomUUID())
 
   let changed = new Set<string>()

@@ -56,6 +56,14 @@ const rowWriters = `
   ) WITHOUT ROWID;
 `
 
+/** About imports. */
+export const importSchema = `
+  -- When an object or block of a library had been changed last where it came from.
+  CREATE TABLE IF NOT EXISTS imported_rows (
+    row_id TEXT PRIMARY KEY, changed_at TEXT NOT NULL
+  ) WITHOUT ROWID;
+`
+
 /** The version history of the objects, and who wrote what last. */
 export const historySchema = `
   -- What changed in an object within a few minutes on one device. \`is_start\`: the oldest state that

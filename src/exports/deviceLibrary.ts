@@ -3,6 +3,7 @@
  * needs no server, nor an open workspace.
  */
 import { localAssetIds, readLocalAsset, sha256Hex } from "#data/assets/assetFiles.ts"
+import { uploadQueueTable } from "#data/schema/transactionMarks.ts"
 import { readBlockRows } from "#data/store/rowReads.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
 import { imageMimeOf } from "#exchange/imageType.ts"
@@ -37,8 +38,15 @@ type Row = Readonly<Record<string, unknown>>
 
 const noteOrder = "ORDER BY objects.created_at, objects.id"
 
+/** Only the server notes down when a line was changed; what it doesn’t have yet is as new as the note. */
+const lineChangedAt = `iif(blocks.id IN (
+    SELECT data ->> 'id' FROM ${uploadQueueTable} WHERE data ->> 'type' = 'blocks'
+  ), objects.updated_at, blocks.updated_at) AS updated_at`
+
 const readTable = (table: string, { columns, objectBy }: PackageTable): Promise<Row[]> => {
-  const names = columns.map(name => `${table}.${name}`).join(", ")
+  const names = columns
+    .map(name => (table === "blocks" && name === "updated_at" ? lineChangedAt : `${table}.${name}`))
+    .join(", ")
   const notes = objectBy === "object_id" ? "JOIN objects ON objects.id = object_id" : ""
   return syncDatabase.getAll<Row>(
     `SELECT ${names} FROM ${table} ${notes} ${objectBy ? noteOrder : ""}`,
