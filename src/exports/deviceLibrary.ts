@@ -20,6 +20,7 @@ import { createNoteWriter, type LibraryNote } from "#exchange/library/libraryNot
 import { type ClassRow, typesFromRows } from "#exchange/library/typesFromRows.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { loadZip } from "#shared/lib/zipLibrary.ts"
@@ -147,16 +148,21 @@ export const packDeviceLibrary = async (
     blockOf: id => blocksById.get(id),
   })
   let notes = 0
+  let withoutText = 0
   for (const [id, name] of names) {
     const rows = rowsOf.get(id)
-    if (!rows) continue
+    if (!rows) {
+      // A tag has none.
+      if (objects.get(id)!.class_id !== classIds.tag) withoutText++
+      continue
+    }
     await zip.add(`notes/${name}.md`, new TextReader(write(objects.get(id)!, rows)))
     notes++
   }
   return {
     file: await zip.close(),
     notes,
-    withoutText: names.size - notes,
+    withoutText,
     withoutFiles: lacking.length,
   }
 }

@@ -11,12 +11,13 @@ import { pendingAssetCount } from "#data/assets/uploadState.ts"
 import { storedText } from "#data/prefs/localValues.ts"
 import { queueLackingFiles } from "#data/sync/restoredServer.ts"
 import { importFailureMessage } from "#exchange/importSources.ts"
-import { packDeviceLibrary } from "#exports/deviceLibrary.ts"
+import { type DeviceLibrary, packDeviceLibrary } from "#exports/deviceLibrary.ts"
 import { cancelImport, confirmImport, importsRequest } from "#imports/importRequests.ts"
 import { startImportUpload } from "#imports/importUpload.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { pause } from "#shared/lib/pause.ts"
+import { showToast } from "#shared/lib/toasts.ts"
 
 /** The import that this device has begun, and perhaps not seen the end of. */
 const begunImport = storedText("plenk-os:notes-taken-in")
@@ -35,20 +36,31 @@ const endEarlierImport = async (): Promise<void> => {
   begunImport.remove()
 }
 
-const importNotes = async (): Promise<void> => {
-  const { file } = await packDeviceLibrary(new Set(await localAssetIds()))
-  const named = new File([file], translate("sessionGuard.thisDevice"))
+const importNotes = async (): Promise<DeviceLibrary> => {
+  const library = await packDeviceLibrary(new Set(await localAssetIds()))
+  const named = new File([library.file], translate("sessionGuard.thisDevice"))
   await startImportUpload("plenk-os", named, begunImport.write)
   const id = begunImport.read()
   for (;;) {
     const { status, error } = await importsRequest(`/${id}`)
-    if (status === "done") return
+    if (status === "done") return library
     if (status === "ready") await confirmImport(String(id))
     else if (status !== "checking" && status !== "importing") {
       throw new AppError(importFailureMessage(String(error)).key)
     }
     await pause(500)
   }
+}
+
+/** Whoever finds a note empty would think that its text is lost. */
+const tellWhatLacks = ({ withoutText, withoutFiles }: DeviceLibrary): void => {
+  if (withoutText + withoutFiles === 0) return
+  const lacking = [
+    withoutText > 0 && translate("sessionGuard.takenWithoutText", { count: withoutText }),
+    withoutFiles > 0 && translate("sessionGuard.takenWithoutFiles", { count: withoutFiles }),
+    translate("sessionGuard.takenFromOthers"),
+  ]
+  showToast(lacking.filter(Boolean).join(" "), { duration: Infinity, closeButton: true })
 }
 
 /** `onProgress` hears numbers from 0 to 1 while files are sent, then null. */
@@ -60,7 +72,8 @@ export const takeNotesIn = async (onProgress: (sent: number | null) => void): Pr
   if (pendingAssetCount() > 0) throw new AppError("imports.errorOffline")
   onProgress(null)
   await endEarlierImport()
-  await importNotes()
+  const library = await importNotes()
   begunImport.remove()
   await releaseAccountSwitch(clearAssetUploads, { taken: true })
+  tellWhatLacks(library)
 }

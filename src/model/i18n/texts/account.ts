@@ -110,6 +110,27 @@ export const accountTexts = {
     "Sending pictures and files…",
   ],
   "sessionGuard.takingNotes": ["正在放入笔记…", "正在放入筆記…", "Putting in the notes…"],
+  "sessionGuard.takenWithoutText": [
+    "有 {{formattedCount}} 篇笔记还没有正文。",
+    "有 {{formattedCount}} 篇筆記還沒有正文。",
+    {
+      one: "{{formattedCount}} note came without its text.",
+      other: "{{formattedCount}} notes came without their text.",
+    },
+  ],
+  "sessionGuard.takenWithoutFiles": [
+    "有 {{formattedCount}} 个图片或文件还缺着。",
+    "有 {{formattedCount}} 個圖片或檔案還缺著。",
+    {
+      one: "{{formattedCount}} picture or file is missing.",
+      other: "{{formattedCount}} pictures or files are missing.",
+    },
+  ],
+  "sessionGuard.takenFromOthers": [
+    "这台设备上的内容不全。请在其他设备上也登录，把那里的笔记放进这个账号。",
+    "這台裝置上的內容不全。請在其他裝置上也登入，把那裡的筆記放進這個帳號。",
+    "This device didn’t have everything. Sign in on your other devices, too, and put their notes into this account.",
+  ],
   "sessionGuard.takeFailed": [
     "没能放进这个账号，笔记仍在这台设备上。{{reason}}。",
     "沒能放進這個帳號，筆記仍在這台裝置上。{{reason}}。",
