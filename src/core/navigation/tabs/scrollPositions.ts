@@ -1,4 +1,5 @@
 /** Where each tab was scrolled to, which outlives the page. */
+import { onNotesLeave } from "#data/account/accountSwitch.ts"
 import { storedJson } from "#data/prefs/localValues.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 
@@ -28,6 +29,14 @@ const writePositions = () => {
 }
 
 globalThis.addEventListener?.("pagehide", writePositions)
+
+// The places name notes, and what was searched for.
+onNotesLeave(() => {
+  clearTimeout(positionTimer)
+  positionTimer = undefined
+  positions.clear()
+  storedPositions.remove()
+})
 
 export const readTabPosition = (key: string): number => positions.get(key) ?? 0
 
