@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
 import { openApp, openReady, outline, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
@@ -32,6 +33,48 @@ test("what is typed while the page loads on an old phone's processor is written"
     await page.locator(outline).getByText(words).waitFor()
   }
   expect(new URL(page.url()).hash).toBe("#/journal")
+})
+
+test("beside a line in a tab, a row of a table or a paragraph taller than the page one writes in them", async () => {
+  const { device, ids } = await openWithNotes(app, `Sider ${Date.now()}`, [{ title: "Sides" }])
+  const page = await openReady(device, `/o/${ids.Sides}`)
+  const insert = async (name: string) => {
+    await writeLine(page, `/${name}`)
+    await page.locator("[data-suggest] [role=option]").getByText(name).first().waitFor()
+    await page.keyboard.press("Enter")
+    await page.waitForTimeout(300)
+  }
+  const writeBeside = async (element: Locator, side: "left" | "right", words: string) => {
+    const column = (await page.locator("[data-scroll]").boundingBox())!
+    const { y, height } = (await element.boundingBox())!
+    const x = side === "left" ? column.x + 5 : column.x + column.width - 5
+    await page.mouse.click(x, Math.min(y + height / 2, 600))
+    await page.keyboard.type(words, { delay: 60 })
+  }
+  await insert("tabs")
+  await page.keyboard.type("in the tab")
+  const inTab = page.locator("[data-tab-content] [data-block-text]")
+  await writeBeside(inTab, "left", "It is ")
+  await expect.poll(() => inTab.allInnerTexts()).toEqual(["It is in the tab"])
+
+  await writeLine(page, "")
+  await insert("table")
+  const cells = page.locator("[data-cell]")
+  await writeBeside(cells.last(), "right", "last")
+  await writeBeside(cells.first(), "left", "first")
+  await expect
+    .poll(() => cells.allInnerTexts())
+    .toEqual(["first", expect.anything(), expect.anything(), "last"])
+
+  await writeLine(page, "")
+  await page.keyboard.insertText("On and on it goes. ".repeat(800))
+  const scrollTop = () => page.locator("[data-scroll]").evaluate(scroller => scroller.scrollTop)
+  await page.locator("[data-scroll]").evaluate(scroller => {
+    scroller.scrollTop = 1000
+  })
+  await writeBeside(page.locator(outline).getByText("On and on"), "right", "dad had a map")
+  expect(Math.abs((await scrollTop()) - 1000)).toBeLessThan(30)
+  await page.locator(outline).getByText("dad had a map").waitFor()
 })
 
 test("a line of the day that is pressed while a note opens takes no words from that", async () => {

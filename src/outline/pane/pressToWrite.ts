@@ -15,12 +15,17 @@ import { writeAtEnd } from "#editor/surface/endOfText.ts"
 import { existingNote } from "#editor/surface/typedText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
-import { basePaneKey, resolvePane } from "#model/store/outlineState.ts"
+import {
+  basePaneKey,
+  type CaretRequest,
+  paneAroundTabs,
+  resolvePane,
+} from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { attributeSelector, blockIdOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { isOverlayOpen } from "#shared/lib/overlays.ts"
-import { isPaneDrawn } from "../selection/rowElements.ts"
+import { cellOf, isPaneDrawn } from "../selection/rowElements.ts"
 import { enterHandlerFor } from "../state/blockRegistries.ts"
 
 const outline = attributeSelector("outline")
@@ -28,32 +33,53 @@ const outline = attributeSelector("outline")
 interface Line {
   readonly id: string
   readonly pane: string
+  /** The row of a block, or one of its table. */
+  readonly row: Element
   readonly box: DOMRect
   /** For a task, whose title is a field. */
   readonly enter: ((id: string) => void) | undefined
 }
 
-/** Those of the page's own text and its parts, and not of what is shown in it. */
+/** Those of the page's own text, its parts and its tabs, and not of what is shown in it. */
 const linesOf = (page: Element, base: string): readonly Line[] =>
-  [...page.querySelectorAll(`${outline} ${attributeSelector("blockRow")}`)].flatMap(row => {
-    const pane = readAttribute(row.closest(outline), "pane")
-    const id = blockIdOf(row)
-    if (!pane || !id || basePaneKey(pane) !== base) return []
+  [...page.querySelectorAll(`${outline} ${attributeSelector("blockRow")}`)].flatMap(blockRow => {
+    const pane = readAttribute(blockRow.closest(outline), "pane")
+    const id = blockIdOf(blockRow)
+    if (!pane || !id || basePaneKey(paneAroundTabs(pane)) !== base) return []
     const block = resolvePane(outlineStore.getState(), pane)?.tree.blocks.get(id)
     const enter = block && enterHandlerFor(block)?.enter
-    if (!block || !(enter || holdsCaret(block))) return []
-    return { id, pane, box: row.getBoundingClientRect(), enter }
+    const isTable = block?.kind === "table"
+    if (!block || !(enter || isTable || holdsCaret(block))) return []
+    const rows = isTable ? [...blockRow.querySelectorAll("tr")] : [blockRow]
+    return rows.map(row => ({ id, pane, row, box: row.getBoundingClientRect(), enter }))
   })
 
 const distanceTo = ({ box: { top, bottom } }: Line, y: number): number =>
   Math.max(top - y, y - bottom, 0)
 
-const isIn = (page: Element, { box }: Line): boolean => {
+/** What can be seen stays where it is: of a long line the end may be far away, and not the words beside. */
+const caretAt = (
+  page: Element,
+  { box }: Line,
+  { clientX: x, clientY: y }: MouseEvent,
+  end: "start" | "end",
+): CaretRequest => {
   const { top, bottom } = page.getBoundingClientRect()
-  return box.top >= top && box.bottom <= bottom
+  if (box.top >= top && box.bottom <= bottom) return { unscrolled: end }
+  return box.top <= y && box.bottom >= y ? { x, y } : end
 }
 
-const writeAt = (page: Element, base: string, { clientX, clientY }: MouseEvent): void => {
+/** Short words leave most of their row empty, and so does the editor around them. */
+const middleOfWords = ({ row }: Line): number => {
+  const text = row.querySelector(attributeSelector("blockText"))
+  const words = document.createRange()
+  words.selectNodeContents(text?.querySelector("p") ?? text ?? row)
+  const { left, right } = words.getBoundingClientRect()
+  return (left + right) / 2
+}
+
+const writeAt = (page: Element, base: string, event: MouseEvent): void => {
+  const { clientX, clientY } = event
   const lines = linesOf(page, base)
   const nearest = lines.reduce<Line | null>(
     (best, line) => (best && distanceTo(best, clientY) <= distanceTo(line, clientY) ? best : line),
@@ -63,14 +89,15 @@ const writeAt = (page: Element, base: string, { clientX, clientY }: MouseEvent):
     writeAtEnd(base)
     return
   }
-  const { id, pane, box, enter } = nearest
+  const { id, pane, row, enter } = nearest
   if (enter) {
     enter(id)
     return
   }
-  const end = clientX < box.left ? "start" : "end"
-  // What is in sight stays where it is.
-  setEditing({ id, pane, caret: isIn(page, nearest) ? { unscrolled: end } : end })
+  const isBefore = clientX < middleOfWords(nearest)
+  const cell = cellOf([...row.querySelectorAll("[data-cell]")].at(isBefore ? 0 : -1))
+  const caret = caretAt(page, nearest, event, isBefore ? "start" : "end")
+  setEditing({ id, pane, caret, ...(cell && { cell }) })
 }
 
 /** The note that the page shows, or is about to. */

@@ -19,7 +19,7 @@ import {
 import { isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf, scrolls } from "#shared/lib/scrollParent.ts"
 import { createEdgeScroller, type EdgeScroller, edgeScrollStep } from "./edgeScroll.ts"
-import { leaveField } from "./rowElements.ts"
+import { cellOf, leaveField } from "./rowElements.ts"
 
 interface BlockPlace {
   readonly id: string
@@ -33,11 +33,6 @@ const editor = attributeSelector("blockEditor")
 const rowLine = attributeSelector("blockRow")
 const childList = "[data-children]"
 const texts = `${attributeSelector("blockText")}, [data-cell]`
-
-const cellOf = (text: Element): CellPlace | null => {
-  const [row, column] = text.getAttribute("data-cell")?.split(":").map(Number) ?? []
-  return row === undefined || column === undefined ? null : [row, column]
-}
 
 const placeOf = (element: Element | null | undefined): BlockPlace | null => {
   const block = element?.closest(attributeSelector("blockId"))

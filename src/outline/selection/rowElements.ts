@@ -1,3 +1,4 @@
+import type { CellPlace } from "#model/kinds/table.ts"
 import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
@@ -20,6 +21,12 @@ export const rowElement = (pane: string, id: string): Element | null => {
   )
   const isInPane = (row: Element) => paneOfElement(row) === pane
   return [...rows].find(isInPane) ?? null
+}
+
+/** Of a cell's own element. */
+export const cellOf = (element: Element | undefined): CellPlace | null => {
+  const [row, column] = element?.getAttribute("data-cell")?.split(":").map(Number) ?? []
+  return row === undefined || column === undefined ? null : [row, column]
 }
 
 /** A press whose default is prevented leaves the focus in a title, where keys would still go. */
