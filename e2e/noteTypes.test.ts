@@ -101,6 +101,8 @@ test("a new note is a key, a title and Enter away, and is written in at once", a
   await page.keyboard.press("n")
   const title = page.getByRole("textbox", { name: "Title of the new note" })
   await title.fill("Apple")
+  // A press there leaves the keys to the title.
+  await page.getByRole("radio", { name: "Concept" }).click()
   await page.keyboard.press("Shift+Tab")
   await page.keyboard.type(" cake")
   await page.getByRole("button", { name: "Create Recipe “Apple cake”" }).waitFor()

@@ -24,12 +24,14 @@ const commandsOf = (keys: string, pause: number, start: Hand = freeHand): string
 }
 
 const wrote = handAfter(freeHand, keyOn("text", "a"))
+const passed = handAfter(freeHand, keyOn("text", "Tab"))
 
 test.each([
   ["a word gives one command at the most", "dad had a map", 80, freeHand, "d"],
   ["single keys act at once", "ast", 300, freeHand, "ast"],
   ["the same key again counts", ",,,", 60, freeHand, ",,,"],
   ["who has written gives none", "a b", 900, wrote, ""],
+  ["who has only come through a field by Tab gives them", "as", 300, passed, "as"],
   ["a dialog's own key opens the next", "t", 900, { ...wrote, opener: "t" }, "t"],
 ])("%s", (_, keys, pause, hand, commands) => {
   expect(commandsOf(keys, pause, hand)).toBe(commands)

@@ -84,6 +84,8 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
     case "key": {
       const { key, time, on, isCombination } = event
       if (key === "Escape") return freeHand
+      // By Tab one only comes through a field; a line that it indents is being written in anyway.
+      if (on === "text" && key === "Tab") return { ...hand, last: null }
       if (on === "text")
         return { ...hand, does: isCombination ? "choosing" : "writing", last: null }
       return { ...hand, last: isCombination ? null : { key, time, isStray: isStray(hand, event) } }

@@ -18,6 +18,7 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { KeyCap } from "#shared/controls/KeyHints.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { useKeptText } from "#shared/controls/useKeptText.ts"
 import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
@@ -67,7 +68,8 @@ interface TypeChoiceProps extends Omit<ReturnType<typeof choicesFor>, "title"> {
 }
 
 const TypeChoice = ({ direct, others, choices, current, labelOf, pick }: TypeChoiceProps) => (
-  <div className="flex flex-wrap items-center gap-1.5">
+  // biome-ignore lint/a11y/noStaticElementInteractions: Whoever chooses by mouse goes on in the title, where Enter makes the note.
+  <div className="flex flex-wrap items-center gap-1.5" onMouseDown={keepFocus}>
     <p className="w-full text-xs text-muted-foreground">{translate("appSidebar.newNoteAs")}</p>
     <SegmentedControl
       size="md"
