@@ -1,5 +1,13 @@
 import { expect, test } from "vitest"
-import { createNote, line, settle, stateOf, topBlocks, write } from "../../harness/openNotes.ts"
+import {
+  createNote,
+  line,
+  openOn,
+  settle,
+  stateOf,
+  topBlocks,
+  write,
+} from "../../harness/openNotes.ts"
 import { testDevices } from "../../harness/testDevices.ts"
 import { waitUntil } from "../../harness/waitUntil.ts"
 
@@ -34,4 +42,21 @@ test("nor is one that was begun on this page, once the device has let go of its 
   await expect(laptop.data.exportObjectMarkdown(note)).rejects.toThrow("errors.bodyNotCached")
   await laptop.goOnline()
   expect((await laptop.data.exportObjectMarkdown(note))!.text).toContain("- Pack")
+})
+
+test("a line that is shown by reference, and isn't on this device, is not called missing", async () => {
+  const [laptop, phone] = await openDevices()
+  const list = await createNote(laptop, "List", line("Passport"))
+  await laptop.data.openNote(list)
+  const [passport] = topBlocks(laptop, list) as [string]
+  const note = await createNote(laptop, "Trip", {
+    content: [{ type: "blockRef", attrs: { id: passport } }],
+  })
+  await settle(laptop)
+  await openOn([phone], note)
+  phone.goOffline()
+  const exported = async () => (await phone.data.exportObjectMarkdown(note))!.text
+  expect(await exported()).toContain("没有同步到这台设备")
+  await phone.goOnline()
+  expect(await exported()).toContain("Passport")
 })

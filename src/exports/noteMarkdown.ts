@@ -16,7 +16,13 @@ import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
-import { propertyInWords, referenceWriter, type TextWriting, writtenParts } from "./writtenNote.ts"
+import {
+  propertyInWords,
+  type ReferencedRow,
+  referenceWriter,
+  type TextWriting,
+  writtenParts,
+} from "./writtenNote.ts"
 
 /** As `propertyInWords`, with links to notes as links. */
 export const propertyMarkdown = (
@@ -62,7 +68,7 @@ interface ExportedNote {
   readonly object: ObjectRecord
   readonly rows: readonly BlockRow[]
   /** The blocks of other notes that are shown in this one. */
-  readonly referenced?: readonly BlockRow[]
+  readonly referenced?: readonly ReferencedRow[]
   /** Undefined for an object that isn't there. */
   readonly titleOf: (objectId: string) => string | undefined
   readonly isTag?: (objectId: string) => boolean

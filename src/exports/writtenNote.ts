@@ -10,12 +10,12 @@ import { treesFromRows } from "#exchange/treesFromRows.ts"
 import { type BlockSpec, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
-import { contentDisplayText } from "#model/content/contentText.ts"
+import { contentDisplayText, textToContent } from "#model/content/contentText.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
-import { translatorFor } from "#model/i18n/translate.ts"
+import { translate, translatorFor } from "#model/i18n/translate.ts"
 import { ratingLevelOf } from "#model/objects/builtinProperties.ts"
 import { optionLabel } from "#model/objects/classLabels.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
@@ -64,7 +64,7 @@ export const propertyInWords = (
 
 /** What stands in place of a reference to a block. */
 export const referenceWriter = (
-  rows: readonly Pick<BlockRow, "id" | "content">[],
+  rows: readonly ReferencedRow[],
   { language, titleOf }: TextWriting,
 ): ((blockId: string) => string) => {
   const translate = translatorFor(language)
@@ -109,11 +109,17 @@ export const readNoteRows = async (objectId: string): Promise<readonly BlockRow[
   return (await dataStore.loadBlocks({ objectId })).rows
 }
 
-/** The blocks of other notes that these refer to. */
+/** What stands where a reference leads. */
+export type ReferencedRow = Pick<BlockRow, "id" | "content">
+
+/** The blocks of other notes that these refer to. One that can't be read now says so, and isn't gone. */
 export const readReferencedRows = async (
   rows: readonly BlockRow[],
-): Promise<readonly BlockRow[]> => {
+): Promise<readonly ReferencedRow[]> => {
   const own = new Set(rows.map(({ id }) => id))
   const ids = referencedBlockIds(rows).filter(id => !own.has(id))
-  return ids.length ? (await dataStore.getBlocks({ ids })).rows : []
+  if (ids.length === 0) return []
+  const { rows: found, pending = [] } = await dataStore.getBlocks({ ids })
+  const content = JSON.stringify(textToContent(translate("export.notHere")))
+  return [...found, ...pending.map(({ id }) => ({ id, content }))]
 }

@@ -4,6 +4,7 @@ import type { NoteLayout } from "#data/objects/noteLayouts.ts"
 import { type BlockRow, blockFromRow } from "#exchange/rowMappers.ts"
 import {
   propertyInWords,
+  type ReferencedRow,
   referenceWriter,
   type TextWriting,
   writtenParts,
@@ -118,7 +119,7 @@ interface PrintedNote {
   readonly object: ObjectRecord
   readonly rows: readonly BlockRow[]
   /** The blocks of other notes that are referred to. */
-  readonly referenced: readonly BlockRow[]
+  readonly referenced: readonly ReferencedRow[]
   /** By the id of the note. */
   readonly embedded: ReadonlyMap<string, readonly BlockRow[]>
   readonly layout: NoteLayout

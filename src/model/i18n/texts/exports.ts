@@ -106,6 +106,7 @@ export const exportsTexts = {
     "（引用的內容已不在）",
     "(reference to a missing block)",
   ],
+  "export.notHere": ["还没有同步到这台设备", "還沒有同步到這台裝置", "not on this device yet"],
   "export.localImage": ["本地图片", "本機圖片", "local image"],
   "export.localFile": ["本地文件", "本機檔案", "local file"],
   "export.diagram": ["图示", "圖示", "diagram"],
