@@ -272,6 +272,12 @@ test("a day that both libraries have is one note, with the lines of both", async
   }
 })
 
+const idOfClass = (account: TestAccount) =>
+  server
+    .store!.db.prepare<[string], string>("SELECT id FROM object_classes WHERE space_id = ?")
+    .pluck()
+    .get(spaceOf(server.store!, { id: account.id, name: "" }))!
+
 test("what was changed in a library since it was moved comes with the next move", async () => {
   const [ann, bea] = [
     await createAccount(server, "Fay", "en"),
@@ -297,8 +303,13 @@ test("what was changed in a library since it was moved comes with the next move"
     writeLine(idOf(ann, "blocks", "sleep"), "sleep well"),
     { op: "PATCH", table: "objects", id: idOf(ann, "objects", "Plan"), data: { title: "Aims" } },
     add("dig", "b3"),
+    {
+      ...{ op: "PATCH", table: "object_classes", id: idOfClass(ann) },
+      data: { definition: '{"name":"Dish","properties":[{"id":"cook"}]}' },
+    },
   )
   await importInto(bea, await exported(ann))
+  expect(libraryOf(bea).classes).toEqual(['{"name":"Recipe","properties":[{"id":"cook"}]}'])
   expect(notesOf(bea)).toEqual(["Aims: Week, , call Ida, sleep long, dig", "Home: "])
 })
 

@@ -9,6 +9,7 @@ import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { mergeValue } from "#shared/lib/sameValue.ts"
 import { textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
@@ -318,14 +319,21 @@ const plainTables = [
   ["task_log", ["task_id", "day", "at"]],
 ] as const
 
-/** Classes, settings and the like that this library has are left as they are. */
-export async function* plainRowsToWrite(plan: LibraryPlan): AsyncGenerator<{ readonly op: RowOp }> {
+/**
+ * Classes, settings and the like that this library has are left as they are. A class that an import has
+ * brought gets what a later state of it has besides: the values of new properties would show nowhere.
+ */
+export async function* plainRowsToWrite(
+  plan: LibraryPlan,
+): AsyncGenerator<Pick<LibraryRow, "op" | "times">> {
   const { store, spaceId, files, idOf } = plan
   for (const [table, names] of plainTables) {
-    const find = store.db.prepare(
-      `SELECT 1 FROM ${table} WHERE space_id = ? AND deleted_at IS NULL
-       ${names.map(name => `AND coalesce(${name}, '') = ?`).join(" ")}`,
-    )
+    const find = store.db
+      .prepare<string[], string>(
+        `SELECT id FROM ${table} WHERE space_id = ? AND deleted_at IS NULL
+         ${names.map(name => `AND coalesce(${name}, '') = ?`).join(" ")}`,
+      )
+      .pluck()
     for await (const row of files.rows(table)) {
       const renamed: Json = {
         ...row,
@@ -333,9 +341,22 @@ export async function* plainRowsToWrite(plan: LibraryPlan): AsyncGenerator<{ rea
         ...("item" in row && { item: withNewIds(row.item, idOf) }),
       }
       const values = names.map(name => String(renamed[name] ?? ""))
-      if (find.get(spaceId, ...values)) continue
-      const op = opOf(plan, table, importedId(spaceId, table, ...values), renamed)
-      if (op) yield { op }
+      const times = timesOf(row)
+      const here = find.get(spaceId, ...values)
+      const brought = here && broughtAt(store).get(here)
+      const isLater = Boolean(brought) && String(times.updated_at ?? "") > String(brought)
+      if (here !== undefined && !isLater) continue
+      const op = opOf(plan, table, here ?? importedId(spaceId, table, ...values), renamed)
+      if (!op) continue
+      const known = here === undefined ? undefined : store.readRow(table, here)?.definition
+      yield { op: known ? withDefinition(op, String(known)) : op, times }
     }
   }
+}
+
+/** What is said here stands. */
+const withDefinition = (op: RowOp, here: string): RowOp => {
+  const [added, known] = [op.values.definition, here].map(text => parseJsonText(String(text)))
+  const definition = JSON.stringify(mergeValue(undefined, added, known))
+  return { ...op, values: { ...op.values, definition } }
 }

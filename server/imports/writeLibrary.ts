@@ -45,7 +45,7 @@ const rememberTimes = perStore(({ db }) => {
     `INSERT INTO imported_rows SELECT value ->> 0, value ->> 1 FROM json_each(?) WHERE true
      ON CONFLICT (row_id) DO UPDATE SET changed_at = max(changed_at, excluded.changed_at)`,
   )
-  return (rows: readonly LibraryRow[]) => {
+  return (rows: readonly Pick<LibraryRow, "op" | "times">[]) => {
     const times = rows.flatMap(({ op, times }) =>
       times.updated_at ? [[op.id, times.updated_at]] : [],
     )
@@ -161,10 +161,11 @@ export function* writeLibraryLines(
 /** Classes, settings and the like, which hang on nothing. */
 export const writePlainRows = (
   target: LibraryTarget,
-  rows: readonly Pick<LibraryRow, "op">[],
+  rows: readonly Pick<LibraryRow, "op" | "times">[],
 ): void =>
   target.store.transaction(() => {
     const upload = startUpload(target)
     for (const { op } of rows) applyPlainOp(upload, op)
     finish(settleUpload(upload))
+    rememberTimes(target.store)(rows)
   })
