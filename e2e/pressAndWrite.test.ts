@@ -20,19 +20,31 @@ test(`whoever presses a page and types, writes (seed ${SEED})`, async () => {
 
 test("what is typed while the page loads on an old phone's processor is written", async () => {
   // Whoever repeats this begins with an empty day.
-  const device = await app.openDevice(`Slow ${Date.now()}`)
+  const { device, ids } = await openWithNotes(app, `Slow ${Date.now()}`, [{ title: "Garden" }])
   const page = await openReady(device)
   await waitUntilSaved(page)
   const devtools = await device.newCDPSession(page)
-  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 6 })
-  for (const words of ["fix the sink", "dad had a map"]) {
+  const slowDown = (rate: number) => devtools.send("Emulation.setCPUThrottlingRate", { rate })
+  const otherDay = new Date(Date.now() + 86_400_000 * 40).toISOString().slice(0, 10)
+  for (const [place, sign, words, isPressed] of [
+    ["/journal", outline, "fix the sink", false],
+    ["/journal", outline, "dad had a map", true],
+    [`/o/${ids.Garden}`, "text=A line", "eggs and milk", true],
+    [`/journal/${otherDay}`, "[data-start-writing]", "sandwich lakes", true],
+  ] as const) {
+    await page.evaluate(hash => {
+      location.hash = hash
+    }, place)
+    await page.locator(sign).waitFor()
+    await slowDown(6)
     await page.reload({ waitUntil: "commit" })
     await page.locator("textarea").waitFor({ state: "attached" })
-    if (words.startsWith("dad")) await page.mouse.click(700, 500)
+    if (isPressed) await page.mouse.click(700, 500)
     await page.keyboard.type(words, { delay: 60 })
     await page.locator(outline).getByText(words).waitFor()
+    expect(new URL(page.url()).hash).toBe(`#${place}`)
+    await slowDown(1)
   }
-  expect(new URL(page.url()).hash).toBe("#/journal")
 })
 
 test("beside a line in a tab, a row of a table or a paragraph taller than the page one writes in them", async () => {

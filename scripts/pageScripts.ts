@@ -23,7 +23,8 @@ export const pageScripts = (): Plugin => ({
       html
         // The browser looks for the charset at the very beginning.
         .replace(/<meta charset[^>]*>/, charset => `${charset}\n    ${theme}`)
-        .replace("</body>", () => `${words}\n  </body>`)
+        // The browser may paint whatever stands before a script, and then somebody presses it.
+        .replace("<body>", body => `${body}\n    ${words}`)
     )
   },
 })

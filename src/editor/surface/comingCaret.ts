@@ -5,6 +5,8 @@
  * the note, and takes along what was typed; when it doesn't come, the note has that all the same.
  */
 import type { EditorView } from "prosemirror-view"
+import { rereadMarks } from "#data/bodies/bodyLoading.ts"
+import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import {
@@ -111,9 +113,12 @@ const arrive = (): void => {
 /** Not in the middle of the change that the store tells of. */
 const arriveSoon = (): void => queueMicrotask(arrive)
 
-outlineStore.subscribe(() => {
-  if (coming?.to) arriveSoon()
-})
+// The last two say that a text has come, which may be the one that stands there already.
+for (const store of [outlineStore, rereadMarks, offlineStore]) {
+  store.subscribe(() => {
+    if (coming?.to) arriveSoon()
+  })
+}
 
 const learnId = async (expected: Coming): Promise<void> => {
   try {

@@ -8,7 +8,6 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 
 const mark = "data-first-field"
-const words = storedText("plenk-os:first-words", safeSessionStorage)
 
 /** The line that was written in when the page was hidden or closed: browsers load pages anew by themselves. */
 export interface WrittenLine {
@@ -34,6 +33,12 @@ export const writtenLine = storedJson<WrittenLine | null>(
 
 export const isTodaysAddress = (hash: string): boolean => /^(#\/?(journal\/?)?)?$/.test(hash)
 
+const isNotesAddress = (hash: string): boolean => /^#\/(o|journal)\/./.test(hash)
+
+/** Those for today, or for the note at another address. */
+const wordsFor = (hash: string) =>
+  storedText(`plenk-os:first-words${isTodaysAddress(hash) ? "" : hash}`, safeSessionStorage)
+
 const composing = "data-composing"
 
 /** Takes letters out of sight. It knows of an input method that began before the application was there. */
@@ -48,9 +53,13 @@ export const isComposingIn = (field: HTMLTextAreaElement): boolean => field.hasA
 
 /** For the page's first script. Until the application comes, every press is for this field. */
 export const makeFirstField = (): void => {
-  const isWriting = writtenLine.read()?.address === location.hash
-  if (!location.pathname.startsWith("/app/") || !(isWriting || isTodaysAddress(location.hash)))
-    return
+  const { hash, pathname } = location
+  const isForWriting = writtenLine.read()?.address === hash || isTodaysAddress(hash)
+  const isPhone = hasCoarsePointerOnly()
+  // Of other notes one may just want to read: there a press tells, though not that of a finger.
+  const isUseful = isForWriting || (isNotesAddress(hash) && !isPhone)
+  if (!pathname.startsWith("/app/") || !isUseful) return
+  const words = wordsFor(hash)
   const field = makeHiddenField()
   field.setAttribute(mark, "")
   field.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px"
@@ -59,7 +68,7 @@ export const makeFirstField = (): void => {
   document.body.append(field)
   const focus = () => field.focus({ preventScroll: true })
   // A phone would show its keyboard to who only reads.
-  if (!hasCoarsePointerOnly()) focus()
+  if (isForWriting && !isPhone) focus()
   const listening = new AbortController()
   const { signal } = listening
   const onPress = (event: Event) => {
@@ -87,14 +96,14 @@ export const takeFirstField = (): HTMLTextAreaElement | null => {
   return field
 }
 
-/** For the next page, where this one can't write them into a note. */
-export const keepFirstWords = (text: string): void => {
-  words.write(text)
+/** For the next page, where this one can't write them into its note. */
+export const keepFirstWords = (text: string, hash = ""): void => {
+  wordsFor(hash).write(text)
 }
 
 /** For a page on which nobody writes. */
 export const dropFirstField = (): void => {
   const field = takeFirstField()
   field?.remove()
-  if (field?.value) keepFirstWords(field.value)
+  if (field?.value) keepFirstWords(field.value, location.hash)
 }

@@ -4,7 +4,9 @@
  * that who only reads leaves the note as it is.
  */
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
-import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
+import { readAddress } from "#core/navigation/routes/createRouter.ts"
+import { dayOfJournalPath, objectIdOfPath } from "#core/navigation/routes/routes.ts"
+import { ensureDailyNote, ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { createdHere } from "#data/saving/creations.ts"
@@ -29,7 +31,7 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
-import { resolvePane } from "#model/store/outlineState.ts"
+import { livingNote, resolvePane } from "#model/store/outlineState.ts"
 import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { activeTabStore, setActiveTab } from "#outline/state/activeTabs.ts"
@@ -66,7 +68,7 @@ export const noteOfToday = async (day: string): Promise<string | undefined> => {
   return journalNotes(getState()).get(day) ?? ensureTodayOnceCaughtUp(day, writingWaits())
 }
 
-const todaysNote = (day: string, id: Promise<string | undefined>): AwaitedNote => {
+const noteOfDay = (day: string, id: Promise<string | undefined>): AwaitedNote => {
   const isHere = () => isKnown(day)(getState())
   const { idNow, keep } = noteAt(day, async () => "")
   return {
@@ -98,7 +100,7 @@ export const expectToday = (): void => {
   const id = noteOfToday(day)
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("journal.startWriting")
-  const caret = expectCaret(document.body, todaysNote(day, id), { label, to })
+  const caret = expectCaret(document.body, noteOfDay(day, id), { label, to })
   todaysCaret = caret
   const beginIt = (noteId: string | undefined) => {
     if (!noteId) caret.leave()
@@ -134,6 +136,36 @@ const expectWrittenLine = ({ objectId, pane, line, caret, tabs }: WrittenLine): 
   void goOnAtEnd()
 }
 
+const livingNoteAt = async (objectId: string): Promise<string> => {
+  await notesRead()
+  const id = livingNote(getState(), { objectId })
+  if (!id) throw new Error("the note is gone")
+  return id
+}
+
+const dayNoteAt = async (day: string): Promise<string> => {
+  await notesRead()
+  return ensureDailyNote(day)
+}
+
+/** Whoever has pressed the page of a note or a day before it was there writes at the end of its text. */
+const expectPressedNote = (): void => {
+  const { pathname } = readAddress(location.hash)
+  const objectId = objectIdOfPath(pathname)
+  const day = dayOfJournalPath(pathname)
+  if (!(objectId || day) || currentPref(readingModePref)) return
+  const note: AwaitedNote = objectId
+    ? {
+        ...existingNote(objectId),
+        id: () => livingNoteAt(objectId),
+        atEnd: true,
+        keep: text => keepFirstWords(text),
+      }
+    : noteOfDay(day!, dayNoteAt(day!))
+  const to = { pane: "main", line: "end" } as const
+  expectCaret(document.body, note, { label: translate("blockMenu.text"), to })
+}
+
 /** As the application starts: what was typed until now, and what comes next, belongs to a text. */
 export const expectFirstLetters = (): void => {
   const line = writtenLine.read()
@@ -141,6 +173,7 @@ export const expectFirstLetters = (): void => {
   const isWanted = !hasCoarsePointerOnly() || isFirstFieldUsed()
   if (isWanted && line?.address === addressOf(todayString())) expectWrittenLine(line)
   else if (isWanted && isTodaysAddress(location.hash)) expectToday()
+  else if (isFirstFieldUsed()) expectPressedNote()
   dropFirstField()
 }
 
