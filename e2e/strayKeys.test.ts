@@ -271,6 +271,15 @@ const beginnings: Readonly<Record<string, (pause: number) => Promise<unknown>>> 
     const periods = page.locator("[data-day-periods] button")
     return periods.filter({ hasText: pause ? /^M/ : /^Q/ }).click()
   },
+  "the next day": async () => {
+    await pressLink("Journal")
+    await page.getByRole("button", { name: "Next day" }).click()
+  },
+  "a note that is there, by its name": async () => {
+    await page.getByRole("button", { name: /^New note/ }).click()
+    await page.getByRole("dialog").waitFor()
+    await enter("Elsewhere")
+  },
   "a tab, by its name": async () => {
     await goToNote()
     await writeLine(page, "/tabs")

@@ -1,6 +1,7 @@
 /** A title makes a new note of the chosen type, or opens the note, day or period that it names. */
 import { ChevronDown, CornerDownLeft } from "lucide-react"
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react"
+import { flushSync } from "react-dom"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
@@ -24,7 +25,7 @@ import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { openOrCreateTitled } from "../page/openAndWrite.ts"
-import { expectToday } from "../page/todaysPage.ts"
+import { expectLineOf, expectToday } from "../page/todaysPage.ts"
 import { setNewNoteOpen } from "./newNoteState.ts"
 
 interface NewNoteQuickRowProps {
@@ -152,8 +153,12 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
   const submit = () => {
     if (!title) return
     finish(() => {
-      if (existing) navigateToObject(existing.id)
-      else void openOrCreateTitled(title, current)
+      if (existing) {
+        // The popup holds on to the focus until it is drawn as closed.
+        flushSync(() => {})
+        navigateToObject(existing.id)
+        expectLineOf(existing.id)
+      } else void openOrCreateTitled(title, current)
     })
   }
   const press = (event: KeyboardEvent) => {

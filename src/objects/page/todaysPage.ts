@@ -86,10 +86,15 @@ const noteOfDay = (day: string, id: Promise<string | undefined>): AwaitedNote =>
   }
 }
 
-let todaysCaret: ComingCaret | null = null
+/** Null stands for today's page, whatever the day. */
+type PageDay = string | null
+
+let awaited: { readonly day: PageDay; readonly caret: ComingCaret } | null = null
 
 /** For its page, when that is left: the note may be made much later, and the next letters are for another. */
-export const leaveToday = (): void => todaysCaret?.leave()
+export const leaveDay = (day: PageDay): void => {
+  if (awaited?.day === day) awaited.caret.leave()
+}
 
 /** To be called in the event that leads to today's page. */
 export const expectToday = (): void => {
@@ -101,12 +106,42 @@ export const expectToday = (): void => {
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("journal.startWriting")
   const caret = expectCaret(document.body, noteOfDay(day, id), { label, to })
-  todaysCaret = caret
+  awaited = { day: null, caret }
   const beginIt = (noteId: string | undefined) => {
     if (!noteId) caret.leave()
     else if (!isThere && createdHere.has(noteId)) caret.goTo({ ...to, line: "first" })
   }
   id.then(beginIt, caret.leave)
+}
+
+const expectLineIn = (note: AwaitedNote): ComingCaret | null => {
+  if (currentPref(readingModePref) || hasCoarsePointerOnly()) return null
+  const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
+  const label = translate("blockMenu.text")
+  return expectCaret(document.body, { ...note, atEnd: true }, { label, to })
+}
+
+/** To be called in the event that leads to the note: what is typed next gets a line of its own at its end. */
+export const expectLineOf = (objectId: string): void => void expectLineIn(existingNote(objectId))
+
+/** As `expectLineOf`. A day without a note gets one with the first letter. */
+export const expectDay = (day: string): void => {
+  const noteId = journalNotes(getState()).get(day)
+  if (day === todayString()) expectToday()
+  else if (noteId) expectLineOf(noteId)
+  else {
+    let creation: Promise<string> | null = null
+    const create = async () => {
+      await typedAhead()
+      return ensureDailyNote(day)
+    }
+    const begin = () => {
+      creation ??= create()
+      return creation
+    }
+    const caret = expectLineIn(noteAt(day, begin))
+    awaited = caret && { day, caret }
+  }
 }
 
 /** Nothing on the page has the focus, so that typed keys would be commands. */

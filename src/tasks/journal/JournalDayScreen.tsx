@@ -19,7 +19,7 @@ import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { writeDraft } from "#objects/page/StartWriting.tsx"
-import { leaveToday } from "#objects/page/todaysPage.ts"
+import { leaveDay } from "#objects/page/todaysPage.ts"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
@@ -169,11 +169,12 @@ const useDayOfJournal = (): string => {
 }
 
 export const TodayScreen = () => {
-  useEffect(() => leaveToday, [])
+  useEffect(() => () => leaveDay(null), [])
   return <JournalDayScreen date={useDayOfJournal()} />
 }
 
 export const DayScreen = () => {
   const { date } = useRouteParams<{ readonly date: string }>()
+  useEffect(() => () => leaveDay(date), [date])
   return <JournalDayScreen date={date} />
 }

@@ -20,9 +20,11 @@ import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { expectDay } from "#objects/page/todaysPage.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
+import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { useDayContentIndicators } from "./dayContentIndicators.ts"
 import "./journal.css"
 import { hashLink } from "#core/navigation/links/linkForms.ts"
@@ -167,6 +169,9 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
     const name = control.dataset.go ?? ""
     usedControl = control.matches(":focus-visible") ? { name, at: Date.now() } : null
     handleJournalLinkClick(event, day, today, noteOf(day))
+    const { ctrlKey, metaKey, shiftKey, altKey, detail, button } = event
+    const isPlainPress = detail > 0 && !(button || ctrlKey || metaKey || shiftKey || altKey)
+    if (isPlainPress && !isInRightPanel(control)) expectDay(day)
   }
   const goTo = (name: string, day: string) => ({
     "data-go": name,
