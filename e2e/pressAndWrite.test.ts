@@ -103,6 +103,28 @@ test("a line of the day that is pressed while a note opens takes no words from t
   await page.locator(outline).getByText("dad had a map").waitFor()
 })
 
+test("whoever presses a zoomed page before its text is there writes under the zoomed line", async () => {
+  const notes = [{ title: "Zoomed", lines: ["First", "Last"] }]
+  const { device, ids } = await openWithNotes(app, `Zoomer ${Date.now()}`, notes)
+  const page = await openReady(device, `/o/${ids.Zoomed}`)
+  await page.locator(outline).getByText("First").waitFor()
+  const line = await page
+    .locator(`${outline} [data-block-id]`)
+    .first()
+    .getAttribute("data-block-id")
+  await waitUntilSaved(page)
+  await page.evaluate(hash => {
+    location.hash = hash
+  }, `/o/${ids.Zoomed}/z/${line}`)
+  await page.locator(outline).getByText("Last").waitFor({ state: "detached" })
+  await page.reload()
+  await page.locator("[data-scroll]").waitFor()
+  await page.mouse.click(700, 500)
+  await page.keyboard.type("dad had a map", { delay: 60 })
+  await page.locator("[data-zoom-bar]").waitFor()
+  await page.locator(outline).getByText("dad had a map").waitFor()
+})
+
 test("a double click on a link leaves the note that it opens as it is", async () => {
   const { device, ids } = await openWithNotes(app, `Doubler ${Date.now()}`, [
     { title: "First", lines: [{ to: "Second" }] },

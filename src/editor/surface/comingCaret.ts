@@ -5,6 +5,8 @@
  * the note, and takes along what was typed; when it doesn't come, the note has that all the same.
  */
 import type { EditorView } from "prosemirror-view"
+import { getRouter } from "#core/navigation/routes/router.ts"
+import { zoomIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
@@ -86,6 +88,12 @@ const freeLineInSight = ({ tree, scope }: ResolvedPane): string | null => {
   return line && document.querySelector(attributeSelector("blockId", line)) && line
 }
 
+/** The page may show the whole note before it shows the block that its address names, with another end. */
+const isZoomComing = ({ pane, scope }: ResolvedPane): boolean => {
+  const zoomId = pane === "main" ? zoomIdOfPath(getRouter().state.location.pathname) : null
+  return zoomId !== null && zoomId !== scope
+}
+
 /** Puts the caret into the text, if that is there; the editor then takes the letters over. */
 const arrive = (): void => {
   const { editing } = outlineStore.getState()
@@ -93,7 +101,7 @@ const arrive = (): void => {
   const { field, noteId, to } = coming
   const { pane, line, caret = "end" } = to
   const shown = resolvePane(outlineStore.getState(), pane)
-  if (!shown || shown.objectId !== noteId) return
+  if (!shown || shown.objectId !== noteId || isZoomComing(shown)) return
   if (line === "end" || (line === "typed" && field.value)) {
     writeAtEnd(pane, line === "end" ? caret : "end")
     return

@@ -2,7 +2,7 @@ import { attributeSelector, pageScrollers } from "./domAttributes.ts"
 
 /** What has presses of its own, or looks as if one could write in it. */
 const controls = [
-  "a, button, input, textarea, select, label, summary, img, svg, video, audio, canvas, iframe, nav, td",
+  "a, button, input, textarea, select, label, summary, img, svg, video, audio, canvas, iframe, nav:not([data-zoom-bar]), td",
   attributeSelector("blockText"),
   "[contenteditable], [draggable=true], [data-property], [data-bullet], [data-object-view]",
   ...["button", "link", "checkbox", "tab", "option", "slider", "separator", "combobox"].map(

@@ -49,6 +49,9 @@ export const objectIdOfPath = (path: string): string | null =>
 /** The block that the path shows or zooms into. */
 const blockIdOfPath = (path: string): string | null => /\/[bz]\/([^/?#]+)$/.exec(path)?.[1] ?? null
 
+export const zoomIdOfPath = (path: string): string | null =>
+  /\/z\/([^/?#]+)$/.exec(path)?.[1] ?? null
+
 /** The same path at another object, as after a merge; paths to other places stay as they are. */
 export const mapObjectPath = (
   path: string,
