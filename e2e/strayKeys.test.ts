@@ -136,6 +136,16 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.getByRole("menuitem", { name: "Turn into a task" }).click()
     await page.locator(`${outline} [data-task-title]`).getByText("Paint the fence").waitFor()
   },
+  "the free space in a query": async () => {
+    await writeLine(page, "/query")
+    await page.locator("[data-suggest] [role=option]").first().waitFor()
+    await page.keyboard.press("Enter")
+    const query = page.locator("[data-query-block]").last()
+    // The note itself comes first there once its change is saved.
+    await query.locator("[data-row]").first().filter({ hasText: "Acme" }).waitFor()
+    await page.keyboard.press("Escape")
+    await query.click({ position: { x: 6, y: 6 } })
+  },
   "a search in the middle of writing": async () => {
     await writeLine(page, "It snows")
     await page.keyboard.press("Control+f")

@@ -26,7 +26,7 @@ const modifiers: ReadonlySet<string> = new Set(["Shift", "Control", "Alt", "AltG
 const isCombination = ({ ctrlKey, metaKey, altKey, shiftKey, key }: KeyboardEvent): boolean =>
   ctrlKey || metaKey || altKey || (shiftKey && key.startsWith("Arrow"))
 
-const cells = "td, [data-property]"
+const cells = "td, [data-property], [data-outline] [data-object-view]"
 const controls = "a, button, label, [role=checkbox]"
 const popups = '[aria-haspopup="menu"], [role="menu"], [role="dialog"]'
 
