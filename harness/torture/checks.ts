@@ -377,9 +377,12 @@ export const settledPlaces = (
     `SELECT before FROM history_rows JOIN history_points ON history_points.id = point_id
     WHERE client_id = '${restoringClient}'`,
   ])
+  // A line that was joined to one whose new text was set aside has to stay: only this server had both.
+  const aside = textIn(db, setAside)
   const isSettled = (word: string) =>
     !word.startsWith(`‹${importAuthor}.`) &&
     !takenAway.includes(word) &&
+    !aside.includes(word) &&
     here.every(places => (places.get(word) ?? 0) <= (there.get(word) ?? 0))
   return new Map([...all].filter(isSettled).map(word => [word, there.get(word) ?? 0]))
 }
