@@ -364,6 +364,12 @@ test("whoever zooms with the mouse while writing goes on writing", async () => {
   await expectLines("b")
   await page.keyboard.type("2")
   await expectLines("b2")
+  await page.locator("[data-zoom-bar] button").first().click()
+  await page.keyboard.type("3")
+  await row("b23").locator("[data-bullet]").click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Zoom in" }).click()
+  await page.keyboard.type("4")
+  await expectLines("b234")
 })
 
 test("whoever zooms out far down goes on writing there", async () => {

@@ -6,7 +6,6 @@ import { captureCaret, type Restored } from "#model/store/outlineHooks.ts"
 import {
   basePaneKey,
   type CaretSnapshot,
-  currentPane,
   findBlock,
   type PaneState,
   partOfBlock,
@@ -14,6 +13,7 @@ import {
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setPane, setSelection } from "#model/store/outlineStore.ts"
+import { caretUnderPopup } from "#shared/controls/useFocusReturn.tsx"
 import { drawRow } from "../pane/drawnRows.ts"
 import { isSelectionInSight, scrollToRow } from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
@@ -81,9 +81,11 @@ const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapsho
 /** Whoever zooms while writing on that side goes on writing, and a selection stays. */
 export const zoomWhileWriting = (pane: string, blockId: string | null): void => {
   const state = outlineStore.getState()
-  const isBeside = basePaneKey(currentPane(state)) === basePaneKey(pane)
-  const caret = isBeside ? captureCaret(state) : null
-  if (caret && state.panes.get(pane)?.scope !== blockId) zoomWithCaret(pane, blockId, caret)
+  const caret = captureCaret(state) ?? caretUnderPopup()
+  const from = (caret?.editing ?? caret?.selection)?.pane ?? ""
+  const isBeside = basePaneKey(from) === basePaneKey(pane)
+  const isNew = state.panes.get(pane)?.scope !== blockId
+  if (caret && isBeside && isNew) zoomWithCaret(pane, blockId, caret)
   else zoomPane(pane, blockId)
 }
 

@@ -28,7 +28,6 @@ import {
   copyNoteAppLink,
   copyNoteWebLink,
 } from "#core/navigation/links/linkSharing.ts"
-import { zoomPane } from "#core/navigation/routes/router.ts"
 import { describeLinkBlock, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
 import { copyBlocks } from "#editor/content/blockClipboard.ts"
 import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
@@ -60,6 +59,7 @@ import { canBecomeObject, canBecomeTask } from "#model/snapshots/convertBlocks.t
 import { editingState, resolvePane, selectionState } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { MenuSeparator, MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/Menu.tsx"
+import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 import { moveSelectionToPart } from "../commands/partPanes.ts"
 import { deleteWithNotice } from "../commands/undoNotice.ts"
 import { EmbedDisplayChoices } from "../kinds/embed/EmbedOptionsMenu.tsx"
@@ -231,7 +231,7 @@ const entries = {
     label: text("blockMenu.zoomIn"),
     icon: ZoomIn,
     hint: () => shortcutHint("zoomIn"),
-    run: ({ pane, id }) => zoomPane(pane, id),
+    run: ({ pane, id }) => zoomWhileWriting(pane, id),
   },
   copy: {
     label: text("blockMenu.copy"),

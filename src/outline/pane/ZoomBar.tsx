@@ -1,6 +1,5 @@
 import { ChevronRight } from "lucide-react"
 import { Fragment } from "react"
-import { zoomPane } from "#core/navigation/routes/router.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
@@ -8,7 +7,9 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { partOfBlock } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
+import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 
 /** Where a zoomed outline stands: its note, and the blocks around it, each a way out. */
 export const ZoomBar = ({
@@ -39,16 +40,17 @@ export const ZoomBar = ({
     <nav
       aria-label={translate("zoomBar.zoomedLocation")}
       data-zoom-bar=""
+      onMouseDown={keepFocus}
       className="-ml-2 mb-2 flex flex-wrap items-center text-muted-foreground text-compact"
     >
-      <button type="button" className={step} onClick={() => zoomPane(pane, null)}>
+      <button type="button" className={step} onClick={() => zoomWhileWriting(pane, null)}>
         {object && <ObjectIcon object={object} />}
         <span className="truncate">{object?.title}</span>
       </button>
       {ancestors.map(({ id, text }) => (
         <Fragment key={id}>
           <ChevronRight aria-hidden className="size-3.5 shrink-0 opacity-60" />
-          <button type="button" className={step} onClick={() => zoomPane(pane, id)}>
+          <button type="button" className={step} onClick={() => zoomWhileWriting(pane, id)}>
             <span className="truncate">{text}</span>
           </button>
         </Fragment>

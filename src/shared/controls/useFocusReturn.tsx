@@ -20,6 +20,9 @@ interface Before {
 /** Of the popup that was drawn last, until it has given the focus back. */
 let last: Before | null = null
 
+/** For a choice in a popup that goes on where one was writing. */
+export const caretUnderPopup = (): CaretSnapshot | null => last?.caret ?? null
+
 /** The button that was pressed last, which has taken the focus before its popup comes, and who had it. */
 let press: { readonly button: Element; readonly caret: CaretSnapshot | null } | null = null
 
