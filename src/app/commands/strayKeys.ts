@@ -1,5 +1,6 @@
 /** Tells the hand what happens on the page, and holds back the letters that it didn't mean as commands. */
 import { endsSequence } from "#core/navigation/keys/shortcutKeys.ts"
+import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { isObjectPath } from "#core/navigation/routes/routes.ts"
 import { isCaretComing } from "#editor/surface/comingCaret.ts"
@@ -12,12 +13,11 @@ import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
 
 let hand = freeHand
-/** The screen that was written on. */
-let screen = ""
 
-const screenNow = (): string => getRouter().state.location.pathname
-
-const isNote = (path: string): boolean => isObjectPath(path) || path.startsWith("/journal")
+const onPlace = ({ location: { pathname } }: RouterState, { location }: RouterState): void => {
+  const hasText = isObjectPath(pathname) || pathname.startsWith("/journal")
+  if (pathname !== location.pathname && !hasText) hand = handAfter(hand, { type: "screen" })
+}
 
 const isInText = (target: EventTarget | null): boolean => isInside(target, editableKinds)
 
@@ -36,7 +36,6 @@ const onPress = ({ target, button }: PointerEvent): void => {
   const isDead = isIn(cells) && !isIn(controls)
   const kind = isInText(target) ? "text" : isDead ? "cell" : "control"
   hand = handAfter(hand, { type: "press", on: isForPopup ? "popup" : kind })
-  screen = screenNow()
 }
 
 const onFocus = ({ target }: Event): void => {
@@ -64,7 +63,6 @@ const placeOfKey = (target: EventTarget | null): HandKey["on"] => {
     isInside(target, ownKeys) || isOverlayOpen(["dialog", "alertdialog", "menu", "suggest"])
   if (hasOwn) return "own"
   if (areLinesSelected()) return "lines"
-  if (screen !== screenNow() && !isNote(screenNow())) return "screen"
   return target === document.body ? "nothing" : "control"
 }
 
@@ -91,22 +89,22 @@ const onKey = (event: KeyboardEvent): void => {
     event.stopImmediatePropagation()
   }
   hand = handAfter(hand, pressed)
-  if (pressed.on === "text") screen = screenNow()
 }
 
 /** To be called before any other handler of keys that waits for letters. */
 export const holdBackStrayKeys = (): (() => void) => {
   // Letters may come before there is a line for them.
   if (isCaretComing()) hand = { ...freeHand, does: "writing" }
-  screen = screenNow()
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   window.addEventListener("pointerdown", onPress, options)
   window.addEventListener("focusin", onFocus, options)
   returnFocusOfDisabled(listening.signal)
+  const endPlaces = getRouter().store.subscribe(onPlace)
   const endKeys = onKeyLayer("first", onKey, { composing: "pass" })
   return () => {
     listening.abort()
+    endPlaces()
     endKeys()
   }
 }

@@ -37,38 +37,36 @@ test.each([
   expect(commandsOf(keys, pause, hand)).toBe(commands)
 })
 
-test("no letter of who writes becomes a command, whatever takes the focus away", () => {
+test("no letter of who writes becomes a command, and none of who has left the writing vanishes", () => {
   const random = createRandom(1)
   for (let round = 0; round < 2000; round++) {
     let hand = freeHand
-    let isWriting = false
+    let does: "write" | "command" | "either" = "command"
     let time = 0
     for (let step = 0; step < 30; step++) {
-      time += random.pick([60, 400])
+      const pause = random.pick([60, 400])
+      time += pause
       const on = random.pick(["text", "cell", "popup", "control"] as const)
       const event = random.pick([
         keyOn("text", random.pick([..."ab "]), time),
         keyOn(random.pick(["nothing", "control", "lines"]), random.pick([..."sadx "]), time),
         keyOn("nothing", "Escape", time),
         { type: "press", on } as const,
+        { type: "screen" } as const,
         { type: "field", isInDialog: false } as const,
       ])
-      if (
-        event.type === "key" &&
-        event.on !== "text" &&
-        isWriting &&
-        event.key.trim().length === 1
-      ) {
-        expect(isStray(hand, event)).toBe(true)
+      if (event.type === "key" && event.on === "text") {
+        expect(isStray(hand, event)).toBe(false)
+        does = "write"
+      } else if (event.type === "key" && event.key.trim().length === 1) {
+        if (does === "write") expect(isStray(hand, event)).toBe(true)
+        if (does === "command" && pause === 400) expect(isStray(hand, event)).toBe(false)
+      } else if (event.type === "screen" || (event.type === "key" && event.key === "Escape")) {
+        does = "command"
+      } else if (event.type === "press" && event.on !== "popup") {
+        does = event.on === "control" ? "command" : "either"
       }
       hand = handAfter(hand, event)
-      if (event.type === "key" && event.on === "text") isWriting = true
-      // These leave the text on purpose.
-      const isLeft =
-        event.type === "press"
-          ? event.on !== "popup"
-          : event.type === "key" && event.key === "Escape"
-      if (isLeft) isWriting = false
     }
   }
 })

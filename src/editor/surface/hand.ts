@@ -24,11 +24,8 @@ export interface HandKey {
   readonly type: "key"
   readonly key: string
   readonly time: number
-  /**
-   * A menu and the like has "own" keys, and a "screen" without a text has them all. On "nothing" Enter
-   * leads back into the text.
-   */
-  readonly on: "text" | "own" | "lines" | "screen" | "control" | "nothing"
+  /** A menu and the like has "own" keys. On "nothing" Enter leads back into the text. */
+  readonly on: "text" | "own" | "lines" | "control" | "nothing"
   readonly isCombination: boolean
   /** It completes a command of two keys. */
   readonly endsSequence: boolean
@@ -44,6 +41,8 @@ type HandEvent =
        */
       readonly on: "text" | "cell" | "popup" | "control"
     }
+  /** One without a text has come. */
+  | { readonly type: "screen" }
   /** A field got the focus. */
   | { readonly type: "field"; readonly isInDialog: boolean }
 
@@ -67,8 +66,8 @@ export const isStray = (hand: Hand, event: HandKey): boolean => {
   const { key, on } = event
   const isWord = isLetter(key) || goesWithWords(event)
   if (!isWord || event.isCombination || on === "text" || on === "own") return false
-  const isCommanding = on === "lines" ? hand.does !== "writing" : hand.does === "free"
-  if (isCommanding || on === "screen") return on !== "lines" && isInWord(hand, event)
+  if (on === "lines" && hand.does !== "writing") return false
+  if (on !== "lines" && hand.does === "free") return isInWord(hand, event)
   return (isLetter(key) && key !== hand.opener) || Boolean(hand.last?.isStray)
 }
 
@@ -79,6 +78,8 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
     case "press":
       if (event.on === "popup" && hand.does !== "free") return { ...hand, last: null }
       return { ...freeHand, does: afterPress[event.on] }
+    case "screen":
+      return { ...hand, does: "free" }
     case "field":
       return { ...hand, opener: (event.isInDialog && !hand.last?.isStray && hand.last?.key) || "" }
     case "key": {
