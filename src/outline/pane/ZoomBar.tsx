@@ -36,21 +36,24 @@ export const ZoomBar = ({
     ancestors.unshift({ id, text: text || translate(kindCaps(block.kind).emptyText) })
     id = block.parentId
   }
+  const zoomTo = (id: string | null) => ({
+    onMouseDown: keepFocus,
+    onClick: () => zoomWhileWriting(pane, id),
+  })
   return (
     <nav
       aria-label={translate("zoomBar.zoomedLocation")}
       data-zoom-bar=""
-      onMouseDown={keepFocus}
       className="-ml-2 mb-2 flex flex-wrap items-center text-muted-foreground text-compact"
     >
-      <button type="button" className={step} onClick={() => zoomWhileWriting(pane, null)}>
+      <button type="button" className={step} {...zoomTo(null)}>
         {object && <ObjectIcon object={object} />}
         <span className="truncate">{object?.title}</span>
       </button>
       {ancestors.map(({ id, text }) => (
         <Fragment key={id}>
           <ChevronRight aria-hidden className="size-3.5 shrink-0 opacity-60" />
-          <button type="button" className={step} onClick={() => zoomWhileWriting(pane, id)}>
+          <button type="button" className={step} {...zoomTo(id)}>
             <span className="truncate">{text}</span>
           </button>
         </Fragment>
