@@ -15,7 +15,7 @@ import { mapObjectPath } from "#core/navigation/routes/routes.ts"
 import { prepareNote } from "#data/bodies/bodyLoading.ts"
 import { findLivingNote } from "#data/store/refBlocks.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
-import { leaveCaretOf } from "#editor/surface/comingCaret.ts"
+import { useCaretOfPage } from "#editor/surface/comingCaret.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
   livingNote,
@@ -120,7 +120,7 @@ export const ObjectScreen = () => {
     if (leadsElsewhere) void getRouter().load()
   }, [leadsElsewhere])
 
-  useEffect(() => () => leaveCaretOf(objectId), [objectId])
+  useCaretOfPage(objectId)
 
   // Before the browser paints: later the note would show whole for a moment, and scroll positions
   // would be saved for the wrong part of it.

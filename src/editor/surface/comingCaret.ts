@@ -5,6 +5,7 @@
  * the note, and takes along what was typed; when it doesn't come, the note has that all the same.
  */
 import type { EditorView } from "prosemirror-view"
+import { useEffect } from "react"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { zoomIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
@@ -53,8 +54,8 @@ interface Coming {
   readonly caret: ComingCaret
   readonly field: HTMLTextAreaElement
   readonly note: AwaitedNote
-  /** Null until the note is made. */
-  noteId: string | null
+  /** The note or, until that is made, the name of the page that waits for it. */
+  page: string | null
   /** Null where somebody else places the caret. */
   to: Destination | null
 }
@@ -76,10 +77,12 @@ export const typedAhead = (): Promise<unknown> =>
 /** For a block without text: the next keys are not for the expected one. */
 export const leaveComingCaret = (): void => coming?.caret.leave()
 
-/** For a page that is left: a caret that goes along to the next one stays. */
-export const leaveCaretOf = (noteId: string | null): void => {
-  if (noteId !== null && coming?.noteId === noteId) coming.caret.leave()
-}
+/**
+ * Leaves the caret with its page: the note may be made much later, and the next letters are for another.
+ * A caret that goes along to the next page stays.
+ */
+export const useCaretOfPage = (page: string | null): void =>
+  useEffect(() => () => void (page && coming?.page === page && coming.caret.leave()), [page])
 
 // Arriving
 
@@ -98,10 +101,10 @@ const isZoomComing = ({ pane, scope }: ResolvedPane): boolean => {
 const arrive = (): void => {
   const { editing } = outlineStore.getState()
   if (!coming?.to || editing) return
-  const { field, noteId, to } = coming
+  const { field, page, to } = coming
   const { pane, line, caret = "end" } = to
   const shown = resolvePane(outlineStore.getState(), pane)
-  if (!shown || shown.objectId !== noteId || isZoomComing(shown)) return
+  if (!shown || shown.objectId !== page || isZoomComing(shown)) return
   if (line === "end" || (line === "typed" && field.value)) {
     writeAtEnd(pane, line === "end" ? caret : "end")
     return
@@ -130,7 +133,7 @@ for (const store of [outlineStore, rereadMarks, offlineStore]) {
 
 const learnId = async (expected: Coming): Promise<void> => {
   try {
-    expected.noteId = expected.note.id ? await expected.note.id() : expected.note.idNow()
+    expected.page = expected.note.id ? await expected.note.id() : expected.note.idNow()
     if (coming === expected) arrive()
   } catch {
     // Whoever makes the note says so.
@@ -216,13 +219,14 @@ interface Expectation {
   /** For those who hear the page. */
   readonly label?: string | null
   readonly to?: Destination
+  readonly page?: string | null
 }
 
 /** To be called in the event itself; `beside` is what was pressed. */
 export const expectCaret = (
   beside: Element,
   note: AwaitedNote,
-  { label = beside.textContent, to }: Expectation = {},
+  { label = beside.textContent, to, page = null }: Expectation = {},
 ): ComingCaret => {
   leaveComingCaret()
   // The line that was left may be drawn anew, and would take the letters.
@@ -242,7 +246,7 @@ export const expectCaret = (
     },
   }
   const field = makeField(beside)
-  const expected: Coming = { caret, field, note, noteId: null, to: to ?? null }
+  const expected: Coming = { caret, field, note, page, to: to ?? null }
   coming = expected
   last = caret
   field.ariaLabel = label

@@ -12,12 +12,7 @@ import { currentPref } from "#data/prefs/preference.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
-import {
-  type ComingCaret,
-  expectCaret,
-  isCaretComing,
-  typedAhead,
-} from "#editor/surface/comingCaret.ts"
+import { expectCaret, isCaretComing, typedAhead } from "#editor/surface/comingCaret.ts"
 import {
   dropFirstField,
   isFirstFieldUsed,
@@ -86,15 +81,8 @@ const noteOfDay = (day: string, id: Promise<string | undefined>): AwaitedNote =>
   }
 }
 
-/** Null stands for today's page, whatever the day. */
-type PageDay = string | null
-
-let awaited: { readonly day: PageDay; readonly caret: ComingCaret } | null = null
-
-/** For its page, when that is left: the note may be made much later, and the next letters are for another. */
-export const leaveDay = (day: PageDay): void => {
-  if (awaited?.day === day) awaited.caret.leave()
-}
+/** Today's page, whatever the day. */
+export const todaysPage = "today"
 
 /** To be called in the event that leads to today's page. */
 export const expectToday = (): void => {
@@ -105,8 +93,7 @@ export const expectToday = (): void => {
   const id = noteOfToday(day)
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("journal.startWriting")
-  const caret = expectCaret(document.body, noteOfDay(day, id), { label, to })
-  awaited = { day: null, caret }
+  const caret = expectCaret(document.body, noteOfDay(day, id), { label, to, page: todaysPage })
   const beginIt = (noteId: string | undefined) => {
     if (!noteId) caret.leave()
     else if (!isThere && createdHere.has(noteId)) caret.goTo({ ...to, line: "first" })
@@ -114,15 +101,15 @@ export const expectToday = (): void => {
   id.then(beginIt, caret.leave)
 }
 
-const expectLineIn = (note: AwaitedNote): ComingCaret | null => {
-  if (currentPref(readingModePref) || hasCoarsePointerOnly()) return null
+const expectLineIn = (note: AwaitedNote, page: string | null = null): void => {
+  if (currentPref(readingModePref) || hasCoarsePointerOnly()) return
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("blockMenu.text")
-  return expectCaret(document.body, { ...note, atEnd: true }, { label, to })
+  expectCaret(document.body, { ...note, atEnd: true }, { label, to, page })
 }
 
 /** To be called in the event that leads to the note: what is typed next gets a line of its own at its end. */
-export const expectLineOf = (objectId: string): void => void expectLineIn(existingNote(objectId))
+export const expectLineOf = (objectId: string): void => expectLineIn(existingNote(objectId))
 
 /** As `expectLineOf`. A day without a note gets one with the first letter. */
 export const expectDay = (day: string): void => {
@@ -139,8 +126,7 @@ export const expectDay = (day: string): void => {
       creation ??= create()
       return creation
     }
-    const caret = expectLineIn(noteAt(day, begin))
-    awaited = caret && { day, caret }
+    expectLineIn(noteAt(day, begin), day)
   }
 }
 

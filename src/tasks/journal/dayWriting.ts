@@ -1,0 +1,90 @@
+/** What the journal's page goes by for who writes on it: which note it shows, makes and stays with. */
+import { useEffect, useLayoutEffect, useState } from "react"
+import { objectPath } from "#core/navigation/links/linkForms.ts"
+import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
+import { navigateToHref } from "#core/navigation/routes/router.ts"
+import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { homeObjectId } from "#data/sync/syncDatabase.ts"
+import { useToday } from "#model/dates/useToday.ts"
+import { isLive, isTouched } from "#model/objects/objectRecord.ts"
+import { captureCaret } from "#model/store/outlineHooks.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { writeDraft } from "#objects/page/StartWriting.tsx"
+import { expectToday, isIdle, noteOfToday } from "#objects/page/todaysPage.ts"
+
+const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineState): boolean => {
+  const note = objects.get(noteId)
+  return note !== undefined && isLive(note) && dailyNoteDay(note) === date && !redirects.has(noteId)
+}
+
+/**
+ * The day's note. Should a second one arrive from another device, the first stays on the screen when
+ * somebody has written in it, or may be about to.
+ */
+export const useNoteOfDay = (date: string): string | null => {
+  const [kept, keep] = useState<string | null>(null)
+  const noteId = useOutlineStore(state => {
+    // Nothing is kept, so there is only the note that says so.
+    if (state.saveState === "memory") return homeObjectId()
+    const shown = kept && isNoteOf(date, kept, state) ? state.objects.get(kept) : undefined
+    if (shown && (state.editing || isTouched(shown))) return shown.id
+    return journalNotes(state).get(date) ?? null
+  })
+  useEffect(() => keep(noteId), [noteId])
+  return noteId
+}
+
+/** Makes today's note where it is missing; after a failure not again. Who has begun nothing else writes in it. */
+export const useTodaysNote = (missingDay: string | null): void => {
+  const [failedDay, setFailedDay] = useState<string | null>(null)
+  const day = missingDay === failedDay ? null : missingDay
+  useEffect(() => {
+    if (!day) return
+    if (isIdle()) expectToday()
+    noteOfToday(day).catch(error => {
+      showSaveFailure(error)
+      setFailedDay(day)
+    })
+  }, [day])
+}
+
+/** What was typed for a day that had no note. */
+export const useDraft = (date: string, noteId: string | null): void =>
+  useEffect(() => {
+    if (noteId) void writeDraft(date, noteId)
+  }, [date, noteId])
+
+/** Longer than people pause within a sentence. */
+const pauseLength = 20_000
+
+/** The note in the main pane, while somebody writes in it. */
+const noteBeingWritten = (): string | null => {
+  const { editing, objectId, undoStack } = outlineStore.getState()
+  const last = undoStack.at(-1)
+  const isWriting =
+    editing?.pane === "main" && last?.objectId === objectId && Date.now() - last.time < pauseLength
+  return isWriting ? objectId : null
+}
+
+/**
+ * The journal goes on to the next day at midnight. Whoever writes just then stays in the note, caret
+ * and all, under the note's own address.
+ */
+export const useDayOfJournal = (): string => {
+  const today = useToday()
+  const [day, setDay] = useState(today)
+  useLayoutEffect(() => {
+    if (day === today) return
+    const noteId = noteBeingWritten()
+    if (!noteId) {
+      setDay(today)
+      return
+    }
+    const caret = captureCaret(outlineStore.getState())
+    if (caret?.editing) setEditing(caret.editing)
+    navigateToHref(objectPath(noteId), true)
+  }, [day, today])
+  return day
+}
