@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { keptAccountCookie } from "#exchange/serverTerms.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { addProperty, deleteClassProperty } from "#model/objects/classEditing.ts"
 import { json } from "../server/http/reply.ts"
 import { folderOf, type ImportFile, uploadPackage } from "./importPackages.ts"
@@ -266,6 +267,32 @@ test("a line that was deleted after the backup stays so when another one had bee
       .all(note)
   await expect.poll(texts, { timeout: 20_000 }).toEqual(["one", "three or four"])
   for (const client of [phone, laptop]) await shows(client, note, "one", "three or four")
+}, 60_000)
+
+test("a note that was made of a line, and undone after the backup, stays away", async () => {
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  await startPage(laptop)
+  const { data } = laptop
+  const note = await createNote(laptop, "Plan", line("one"))
+  await openOn([laptop], note)
+  await settle(laptop)
+  const { snapshot: before } = await data.dataStore.convertSnapshot({ ids: [note] })
+  const made = { title: "one", classId: classIds.idea, template: [], label: "one" }
+  const [one = ""] = topBlocks(laptop, note)
+  const idea = crypto.randomUUID()
+  const after = data.convertBlockToObject(before, note, one, { ...made, id: idea }, Date.now())
+  const { change } = await data.dataStore.convertApply({ before, after })
+  await settle(laptop)
+  const isThere = () => server.store!.readRow("objects", idea)?.purged_at === null
+  expect(isThere()).toBe(true)
+  const restore = await server.backUp()
+
+  await data.dataStore.convertApply({ before: change.after, after: change.before })
+  await settle(laptop)
+  expect(isThere()).toBe(false)
+  await restore()
+  await laptop.goOnline()
+  await expect.poll(isThere, { timeout: 20_000 }).toBe(false)
 }, 60_000)
 
 test("what was taken out of notes, types and settings after the backup stays so", async () => {

@@ -82,16 +82,21 @@ interface UploadAnswer {
   readonly lastOp?: unknown
 }
 
+const isMovedOut = ({ table, opData }: CrudEntry): boolean => {
+  const old = opData?.__before?.object_id
+  return table === "blocks" && old !== undefined && (opData!.object_id ?? old) !== old
+}
+
 /**
  * A line that is missing from a note may have gone to another one, so only the device that has deleted it
- * can tell. Notes that were merged are told as such.
+ * can tell. Nor is a note told as deleted whose lines went on to another one: the copy may have them still
+ * in it. One that was merged is told as such.
  */
 const keepDeletions = async (
   database: SyncDatabase,
   ops: readonly CrudEntry[],
   results: UploadAnswer["results"],
   lastOp: number,
-  atomic: boolean,
 ): Promise<void> => {
   const outcomeOf = new Map(ops.map((op, index) => [op, results[index]]))
   const isTaken = (op: CrudEntry) => {
@@ -100,7 +105,7 @@ const keepDeletions = async (
   }
   // Else a line may have gone into the one before it, whose text only this server has set aside.
   const isWrittenTaken = ops.every(op => op.op === "DELETE" || isTaken(op))
-  const kept = !isWrittenTaken ? [] : atomic ? ["blocks"] : ["blocks", "objects"]
+  const kept = !isWrittenTaken ? [] : ops.some(isMovedOut) ? ["blocks"] : ["blocks", "objects"]
   // What comes last holds: a line may go and come back at once.
   const last = [...new Map(ops.map(op => [op.id, op])).values()]
   const deleted = last.filter(op => op.op === "DELETE" && kept.includes(op.table) && isTaken(op))
@@ -132,7 +137,7 @@ export const keepUploaded = async (
     SELECT ?, tx_id, data, ?, ? FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
     [lastOp, Number(marks.atomic), Number(marks.quiet), txId],
   )
-  await keepDeletions(database, crud, results, lastOp, marks.atomic)
+  await keepDeletions(database, crud, results, lastOp)
 }
 
 const lastOp = async (database: SyncDatabase): Promise<number> => {
