@@ -361,6 +361,21 @@ const countWords = (text: string): Places => {
 }
 
 /**
+ * Lines that were changed since the copy, in notes that every device has let go of: nobody knows of the
+ * change any more.
+ */
+const changedUnseen = (db: Store["db"], copy: Store["db"], devices: readonly Device[]): string => {
+  const sql = "SELECT id, content || ifnull(props, '') AS text FROM blocks WHERE deleted_at IS NULL"
+  const read = (store: Store["db"]) => store.prepare<[], Row & { readonly text: string }>(sql).all()
+  const received = new Set(devices.flatMap(device => device.receivedRows()))
+  const there = new Set(read(db).map(({ id }) => id))
+  return read(copy)
+    .filter(({ id }) => there.has(id) && !received.has(id))
+    .map(({ text }) => text)
+    .join()
+}
+
+/**
  * Where the words stood that a server has lost its data of, 0 for those that only the copy still has. About
  * the others a device knows something else, or has yet to tell it.
  */
@@ -379,10 +394,12 @@ export const settledPlaces = (
   ])
   // A line that was joined to one whose new text was set aside has to stay: only this server had both.
   const aside = textIn(db, setAside)
+  const unseen = changedUnseen(db, copy, devices)
   const isSettled = (word: string) =>
     !word.startsWith(`‹${importAuthor}.`) &&
     !takenAway.includes(word) &&
     !aside.includes(word) &&
+    !unseen.includes(word) &&
     here.every(places => (places.get(word) ?? 0) <= (there.get(word) ?? 0))
   return new Map([...all].filter(isSettled).map(word => [word, there.get(word) ?? 0]))
 }

@@ -27,6 +27,8 @@ export interface Device {
   storedText(): string
   /** The same without what the server has taken, which goes once its answer is read. */
   receivedText(): string
+  /** The ids of the rows that it has received. */
+  receivedRows(): readonly string[]
   /** The ids of the files that it has. */
   storedFiles(): readonly string[]
   /** Connects, and ends what is being done; answers what doesn't end. */
@@ -254,11 +256,11 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const openTab = async () => {
     if (users.length < 2) await openPage()
   }
-  const readText = (queries: readonly string[]): string => {
+  const read = (queries: readonly string[]): readonly string[] => {
     const db = new Database(client.databaseFile, { readonly: true })
     const texts = queries.flatMap(sql => db.prepare<[], string>(sql).pluck().all())
     db.close()
-    return texts.join("\n")
+    return texts
   }
   const accidents: Weighted<() => Promise<unknown>> = [
     [goOffline, 3],
@@ -319,8 +321,9 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
         await pause(random.below(100))
       }
     },
-    storedText: () => readText([...receivedTexts, "SELECT data FROM local_uploaded"]),
-    receivedText: () => readText(receivedTexts),
+    storedText: () => read([...receivedTexts, "SELECT data FROM local_uploaded"]).join("\n"),
+    receivedText: () => read(receivedTexts).join("\n"),
+    receivedRows: () => read(["SELECT row_id FROM ps_oplog"]),
     storedFiles: () => {
       const folder = join(dirname(client.databaseFile), "plenk-os-assets")
       return existsSync(folder) ? readdirSync(folder) : []
