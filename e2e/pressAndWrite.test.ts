@@ -25,12 +25,16 @@ test("what is typed while the page loads on an old phone's processor is written"
   await waitUntilSaved(page)
   const devtools = await device.newCDPSession(page)
   const slowDown = (rate: number) => devtools.send("Emulation.setCPUThrottlingRate", { rate })
-  const otherDay = new Date(Date.now() + 86_400_000 * 40).toISOString().slice(0, 10)
-  for (const [place, sign, words, isPressed] of [
-    ["/journal", outline, "fix the sink", false],
-    ["/journal", outline, "dad had a map", true],
-    [`/o/${ids.Garden}`, "text=A line", "eggs and milk", true],
-    [`/journal/${otherDay}`, "[data-start-writing]", "sandwich lakes", true],
+  const dayAfter = (days: number) =>
+    new Date(Date.now() + 86_400_000 * days).toISOString().slice(0, 10)
+  const firstField = "textarea"
+  const drawnPage = "[data-scroll]"
+  for (const [place, sign, words, pressedOnce] of [
+    ["/journal", outline, "fix the sink", null],
+    ["/journal", outline, "dad had a map", firstField],
+    [`/o/${ids.Garden}`, "text=A line", "eggs and milk", firstField],
+    [`/journal/${dayAfter(40)}`, "[data-start-writing]", "sandwich lakes", firstField],
+    [`/journal/${dayAfter(41)}`, "[data-start-writing]", "a bag of salt", drawnPage],
   ] as const) {
     await page.evaluate(hash => {
       location.hash = hash
@@ -38,8 +42,8 @@ test("what is typed while the page loads on an old phone's processor is written"
     await page.locator(sign).waitFor()
     await slowDown(6)
     await page.reload({ waitUntil: "commit" })
-    await page.locator("textarea").waitFor({ state: "attached" })
-    if (isPressed) await page.mouse.click(700, 500)
+    await page.waitForSelector(pressedOnce ?? firstField, { state: "attached" })
+    if (pressedOnce) await page.mouse.click(700, 500)
     await page.keyboard.type(words, { delay: 60 })
     await page.locator(outline).getByText(words).waitFor()
     expect(new URL(page.url()).hash).toBe(`#${place}`)

@@ -106,8 +106,10 @@ const many = (count: number): BlockSpec[] =>
     row(`Block ${index} of the note, 一段中文 and some words.`, { id: `b${index}` }),
   )
 
+const noNoteIsComing = () => {}
+
 const Page = () => {
-  useOutlineDocumentEvents()
+  useOutlineDocumentEvents(noNoteIsComing)
   return (
     <div className="flex h-full p-2">
       <main className="sheet flex-1 overflow-y-auto" data-scroll="">

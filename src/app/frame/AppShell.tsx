@@ -28,6 +28,7 @@ import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { endFirstPresses, expectPressedNote } from "#objects/page/todaysPage.ts"
 import { keepLineSteady } from "#outline/pane/steadyLine.ts"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
 import { enterOutline } from "#outline/selection/selectionKeys.ts"
@@ -207,7 +208,8 @@ export const AppShell = () => {
   const isMerging = useOutlineStore(({ mergeBusy }) => mergeBusy)
   const isDrawing = useStateStore(diagramEditorTarget, ({ target }) => target !== null)
   // Selected blocks come before the page, which takes the keys that they leave.
-  useOutlineDocumentEvents()
+  useOutlineDocumentEvents(expectPressedNote)
+  useEffect(endFirstPresses, [])
   useAppKeyboard()
   useShellCommands()
   useZenFullscreen()

@@ -63,7 +63,8 @@ export const noteOfToday = async (day: string): Promise<string | undefined> => {
   return journalNotes(getState()).get(day) ?? ensureTodayOnceCaughtUp(day, writingWaits())
 }
 
-const noteOfDay = (day: string, id: Promise<string | undefined>): AwaitedNote => {
+/** At `address` the next page looks for what this one can't write. */
+const noteOfDay = (day: string, id: Promise<string | undefined>, address?: string): AwaitedNote => {
   const isHere = () => isKnown(day)(getState())
   const { idNow, keep } = noteAt(day, async () => "")
   return {
@@ -77,7 +78,7 @@ const noteOfDay = (day: string, id: Promise<string | undefined>): AwaitedNote =>
       if (!isHere()) throw new Error("the notes are still being read")
       return idNow()
     },
-    keep: text => (isHere() ? keep!(text) : keepFirstWords(text)),
+    keep: text => (isHere() ? keep!(text) : keepFirstWords(text, address)),
   }
 }
 
@@ -170,10 +171,12 @@ const dayNoteAt = async (day: string): Promise<string> => {
 }
 
 /** Whoever has pressed the page of a note or a day before it was there writes at the end of its text. */
-const expectPressedNote = (): void => {
-  const { pathname } = readAddress(location.hash)
+export const expectPressedNote = (): void => {
+  const { hash } = location
+  const { pathname } = readAddress(hash)
   const objectId = objectIdOfPath(pathname)
-  const day = dayOfJournalPath(pathname)
+  const today = todayString()
+  const day = isTodaysAddress(hash) ? today : dayOfJournalPath(pathname)
   if (!(objectId || day) || currentPref(readingModePref)) return
   const note: AwaitedNote = objectId
     ? {
@@ -182,12 +185,16 @@ const expectPressedNote = (): void => {
         atEnd: true,
         keep: text => keepFirstWords(text),
       }
-    : noteOfDay(day!, dayNoteAt(day!))
+    : noteOfDay(day!, day === today ? noteOfToday(today) : dayNoteAt(day!), hash)
   const to = { pane: "main", line: "end" } as const
-  expectCaret(document.body, note, { label: translate("blockMenu.text"), to })
+  const page = isTodaysAddress(hash) ? todaysPage : day
+  expectCaret(document.body, note, { label: translate("blockMenu.text"), to, page })
 }
 
-/** As the application starts: what was typed until now, and what comes next, belongs to a text. */
+/**
+ * As the application starts: what was typed until now, and what comes next, belongs to a text. Where nobody
+ * writes yet, presses are for the first field until the application hears them.
+ */
 export const expectFirstLetters = (): void => {
   const line = writtenLine.read()
   writtenLine.write(null)
@@ -195,6 +202,11 @@ export const expectFirstLetters = (): void => {
   if (isWanted && line?.address === addressOf(todayString())) expectWrittenLine(line)
   else if (isWanted && isTodaysAddress(location.hash)) expectToday()
   else if (isFirstFieldUsed()) expectPressedNote()
+}
+
+/** To be called once presses reach the application. */
+export const endFirstPresses = (): void => {
+  if (isFirstFieldUsed()) expectPressedNote()
   dropFirstField()
 }
 

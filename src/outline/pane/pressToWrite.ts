@@ -111,9 +111,12 @@ const noteOf = (page: Element): { readonly id: string; readonly pane: string } |
 }
 
 /** Where the text will be. */
-const awaitText = (page: Element): void => {
+const awaitText = (page: Element, expectNote: () => void): void => {
   const note = noteOf(page)
-  if (!note) return
+  if (!note) {
+    if (page.matches(attributeSelector("scroll"))) expectNote()
+    return
+  }
   const to = { pane: note.pane, line: "end" } as const
   expectCaret(document.body, existingNote(note.id), { label: translate("blockMenu.text"), to })
 }
@@ -121,9 +124,9 @@ const awaitText = (page: Element): void => {
 const isLeft = (page: Element): boolean =>
   page.matches(attributeSelector("scroll")) && isLeftForNote(getRouter().state)
 
-const writeInPage = (page: Element, event: MouseEvent): void => {
+const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): void => {
   if (isLeft(page)) {
-    if (!isCaretComing()) awaitText(page)
+    if (!isCaretComing()) awaitText(page, expectNote)
     return
   }
   const text = page.querySelector(`${outline}:not([data-nested])`)
@@ -134,7 +137,7 @@ const writeInPage = (page: Element, event: MouseEvent): void => {
   // What is typed already has its place.
   else if (isCaretComing()) return
   else if (start) start.click()
-  else awaitText(page)
+  else awaitText(page, expectNote)
 }
 
 /** The free space under the text, down to the end of a page with nothing else below it. */
@@ -162,8 +165,11 @@ interface Press {
 const placesNow = (): string =>
   `${getRouter().state.location.pathname} ${activePanelTab(panelStore.getState())?.objectId}`
 
-/** Answers the function that stops it. */
-export const writeWherePressed = (): (() => void) => {
+/**
+ * Answers the function that stops it. `expectNote` is for a page of which nobody knows yet whether it has
+ * a note.
+ */
+export const writeWherePressed = (expectNote: () => void): (() => void) => {
   const listening = new AbortController()
   const { signal } = listening
   let press: Press | null = null
@@ -190,7 +196,7 @@ export const writeWherePressed = (): (() => void) => {
     if (Math.hypot(event.clientX - begun.x, event.clientY - begun.y) > clickTolerance) return
     // A finger elsewhere only reads, and wants no keyboard.
     if (begun.isFinger && !isUnderText(begun.page, begun.y)) return
-    flushSync(() => writeInPage(begun.page, event))
+    flushSync(() => writeInPage(begun.page, event, expectNote))
   }
   addEventListener("pointerdown", begin, { capture: true, signal })
   document.addEventListener("mousedown", notice, { signal })

@@ -117,7 +117,7 @@ const installClipboard = (): (() => void) => {
   return () => listening.abort()
 }
 
-const install = (): (() => void) => {
+const install = (expectNote: () => void): (() => void) => {
   const removals = [
     onKeyLayer("page", handleKey),
     watchTabbing(),
@@ -126,12 +126,16 @@ const install = (): (() => void) => {
     installFileDrop(),
     installPageDrop(),
     installLinkHandler(),
-    writeWherePressed(),
+    writeWherePressed(expectNote),
   ]
   return () => {
     for (const remove of removals) remove()
   }
 }
 
-/** Called once, before the keyboard of the page, which takes what is left. */
-export const useOutlineDocumentEvents = (): void => useEffect(install, [])
+/**
+ * Called once, before the keyboard of the page, which takes what is left. `expectNote` takes what is typed
+ * for a page that was pressed before anybody knew its note.
+ */
+export const useOutlineDocumentEvents = (expectNote: () => void): void =>
+  useEffect(() => install(expectNote), [expectNote])
