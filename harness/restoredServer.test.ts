@@ -1,11 +1,13 @@
 import { createHash } from "node:crypto"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { keptAccountCookie } from "#exchange/serverTerms.ts"
+import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { addProperty, deleteClassProperty } from "#model/objects/classEditing.ts"
+import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { json } from "../server/http/reply.ts"
 import { folderOf, type ImportFile, uploadPackage } from "./importPackages.ts"
-import { createNote, line, openOn, settle, shows, topBlocks, write } from "./openNotes.ts"
+import { createNote, line, openOn, settle, shows, stateOf, topBlocks, write } from "./openNotes.ts"
 import {
   createAccount,
   openClient,
@@ -229,7 +231,8 @@ test("lines that were joined or deleted after the backup stay so, and so do note
   const { db } = server.store!
   const texts = db.prepare<[], string>(
     `SELECT content ->> '$[0].text' FROM blocks JOIN objects ON objects.id = object_id
-    WHERE blocks.deleted_at IS NULL AND purged_at IS NULL AND title IN ('Plan', 'Draft')`,
+    WHERE blocks.deleted_at IS NULL AND objects.deleted_at IS NULL AND purged_at IS NULL
+      AND title IN ('Plan', 'Draft')`,
   )
   await expect.poll(() => texts.pluck().all(), { timeout: 20_000 }).toEqual(["one two"])
   for (const client of [phone, laptop]) await shows(client, note, "one two")
@@ -283,7 +286,10 @@ test("a note that was made of a line, and undone after the backup, stays away", 
   const after = data.convertBlockToObject(before, note, one, { ...made, id: idea }, Date.now())
   const { change } = await data.dataStore.convertApply({ before, after })
   await settle(laptop)
-  const isThere = () => server.store!.readRow("objects", idea)?.purged_at === null
+  const isThere = () => {
+    const { deleted_at, purged_at } = server.store!.readRow("objects", idea)!
+    return deleted_at === null && purged_at === null
+  }
   expect(isThere()).toBe(true)
   const restore = await server.backUp()
 
@@ -335,6 +341,112 @@ test("what was taken out of notes, types and settings after the backup stays so"
   expect(stored()).toContain("Ann")
 }, 60_000)
 
+/** The texts of these notes leave the device. */
+const letGoOf = async ({ data }: TestClient, ...notes: readonly string[]) => {
+  await data.openNote(data.homeObjectId())
+  Object.assign(data.bodyLimits, { target: 0 })
+  data.evictBodies()
+  const sql = `SELECT 1 FROM blocks WHERE object_id IN (SELECT value FROM json_each(?))`
+  const rows = () => data.syncDatabase.getAll(sql, [JSON.stringify(notes)])
+  await waitUntil(async () => (await rows()).length === 0, "the text to leave")
+}
+
+/** Cuts the first line of a note, with all that is under it, and pastes it at the end of another one. */
+const carry = async (client: TestClient, from: string, to: string, isCopy = false) => {
+  const [id = ""] = topBlocks(client, from)
+  const blocks = specsFromTree(stateOf(client).trees.get(from)!, [id], !isCopy)
+  client.data.dispatch({ type: "delete", ids: [id] }, undefined, { objectId: from })
+  await settle(client)
+  const afterId = topBlocks(client, to).at(-1)!
+  client.data.dispatch({ type: "insertAfter", afterId, blocks }, undefined, { objectId: to })
+  await settle(client)
+}
+
+const deleteForGood = async (client: TestClient, note: string) => {
+  await client.data.trashObject(note)
+  await client.data.deleteForever([note])
+  await settle(client)
+}
+
+const merge = async ({ data }: TestClient, from: string, into: string) => {
+  const before = await data.loadMergeSnapshot(from, into)
+  await data.mergeWithUndo(before, from, into, defaultMergeChoices, {
+    captureWorkspace: () => null,
+    remapWorkspace: () => {},
+    restoreWorkspace: () => {},
+    tagChildrenLeft: () => {},
+  })
+}
+
+test.each<{
+  way: string
+  go: (client: TestClient, monday: string, tuesday: string, friday: string) => Promise<void>
+}>([
+  {
+    way: "whose old note was deleted for good",
+    go: async (client, monday, tuesday) => {
+      await carry(client, monday, tuesday)
+      await deleteForGood(client, monday)
+    },
+  },
+  {
+    way: "whose old note is still there",
+    go: (client, monday, tuesday) => carry(client, monday, tuesday),
+  },
+  {
+    way: "as another one",
+    go: (client, monday, tuesday) => carry(client, monday, tuesday, true),
+  },
+  {
+    way: "as another one, and whose old note was deleted for good",
+    go: async (client, monday, tuesday) => {
+      await carry(client, monday, tuesday, true)
+      await deleteForGood(client, monday)
+    },
+  },
+  {
+    way: "from a note that its own was merged into, and that was deleted for good",
+    go: async (client, monday, tuesday, friday) => {
+      await merge(client, monday, friday)
+      await settle(client)
+      await carry(client, friday, tuesday)
+      await deleteForGood(client, friday)
+    },
+  },
+])(
+  "a line that went on after the backup to a note that no device has any more isn't lost: $way",
+  async ({ go }) => {
+    const laptop = await openDevice(await createAccount(server, "Ada"))
+    await startPage(laptop)
+    const picture = await laptop.data.storeAsset(new Blob(["a picture"], { type: "image/png" }))
+    const image = { kind: "image" as const, content: [], props: { assetId: picture } }
+    const friday = await createNote(laptop, "Friday")
+    const monday = await createNote(
+      laptop,
+      "Monday",
+      line("call Tom", line("his number"), image),
+      line("shopping"),
+    )
+    const tuesday = await createNote(laptop, "Tuesday", line("old"))
+    for (const note of [friday, monday, tuesday]) await openOn([laptop], note)
+    await settle(laptop)
+    const restore = await server.backUp()
+
+    await go(laptop, monday, tuesday, friday)
+    await letGoOf(laptop, monday, tuesday, friday)
+    await restore()
+    await laptop.goOnline()
+    await settle(laptop)
+    const texts = server.store!.db.prepare<[], string>(
+      `SELECT content || ifnull(props, '') FROM blocks JOIN objects ON objects.id = object_id
+      WHERE blocks.deleted_at IS NULL AND purged_at IS NULL`,
+    )
+    const all = texts.pluck().all().join()
+    expect(["call Tom", "his number", picture].filter(text => !all.includes(text))).toEqual([])
+  },
+  60_000,
+)
+
 test("a joined line stays in the backup when the device has let go of what has its words", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
   await startPage(laptop)
@@ -349,11 +461,7 @@ test("a joined line stays in the backup when the device has let go of what has i
   await settle(laptop)
   data.dispatch({ type: "mergeIntoPrevious", id: two }, undefined, { objectId: note })
   await settle(laptop)
-  await data.openNote(data.homeObjectId())
-  Object.assign(data.bodyLimits, { target: 0 })
-  data.evictBodies()
-  const rows = () => data.syncDatabase.getAll("SELECT 1 FROM blocks WHERE object_id = ?", [note])
-  await waitUntil(async () => (await rows()).length === 0, "the text to leave")
+  await letGoOf(laptop, note)
   await restore()
   await laptop.goOnline()
   await settle(laptop)

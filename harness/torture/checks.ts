@@ -376,6 +376,28 @@ const changedUnseen = (db: Store["db"], copy: Store["db"], devices: readonly Dev
 }
 
 /**
+ * Lines that come back with the copy, since their words may be nowhere else: those of notes that were deleted
+ * for good, which lie in the trash then, and those whose deletion no device tells.
+ */
+const broughtBack = (db: Store["db"], copy: Store["db"], devices: readonly Device[]): string => {
+  const gone = db.prepare<[], string>(
+    `SELECT id FROM objects WHERE purged_at IS NOT NULL AND id NOT IN (
+      SELECT object_redirects.id FROM object_redirects JOIN objects ON objects.id = target_id
+      WHERE object_redirects.deleted_at IS NULL AND purged_at IS NULL)`,
+  )
+  const since = copy.prepare<[], number>("SELECT max(op_id) FROM ops").pluck().get()!
+  const untold = devices.flatMap(device => device.untoldDeletions(since))
+  const texts = copy.prepare<{ gone: string; untold: string }, string>(
+    `SELECT title || properties FROM objects WHERE id IN (SELECT value FROM json_each(@gone))
+    UNION SELECT content || ifnull(props, '') FROM blocks
+    WHERE object_id IN (SELECT value FROM json_each(@gone))
+      OR id IN (SELECT value FROM json_each(@untold))`,
+  )
+  const ids = { gone: JSON.stringify(gone.pluck().all()), untold: JSON.stringify(untold) }
+  return texts.pluck().all(ids).join()
+}
+
+/**
  * Where the words stood that a server has lost its data of, 0 for those that only the copy still has. About
  * the others a device knows something else, or has yet to tell it.
  */
@@ -395,11 +417,13 @@ export const settledPlaces = (
   // A line that was joined to one whose new text was set aside has to stay: only this server had both.
   const aside = textIn(db, setAside)
   const unseen = changedUnseen(db, copy, devices)
+  const back = broughtBack(db, copy, devices)
   const isSettled = (word: string) =>
     !word.startsWith(`‹${importAuthor}.`) &&
     !takenAway.includes(word) &&
     !aside.includes(word) &&
     !unseen.includes(word) &&
+    !back.includes(word) &&
     here.every(places => (places.get(word) ?? 0) <= (there.get(word) ?? 0))
   return new Map([...all].filter(isSettled).map(word => [word, there.get(word) ?? 0]))
 }

@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from "node:fs"
 import { dirname, join } from "node:path"
 import Database from "better-sqlite3"
 import { bodyLimits } from "#data/bodies/bodyDecisions.ts"
+import { notesLetGo } from "#data/schema/transactionMarks.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -29,6 +30,8 @@ export interface Device {
   receivedText(): string
   /** The ids of the rows that it has received. */
   receivedRows(): readonly string[]
+  /** The lines that it has deleted since an operation of the server, where it won't tell that a restored one. */
+  untoldDeletions(since: number): readonly string[]
   /** The ids of the files that it has. */
   storedFiles(): readonly string[]
   /** Connects, and ends what is being done; answers what doesn't end. */
@@ -324,6 +327,10 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     storedText: () => read([...receivedTexts, "SELECT data FROM local_uploaded"]).join("\n"),
     receivedText: () => read(receivedTexts).join("\n"),
     receivedRows: () => read(["SELECT row_id FROM ps_oplog"]),
+    untoldDeletions: since =>
+      read([notesLetGo(since)]).length > 0
+        ? read([`SELECT row_id FROM local_deletions WHERE type = 'blocks' AND op > ${since}`])
+        : [],
     storedFiles: () => {
       const folder = join(dirname(client.databaseFile), "plenk-os-assets")
       return existsSync(folder) ? readdirSync(folder) : []

@@ -13,7 +13,7 @@ import { aliasesOf } from "#model/titles/objectNames.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { User } from "./user.ts"
 import { wordsIn } from "./wordLives.ts"
-import { placeOf, type UserAction } from "./writingActions.ts"
+import { cutAndPaste, placeOf, type UserAction } from "./writingActions.ts"
 
 const objectsOf = ({ data }: User): ObjectRecord[] =>
   [...data.outlineStore.getState().objects.values()].sort((a, b) => (a.id < b.id ? -1 : 1))
@@ -179,18 +179,17 @@ const restore: UserAction = async user => {
 }
 
 /** Whoever deletes a note for good has looked at it, and lets go of all that the device has of it. */
-const deleteForever: UserAction = async user => {
-  const objects = trashed(user)
-  if (!objects.length) return
+const deleteNote = async (user: User, { id, title, properties }: ObjectRecord) => {
   const { data, lives } = user
-  const { id, title, properties } = user.random.pick(objects)
   await show(user, id)
   if (!(await data.dataStore.settleBody({ objectId: id })).settled) return
   const letGo = async () => {
     const { rows } = await data.dataStore.readBlocks({ objectId: id })
     // The title can have changed in the same moment.
-    const queued = await data.syncDatabase.getAll<{ data: string }>("SELECT data FROM ps_crud")
-    const deletion = queued.filter(row => row.data.includes(id) && row.data.includes('"DELETE"'))
+    const deletion = await data.syncDatabase.getAll(
+      "SELECT data FROM ps_crud WHERE data ->> 'id' = ? AND data ->> 'op' = 'DELETE'",
+      [id],
+    )
     const words = wordsIn(JSON.stringify([title, properties, rows, deletion]))
     lives.letGo([...words, ...wordsOfNote(user, id)], `${user.name} lets go of the note`)
   }
@@ -199,6 +198,25 @@ const deleteForever: UserAction = async user => {
   if (user.random.next() < 0.5) await data.deleteForever([id])
   else await data.deleteTrashedObject(id)
   await letGo()
+}
+
+const deleteForever: UserAction = async user => {
+  const objects = trashed(user)
+  if (objects.length) await deleteNote(user, user.random.pick(objects))
+}
+
+/** Takes a line out of a note that is no longer needed. */
+const clearOut: UserAction = async user => {
+  const { data, lives } = user
+  const { objectId } = data.outlineStore.getState()
+  if (objectId === null || objectId === data.homeObjectId() || notesOf(user).length < 5) return
+  await cutAndPaste(user)
+  await data.flushSaves()
+  lives.report(`${user.name} puts ${short(objectId)} in the trash`)
+  await data.trashObject(objectId)
+  const note = data.outlineStore.getState().objects.get(objectId)
+  if (note && !isLive(note)) await deleteNote(user, note)
+  await open(user)
 }
 
 // Two notes at once
@@ -335,6 +353,7 @@ export const noteActions: readonly (readonly [UserAction, number])[] = [
   [trash, 3],
   [restore, 3],
   [deleteForever, 1],
+  [clearOut, 1],
   [merge, 5],
   [convert, 2],
   [goBack, 1],

@@ -213,7 +213,7 @@ const specOf = (tree: BlockTree, id: string, withIds: boolean): BlockSpec => {
   }
 }
 
-const cutAndPaste = async (user: User) => {
+export const cutAndPaste = async (user: User) => {
   const place = placeOf(user, 0)
   const { objects, trees } = stateOf(user)
   const targets = [...trees.keys()].filter(key => {
@@ -224,11 +224,13 @@ const cutAndPaste = async (user: User) => {
   const objectId = user.random.pick(targets.sort())
   const [afterId] = trees.get(objectId)!.blocks.keys()
   if (!afterId) return
+  const isElsewhere = user.random.next() < 0.2
   const step = () => {
     if (!dispatch(user, { type: "delete", ids: [place.id] }, place.pane)) return
-    // Cut blocks come back as themselves, unless a merged note is still loaded that has them, too.
+    // Cut blocks come back as themselves, unless a merged note is still loaded that has them, too, or
+    // another tab pastes them.
     const isNowhere = ![...stateOf(user).trees.values()].some(tree => tree.blocks.has(place.id))
-    const blocks = [specOf(place.tree, place.id, isNowhere)]
+    const blocks = [specOf(place.tree, place.id, isNowhere && !isElsewhere)]
     dispatch(user, { type: "insertAfter", afterId, blocks }, { objectId })
   }
   user.act(`cuts blocks and pastes them in ${objectId.slice(0, 8)}`, step, "keepsText")

@@ -260,7 +260,7 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
     return rejected("edited_elsewhere")
   }
   upload.deletedBy.set(op.id, op)
-  const reached = reachObject(upload, String(row.object_id), op.index)
+  const reached = reachObject(upload, String(row.object_id), op.index, !upload.isReturned)
   rows.write("blocks", { ...row, deleted_at: upload.now })
   return outcomeOf("applied", typeof reached === "string" ? {} : reached)
 }

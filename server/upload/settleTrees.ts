@@ -46,6 +46,11 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
       rows.write("objects", { ...after, purged_at: null })
       continue
     }
+    if (upload.isReturned && target === null) {
+      // The copy may be the last to have a line that had gone on to another note before.
+      rows.write("objects", { ...after, purged_at: null, deleted_at: after.deleted_at ?? now })
+      continue
+    }
     for (const block of blocks) {
       yield
       if (target === null) rows.write("blocks", { ...block, deleted_at: now })

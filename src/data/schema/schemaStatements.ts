@@ -30,9 +30,8 @@ export const metaStatements = [
   `CREATE TABLE IF NOT EXISTS local_deletions (row_id TEXT PRIMARY KEY, type TEXT NOT NULL,
     version INTEGER, op INTEGER NOT NULL)`,
   "DELETE FROM local_deletions WHERE rowid < (SELECT max(rowid) FROM local_deletions) - 20000",
-  // The lines that have taken over the words of deleted ones.
-  "CREATE TABLE IF NOT EXISTS local_heirs (row_id TEXT PRIMARY KEY, heir_id TEXT NOT NULL)",
-  "DELETE FROM local_heirs WHERE row_id NOT IN (SELECT row_id FROM local_deletions)",
+  // The notes in which this device has written, each with the last operation of the server by then.
+  "CREATE TABLE IF NOT EXISTS local_written_notes (id TEXT PRIMARY KEY, op INTEGER NOT NULL)",
   // The last writes of the data store. Their notes in local storage can be back after a crash.
   "CREATE TABLE IF NOT EXISTS local_writes (seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE)",
   "DELETE FROM local_writes WHERE seq < (SELECT max(seq) FROM local_writes) - 1000",

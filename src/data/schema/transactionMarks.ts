@@ -13,6 +13,21 @@ export const uploadedTable = "local_uploaded"
 export const changesNotBack = `(SELECT data FROM ${uploadQueueTable}
   UNION ALL SELECT data FROM ${uploadedTable})`
 
+/**
+ * The notes in which this device has written since an operation of the server, and whose text it has let go
+ * of. The words of a line that was deleted here may stand there, and a copy of the server has them only in
+ * that line.
+ */
+export const notesLetGo = (since: number): string => `WITH RECURSIVE written (id) AS (
+    SELECT id FROM local_written_notes WHERE op > ${since}
+    UNION SELECT target_id FROM object_redirects JOIN written USING (id)
+  )
+  SELECT id FROM written WHERE id IN (SELECT id FROM objects) AND id NOT IN (
+    SELECT object_id FROM blocks WHERE id NOT IN (
+      SELECT data ->> 'id' FROM ${uploadQueueTable} WHERE data ->> 'op' = 'PUT'
+    )
+  ) LIMIT 1`
+
 const marks = { atomic: "local_atomic_tx", quiet: "local_quiet_tx" } as const
 
 /** To be read inside the write transaction, before its writes. */

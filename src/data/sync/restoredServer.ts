@@ -9,16 +9,14 @@ import {
   syncedTableEntries,
   syncedTables,
 } from "#exchange/syncedTables.ts"
-import { contentPlainText } from "#model/content/contentText.ts"
-import { repairContent } from "#model/content/storedContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { localAssetIds } from "../assets/assetFiles.ts"
 import { queueAssetUploads } from "../assets/assetUploads.ts"
 import { storedText } from "../prefs/localValues.ts"
 import {
   changesNotBack,
+  notesLetGo,
   uploadedTable,
   uploadQueueMaxId,
   uploadQueueTable,
@@ -27,49 +25,6 @@ import { idList, inIds } from "../store/rowReads.ts"
 import { keepTrying } from "./browserOnline.ts"
 import type { UploadResult } from "./notices.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
-
-const wordsIn = (content: unknown): string =>
-  typeof content === "string" ? contentPlainText(repairContent(parseJsonText(content))).trim() : ""
-
-/** To look for each line in all of a large change would take too long; none of them is joined by hand. */
-const mostJoined = 100
-
-/** Deleted lines whose words stand in another one since, by their ids. */
-const findHeirs = (
-  ops: readonly CrudEntry[],
-  deleted: readonly CrudEntry[],
-): ReadonlyMap<string, string> => {
-  const written = ops.filter(
-    ({ op, table, opData }) => op !== "DELETE" && table === "blocks" && opData?.content,
-  )
-  if (written.length > mostJoined || deleted.length > mostJoined) return new Map()
-  const texts = written.map(({ id, opData }) => ({ id, text: wordsIn(opData!.content) }))
-  return new Map(
-    deleted.flatMap(({ id, opData }) => {
-      const words = wordsIn(opData?.__before?.content)
-      const heir = words && texts.findLast(({ text }) => text.includes(words))
-      return heir ? [[id, heir.id] as const] : []
-    }),
-  )
-}
-
-/** What a line has taken over goes with its own words. */
-const keepHeirs = async (
-  database: SyncDatabase,
-  ops: readonly CrudEntry[],
-  deleted: readonly CrudEntry[],
-): Promise<void> => {
-  const heirs = findHeirs(ops, deleted)
-  const gone = deleted.flatMap(({ id }) => (heirs.has(id) ? [] : [id]))
-  await database.execute(`DELETE FROM local_heirs WHERE row_id ${inIds} OR heir_id ${inIds}`, [
-    idList(gone),
-    idList(gone),
-  ])
-  for (const [id, heir] of heirs) {
-    await database.execute("UPDATE local_heirs SET heir_id = ? WHERE heir_id = ?", [heir, id])
-    await database.execute("INSERT OR REPLACE INTO local_heirs VALUES (?, ?)", [id, heir])
-  }
-}
 
 interface UploadMarks {
   readonly atomic: boolean
@@ -82,15 +37,9 @@ interface UploadAnswer {
   readonly lastOp?: unknown
 }
 
-const isMovedOut = ({ table, opData }: CrudEntry): boolean => {
-  const old = opData?.__before?.object_id
-  return table === "blocks" && old !== undefined && (opData!.object_id ?? old) !== old
-}
-
 /**
  * A line that is missing from a note may have gone to another one, so only the device that has deleted it
- * can tell. Nor is a note told as deleted whose lines went on to another one: the copy may have them still
- * in it. One that was merged is told as such.
+ * can tell.
  */
 const keepDeletions = async (
   database: SyncDatabase,
@@ -105,7 +54,7 @@ const keepDeletions = async (
   }
   // Else a line may have gone into the one before it, whose text only this server has set aside.
   const isWrittenTaken = ops.every(op => op.op === "DELETE" || isTaken(op))
-  const kept = !isWrittenTaken ? [] : ops.some(isMovedOut) ? ["blocks"] : ["blocks", "objects"]
+  const kept = isWrittenTaken ? ["blocks", "objects"] : []
   // What comes last holds: a line may go and come back at once.
   const last = [...new Map(ops.map(op => [op.id, op])).values()]
   const deleted = last.filter(op => op.op === "DELETE" && kept.includes(op.table) && isTaken(op))
@@ -121,7 +70,19 @@ const keepDeletions = async (
     SELECT value ->> 0, value ->> 1, value ->> 2, ? FROM json_each(?)`,
     [lastOp, JSON.stringify(deleted.map(op => [op.id, op.table, versionOf(op)]))],
   )
-  await keepHeirs(database, ops, deleted)
+}
+
+const keepWrittenNotes = async (
+  database: SyncDatabase,
+  ops: readonly CrudEntry[],
+  lastOp: number,
+): Promise<void> => {
+  const written = ops.filter(({ op, table }) => table === "blocks" && op !== "DELETE")
+  const notes = written.map(({ opData }) => opData?.object_id ?? opData?.__before?.object_id)
+  await database.execute(
+    "INSERT OR REPLACE INTO local_written_notes (id, op) SELECT value, ? FROM json_each(?)",
+    [lastOp, idList([...new Set(notes)])],
+  )
 }
 
 /** To be called before the transaction leaves the queue. */
@@ -138,6 +99,7 @@ export const keepUploaded = async (
     [lastOp, Number(marks.atomic), Number(marks.quiet), txId],
   )
   await keepDeletions(database, crud, results, lastOp)
+  await keepWrittenNotes(database, crud, lastOp)
 }
 
 const lastOp = async (database: SyncDatabase): Promise<number> => {
@@ -248,18 +210,21 @@ const queueReturned = [
 const deletionsTx = -(2 ** 40)
 
 /**
- * What is here again was brought back. A joined line stays in the backup when this device has let go of the
- * one that has its words. The server has taken each already, so that only others can have changed it since,
- * and not another tab of this device.
+ * What is here again was brought back. The server has taken each already, so that only others can have
+ * changed it since, and not another tab of this device.
  */
-const queueDeletions = (restoredFrom: number) =>
+const queueDeletions = (restoredFrom: number, untold: string) => [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
   SELECT ${deletionsTx}, json_object('op', 'DELETE', 'type', type, 'id', row_id,
     'data', json_object('base_version', max(version, 0)))
-  FROM local_deletions WHERE op > ${restoredFrom}
+  FROM local_deletions WHERE op > ${restoredFrom} AND type <> '${untold}'
     AND row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
-    AND row_id NOT IN (SELECT row_id FROM local_heirs WHERE heir_id NOT IN (SELECT id FROM blocks))
-  ORDER BY rowid`
+  ORDER BY rowid`,
+  // What is told, or sent again, is noted anew.
+  ...["local_deletions", "local_written_notes"].map(
+    table => `DELETE FROM ${table} WHERE op > ${restoredFrom}`,
+  ),
+]
 
 /** As they were sent at first. But others may have brought back a new block by now, and written on in it. */
 const queueUploaded = [
@@ -281,11 +246,12 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
   if ((await lastOp(database)) === settledOp) return true
   await database.writeTransaction(async tx => {
     const waiting = await uploadQueueMaxId(tx)
+    const untold = (await tx.getOptional(notesLetGo(restoredFrom))) ? "blocks" : ""
     const received = returned.flatMap(([table, spec]) => queueReceived(table, spec, restoredFrom))
     for (const statement of [...queueReturned, ...received]) await tx.execute(statement)
     // As one, however much it is: a line is nothing without what it stands under.
     await tx.execute(`UPDATE ${uploadQueueTable} SET tx_id = ${receivedTx} WHERE id > ?`, [waiting])
-    for (const statement of [queueDeletions(restoredFrom), ...queueUploaded]) {
+    for (const statement of [...queueDeletions(restoredFrom, untold), ...queueUploaded]) {
       await tx.execute(statement)
     }
     // What has been waiting builds on them, and goes behind them.
