@@ -4,7 +4,8 @@ import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { isObjectPath } from "#core/navigation/routes/routes.ts"
 import { isCaretComing } from "#editor/surface/comingCaret.ts"
-import { freeHand, type HandKey, handAfter, isStray } from "#editor/surface/hand.ts"
+import { currentHand, type HandKey, isStray, tellHand } from "#model/store/hand.ts"
+import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { findStore } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
@@ -12,11 +13,9 @@ import { returnFocusOfDisabled } from "#shared/controls/disabledButtons.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
 
-let hand = freeHand
-
 const onPlace = ({ location: { pathname } }: RouterState, { location }: RouterState): void => {
   const hasText = isObjectPath(pathname) || pathname.startsWith("/journal")
-  if (pathname !== location.pathname && !hasText) hand = handAfter(hand, { type: "screen" })
+  if (pathname !== location.pathname && !hasText) tellHand({ type: "screen" })
 }
 
 const isInText = (target: EventTarget | null): boolean => isInside(target, editableKinds)
@@ -35,12 +34,19 @@ const onPress = ({ target, button }: PointerEvent): void => {
   const isForPopup = button === 2 || isIn(popups)
   const isDead = isIn(cells) && !isIn(controls)
   const kind = isInText(target) ? "text" : isDead ? "cell" : "control"
-  hand = handAfter(hand, { type: "press", on: isForPopup ? "popup" : kind })
+  const element = target instanceof Element ? target.closest("button") : null
+  const pressed = element && { button: element, caret: captureCaret(outlineStore.getState()) }
+  tellHand({ type: "press", on: isForPopup ? "popup" : kind, pressed })
 }
 
 const onFocus = ({ target }: Event): void => {
   if (!isInText(target)) return
-  hand = handAfter(hand, { type: "field", isInDialog: isInside(target, ["dialog"]) })
+  const field = target as HTMLElement
+  tellHand({
+    type: "field",
+    field: field.isContentEditable ? null : field,
+    isInDialog: isInside(field, ["dialog"]),
+  })
 }
 
 const ownKeys: readonly OverlayName[] = [
@@ -84,17 +90,17 @@ const onKey = (event: KeyboardEvent): void => {
     isCombination: isCombination(event),
     endsSequence: endsSequence(event),
   }
-  if (isStray(hand, pressed)) {
+  if (isStray(currentHand(), pressed)) {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  hand = handAfter(hand, pressed)
+  tellHand(pressed)
 }
 
 /** To be called before any other handler of keys that waits for letters. */
 export const holdBackStrayKeys = (): (() => void) => {
   // Letters may come before there is a line for them.
-  if (isCaretComing()) hand = { ...freeHand, does: "writing" }
+  if (isCaretComing()) tellHand({ type: "caretComing" })
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   window.addEventListener("pointerdown", onPress, options)

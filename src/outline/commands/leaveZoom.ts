@@ -2,6 +2,7 @@ import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
+import { currentHand } from "#model/store/hand.ts"
 import { captureCaret, type Restored } from "#model/store/outlineHooks.ts"
 import {
   basePaneKey,
@@ -13,7 +14,6 @@ import {
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setPane, setSelection } from "#model/store/outlineStore.ts"
-import { caretUnderPopup } from "#shared/controls/useFocusReturn.tsx"
 import { drawRow } from "../pane/drawnRows.ts"
 import { isSelectionInSight, scrollToRow } from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
@@ -81,7 +81,7 @@ const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapsho
 /** Whoever zooms while writing on that side goes on writing, and a selection stays. */
 export const zoomWhileWriting = (pane: string, blockId: string | null): void => {
   const state = outlineStore.getState()
-  const caret = captureCaret(state) ?? caretUnderPopup()
+  const caret = captureCaret(state) ?? currentHand().popups.at(-1)?.caret
   const from = (caret?.editing ?? caret?.selection)?.pane ?? ""
   const isBeside = basePaneKey(from) === basePaneKey(pane)
   const isNew = state.panes.get(pane)?.scope !== blockId
