@@ -28,7 +28,6 @@ import { onceState } from "#model/store/stateStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
-import { showAroundCaret } from "#outline/commands/leaveZoom.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
@@ -126,8 +125,7 @@ export const ObjectScreen = () => {
   // would be saved for the wrong part of it.
   useLayoutEffect(() => {
     if (!isReady) return
-    const show = zoomId && !zoomPart ? showAroundCaret : setPane
-    show("main", {
+    setPane("main", {
       objectId,
       scope: zoomPart && zoomId ? zoomId : null,
       ...(zoomPart && zoomPart !== "notes" && { part: zoomPart }),

@@ -196,9 +196,11 @@ export const paneAroundTabs = (pane: string): string => {
   return tabs ? paneAroundTabs(tabs.pane) : pane
 }
 
+/** The pane of the note, in which its parts and tabs stand. */
+export const notePane = (pane: string): string => basePaneKey(paneAroundTabs(pane))
+
 /** Whether it stands in the panel, and not in the main area. */
-export const isPanelPane = (pane: string): boolean =>
-  basePaneKey(paneAroundTabs(pane)).startsWith("panel:")
+export const isPanelPane = (pane: string): boolean => notePane(pane).startsWith("panel:")
 
 /** The pane to write in: inside tabs that one is zoomed into, lines go into the open one. */
 export const paneToWriteIn = (state: Pick<OutlineState, "panes">, pane: string): string => {

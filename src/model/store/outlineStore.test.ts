@@ -52,6 +52,21 @@ test("views may register the same pane over and over", () => {
   expect(getState().editing).toBeNull()
 })
 
+test("whoever writes goes on through every zoom that shows the line", () => {
+  setCaretReader(() => ({ id: "c", offset: 3 }))
+  setEditing({ id: "c", caret: 0 })
+  for (const scope of ["b", null, "c", "b"]) {
+    setPane("main", { objectId: "note", scope })
+    expect(getState().editing).toEqual({ pane: "main", id: "c", caret: 3 })
+  }
+  dispatch({ type: "toggleCollapse", id: "b" })
+  setPane("main", { objectId: "note", scope: null })
+  expect(getState().editing).toEqual({ pane: "main", id: "b", caret: "end" })
+  setPane("main", { objectId: "note", scope: "d" })
+  expect(getState().editing).toBeNull()
+  setCaretReader(() => null)
+})
+
 test("another object in the main pane ends the zoom and the caret in all parts of the page", () => {
   setPane("main", { objectId: "note", scope: "b" })
   setEditing({ pane: "part:agency:main", id: "x", caret: 0 })

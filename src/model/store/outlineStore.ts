@@ -21,6 +21,8 @@ import { type OpResult, runTreeOp, unchangedResult } from "../ops/applyTreeOp.ts
 import { moveToOtherTree } from "../ops/outlineMoves.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
 import { changeOfPart, loseSteps, recordEdit, recordParts, withoutStepsOf } from "./history.ts"
+import { keepCaret } from "./historyCaret.ts"
+import { captureCaret } from "./outlineHooks.ts"
 import {
   type BlockSelection,
   basePaneKey,
@@ -125,16 +127,18 @@ export const showInMain = (objectId: string): void =>
 
 /**
  * Called by every view of an outline while it is shown, and with null when it goes. A caret may wait
- * in a pane that is only now being drawn.
+ * in a pane that is only now being drawn. Whoever writes goes on where the pane still shows the line.
  */
 export const setPane = (key: string, pane: PaneState | null): void =>
   setState(state => {
     const shown = state.panes.get(key)
     if (isSamePane(shown ?? null, pane)) return {}
-    return {
-      panes: pane ? state.panes.set(key, pane) : state.panes.delete(key),
-      ...(shown && leavePanes(state, left => left === key)),
-    }
+    const panes = pane ? state.panes.set(key, pane) : state.panes.delete(key)
+    if (!shown) return { panes }
+    // A new value, since its row is drawn anew.
+    const editing = state.editing?.pane === key && captureCaret(state)?.editing
+    if (!editing) return { panes, ...leavePanes(state, left => left === key) }
+    return { panes, editing, ...keepCaret({ panes, trees: state.trees, editing }) }
   })
 
 const isSamePane = (a: PaneState | null, b: PaneState | null): boolean => {

@@ -1,24 +1,23 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
+import { expectCaret } from "#editor/surface/comingCaret.ts"
+import { existingNote } from "#editor/surface/typedText.ts"
 import { treeKey } from "#model/blocks/block.ts"
-import { nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
+import { isVisible, nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { currentHand } from "#model/store/hand.ts"
 import { captureCaret, type Restored } from "#model/store/outlineHooks.ts"
 import {
-  basePaneKey,
   type CaretSnapshot,
-  findBlock,
-  type PaneState,
+  notePane,
   partOfBlock,
   partPaneKey,
   resolvePane,
 } from "#model/store/outlineState.ts"
-import { outlineStore, setEditing, setPane, setSelection } from "#model/store/outlineStore.ts"
+import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { isSelectionInSight, scrollToRow } from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
-
-let stopWaiting = (): void => {}
 
 /** The block, or what stands for it: the folded one that hides it, or the one zoomed into. */
 const blockInSight = (pane: string, id: string): string => {
@@ -48,43 +47,47 @@ const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void =>
   requestAnimationFrame(() => showRow(pane, head))
 }
 
+/** A part and an open tab have a pane of their own. */
+const paneWithLine = (outer: string, id: string): string | undefined => {
+  const state = outlineStore.getState()
+  return [...state.panes.keys()].find(pane => {
+    const shown = notePane(pane) === outer && resolvePane(state, pane)
+    return shown && isVisible(shown.tree, shown.scope, id)
+  })
+}
+
 /** Zooms, with the caret at the given place afterwards: the next keys are text. */
 const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapshot): void => {
-  // A block of a part is zoomed into in the pane around the part.
-  const zoomed = blockId ? basePaneKey(pane) : pane
+  const outer = notePane(pane)
   const { panes, trees } = outlineStore.getState()
-  const objectId = panes.get(pane)?.objectId
-  const caretId = caret.selection?.head ?? caret.editing?.id
-  const part = (!blockId && objectId && partOfBlock(trees, objectId, caretId)) || "notes"
-  // In the whole note a part stands in its drawer.
-  const written = blockId ? zoomed : partPaneKey(basePaneKey(pane), part)
-  if (objectId && part !== "notes") {
+  const { objectId } = panes.get(pane) ?? {}
+  if (!objectId) return
+  const { id } = caret.editing ?? { id: caret.selection.head }
+  const part = partOfBlock(trees, objectId, id) ?? "notes"
+  if (part !== "notes") {
     // Without content it would show no outline.
-    if (!treeHasContent(trees.get(treeKey(objectId, part)))) {
-      markPartStarted(basePaneKey(pane), objectId, part)
-    }
-    openPartDrawer(basePaneKey(pane), objectId, part)
+    if (!treeHasContent(trees.get(treeKey(objectId, part)))) markPartStarted(outer, objectId, part)
+    openPartDrawer(outer, objectId, part)
   }
-  stopWaiting()
-  // The address changes first, and the pane gives up its caret when it follows.
-  stopWaiting = outlineStore.subscribe(() => {
-    const { panes: now } = outlineStore.getState()
-    const shown = now.get(zoomed)
-    const isThere = (shown?.scope ?? null) === blockId && now.has(written)
-    if (shown?.objectId === objectId && !isThere) return
-    stopWaiting()
-    if (shown?.objectId === objectId) showCaret(written, caret)
-  })
-  zoomPane(pane, blockId)
+  flushSync(() => zoomPane(pane, blockId))
+  const { panes: now } = outlineStore.getState()
+  const written = paneWithLine(outer, id) ?? (blockId ? outer : partPaneKey(outer, part))
+  const isThere = (now.get(outer)?.scope ?? null) === blockId && now.has(written)
+  if (isThere) showCaret(written, caret)
+  else if (caret.editing) {
+    // While all notes are being read the address waits for them.
+    const to = { pane: written, line: caret.editing, caret: caret.editing.caret }
+    const label = translate("blockMenu.text")
+    expectCaret(document.body, existingNote(objectId, part), { label, to })
+  }
 }
 
 /** Whoever zooms while writing on that side goes on writing, and a selection stays. */
 export const zoomWhileWriting = (pane: string, blockId: string | null): void => {
   const state = outlineStore.getState()
   const caret = captureCaret(state) ?? currentHand().popups.at(-1)?.caret
-  const from = (caret?.editing ?? caret?.selection)?.pane ?? ""
-  const isBeside = basePaneKey(from) === basePaneKey(pane)
-  const isNew = state.panes.get(pane)?.scope !== blockId
+  const isBeside = notePane((caret?.editing ?? caret?.selection)?.pane ?? "") === notePane(pane)
+  const isNew = state.panes.get(notePane(pane))?.scope !== blockId
   if (caret && isBeside && isNew) zoomWithCaret(pane, blockId, caret)
   else zoomPane(pane, blockId)
 }
@@ -92,14 +95,6 @@ export const zoomWhileWriting = (pane: string, blockId: string | null): void => 
 /** Shows the whole note again, with the caret where it would have been out of sight. */
 export const leaveZoomForCaret = (pane: string, caret: CaretSnapshot): void =>
   zoomWithCaret(pane, null, caret)
-
-/** For a pane whose zoomed block is gone: whoever writes below it goes on writing. */
-export const showAroundCaret = (pane: string, shown: PaneState): void => {
-  const caret = captureCaret(outlineStore.getState())?.editing
-  setPane(pane, shown)
-  const { editing, trees } = outlineStore.getState()
-  if (caret?.pane === pane && !editing && findBlock(trees, caret.id)) setEditing(caret)
-}
 
 /** After an undo or redo. */
 export const showRestored = (restored: Restored): void => {

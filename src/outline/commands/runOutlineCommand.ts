@@ -5,7 +5,7 @@ import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
 import { nearestVisibleAncestor, visibleBlockIds } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isSiblingRun } from "#model/ops/outlineMoves.ts"
-import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
+import { notePane, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAndFocus,
@@ -76,7 +76,8 @@ const changes: Readonly<
   zoomIn: ({ pane, focus }) => {
     if (focus) zoomWhileWriting(pane, focus)
   },
-  zoomOut: ({ pane, tree, scope }) => {
+  zoomOut: ({ pane, tree }) => {
+    const scope = outlineStore.getState().panes.get(notePane(pane))?.scope
     if (scope) zoomWhileWriting(pane, tree.blocks.get(scope)?.parentId ?? null)
   },
   moveUp: move("moveUp"),

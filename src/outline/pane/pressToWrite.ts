@@ -15,12 +15,7 @@ import { writeAtEnd } from "#editor/surface/endOfText.ts"
 import { existingNote } from "#editor/surface/typedText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
-import {
-  basePaneKey,
-  type CaretRequest,
-  paneAroundTabs,
-  resolvePane,
-} from "#model/store/outlineState.ts"
+import { type CaretRequest, notePane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { attributeSelector, blockIdOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
@@ -45,7 +40,7 @@ const linesOf = (page: Element, base: string): readonly Line[] =>
   [...page.querySelectorAll(`${outline} ${attributeSelector("blockRow")}`)].flatMap(blockRow => {
     const pane = readAttribute(blockRow.closest(outline), "pane")
     const id = blockIdOf(blockRow)
-    if (!pane || !id || basePaneKey(paneAroundTabs(pane)) !== base) return []
+    if (!pane || !id || notePane(pane) !== base) return []
     const block = resolvePane(outlineStore.getState(), pane)?.tree.blocks.get(id)
     const enter = block && enterHandlerFor(block)?.enter
     const isTable = block?.kind === "table"

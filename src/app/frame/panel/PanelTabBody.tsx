@@ -14,7 +14,6 @@ import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
-import { showAroundCaret } from "#outline/commands/leaveZoom.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 
 const partOf = (part: ObjectPart) => (part === "notes" ? {} : { part })
@@ -28,9 +27,8 @@ const settleZoom = (tab: PanelTabRecord): void => {
   const part = normalizePart(shown.part)
   const tree = trees.get(treeKey(tab.objectId, part))
   if (!tree) setPane(pane, { objectId: tab.objectId, scope: null })
-  else if (shown.scope && !tree.blocks.has(shown.scope)) {
-    showAroundCaret(pane, { ...shown, scope: null })
-  } else if (shown.scope !== tab.scope || part !== normalizePart(tab.part)) {
+  else if (shown.scope && !tree.blocks.has(shown.scope)) setPane(pane, { ...shown, scope: null })
+  else if (shown.scope !== tab.scope || part !== normalizePart(tab.part)) {
     updatePanelTab(tab.id, { scope: shown.scope, part: part === "notes" ? undefined : part })
   }
 }

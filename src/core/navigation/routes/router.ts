@@ -1,6 +1,6 @@
 /** Going to places, and what components read of the place in view. */
 import { normalizePart } from "#model/blocks/block.ts"
-import { basePaneKey, isPanelPane, paneAroundTabs } from "#model/store/outlineState.ts"
+import { isPanelPane, notePane } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { objectPath, zoomPath } from "../links/linkForms.ts"
@@ -46,9 +46,7 @@ export const zoomPane = (pane: string, blockId: string | null): void => {
   const { objectId } = shown
   const part = normalizePart(shown.part)
   const partShown = blockId && part !== "notes" ? { part } : {}
-  // Parts and tabs stand in the pane of their note.
-  const outer = basePaneKey(paneAroundTabs(pane))
-  if (isPanelPane(pane)) setPane(outer, { objectId, scope: blockId, ...partShown })
+  if (isPanelPane(pane)) setPane(notePane(pane), { objectId, scope: blockId, ...partShown })
   else navigateToZoom(objectId, blockId)
 }
 
