@@ -438,8 +438,9 @@ describe("keys", () => {
     // The panel has a button of its own, and in a narrow window it hides the text.
     for (const width of [1280, 700]) {
       await page.setViewportSize({ width, height: 800 })
-      await page.getByRole("button", { name: "Open the right panel" }).click()
-      await panel(page).getByRole("button", { name: "Close the right panel" }).click()
+      // A hand holds the button for a moment.
+      await page.getByRole("button", { name: "Open the right panel" }).click({ delay: 80 })
+      await panel(page).getByRole("button", { name: "Close the right panel" }).click({ delay: 80 })
       await expect.poll(() => page.locator(":focus").count()).toBe(1)
       await page.keyboard.type("x")
     }

@@ -8,6 +8,7 @@ import {
   outline,
   type TestApp,
   waitUntilSaved,
+  writeLine,
 } from "./browser.ts"
 import { openWithNotes, type SeededDevice } from "./seedNotes.ts"
 
@@ -370,6 +371,25 @@ test("whoever zooms with the mouse while writing goes on writing", async () => {
   await page.getByRole("menuitem", { name: "Zoom in" }).click()
   await page.keyboard.type("4")
   await expectLines("b234")
+  await page.goBack()
+  await page.locator("[data-zoom-bar]").waitFor({ state: "detached" })
+  await page.keyboard.type("5")
+  await row("b2345").waitFor()
+  // Within a tab, and out of it.
+  await writeLine(page, "/tabs")
+  await page.locator("[data-suggest] [role=option]").first().waitFor()
+  await page.keyboard.press("Enter")
+  await page.locator("[data-tab-content] [contenteditable]:focus").waitFor()
+  await page.keyboard.type("i")
+  await page.keyboard.press("Control+Alt+.")
+  await page.keyboard.type("n")
+  await expectLines("in")
+  for (const letter of "out") {
+    await page.keyboard.press("Control+Alt+,")
+    await page.keyboard.type(letter)
+  }
+  await page.locator("[data-tab-content]").getByText("inout").waitFor()
+  await page.locator("[data-zoom-bar]").waitFor({ state: "detached" })
 })
 
 test("whoever zooms out far down goes on writing there", async () => {

@@ -1,8 +1,8 @@
 import { panelStore } from "#core/navigation/tabs/panel.ts"
 import { zenStore } from "#core/navigation/tabs/zen.ts"
-import { captureCaret } from "#model/store/outlineHooks.ts"
+import { caretOfHand } from "#model/store/hand.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
-import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
+import { resumeWriting } from "#model/store/outlineStore.ts"
 import { noteLinePlace } from "#outline/pane/steadyLine.ts"
 import { attributeSelector, pageScrollers } from "#shared/lib/domAttributes.ts"
 import { coveredByKeyboard, isPhoneWeb } from "#shared/lib/platform.ts"
@@ -113,7 +113,7 @@ export const keepCaretUnderPanel = (): (() => void) => {
   return panelStore.subscribe(({ open }, previous) => {
     if (open === previous.open || !isPhoneWeb()) return
     const before = left
-    left = open ? { caret: captureCaret(outlineStore.getState()), address: location.hash } : null
+    left = open ? { caret: caretOfHand(), address: location.hash } : null
     if (open || !before) return
     // By then the text is shown again and can have the focus.
     requestAnimationFrame(() => {

@@ -4,7 +4,9 @@
  * which must not change the theme or delete a line; and so does one that gives letter after letter. Who opens
  * a dialog or a menu in the middle of writing goes on there when it closes.
  */
+import { captureCaret } from "./outlineHooks.ts"
 import type { CaretSnapshot } from "./outlineState.ts"
+import { outlineStore } from "./outlineStore.ts"
 
 /** What was there before a popup came. */
 export interface BeforePopup {
@@ -159,6 +161,10 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
 let hand = freeHand
 
 export const currentHand = (): Hand => hand
+
+/** Where one writes, or did until a popup or a pressed button took the focus. */
+export const caretOfHand = (): CaretSnapshot | null =>
+  captureCaret(outlineStore.getState()) ?? hand.popups.at(-1)?.caret ?? hand.pressed?.caret ?? null
 
 export const tellHand = (event: HandEvent): void => {
   hand = handAfter(hand, event)

@@ -5,8 +5,8 @@ import { existingNote } from "#editor/surface/typedText.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { isVisible, nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { currentHand } from "#model/store/hand.ts"
-import { captureCaret, type Restored } from "#model/store/outlineHooks.ts"
+import { caretOfHand } from "#model/store/hand.ts"
+import type { Restored } from "#model/store/outlineHooks.ts"
 import {
   type CaretSnapshot,
   notePane,
@@ -85,7 +85,7 @@ const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapsho
 /** Whoever zooms while writing on that side goes on writing, and a selection stays. */
 export const zoomWhileWriting = (pane: string, blockId: string | null): void => {
   const state = outlineStore.getState()
-  const caret = captureCaret(state) ?? currentHand().popups.at(-1)?.caret
+  const caret = caretOfHand()
   const isBeside = notePane((caret?.editing ?? caret?.selection)?.pane ?? "") === notePane(pane)
   const isNew = state.panes.get(notePane(pane))?.scope !== blockId
   if (caret && isBeside && isNew) zoomWithCaret(pane, blockId, caret)
