@@ -1,8 +1,8 @@
-/** Phones end hidden pages without a word; what stood in a field that makes something is there again. */
-import type { Page } from "playwright-core"
+/** What stands in a field is kept, however the field is left. */
+import type { Locator, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
-import { openApp, openNote, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { openApp, openNote, openReady, outline, type TestApp, waitUntilSaved } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -62,5 +62,77 @@ test("a task and an option that are being typed outlive a page that ends while h
   await third.getByRole("button", { name: "Property “Course”" }).click()
   await third.getByRole("menuitem", { name: "Edit property" }).click()
   await expect.poll(() => newOption(third).inputValue()).toBe("Start")
+  await device.close()
+})
+
+type Open = (page: Page) => Promise<Locator>
+
+/** Opens the field where it isn't open yet. */
+const fieldBehind =
+  (button: string | RegExp, name: string): Open =>
+  async page => {
+    const field = page.getByRole("textbox", { name, exact: true })
+    const opener = page.getByRole("button", { name: button, exact: true })
+    await field.or(opener).first().waitFor()
+    if (!(await field.isVisible())) await opener.click()
+    await field.waitFor()
+    return field
+  }
+
+const aliasField: Open = async page => {
+  const more = page.getByRole("button", { name: "Expand properties" })
+  const add = page.getByRole("button", { name: "Add an alias" })
+  await more.or(add).first().waitFor()
+  if (!(await add.isVisible())) await more.click()
+  return fieldBehind("Add an alias", "Aliases")(page)
+}
+
+const isStored = (page: Page, text: string) =>
+  page.evaluate(wanted => {
+    type Shown = { getState(): { objects: ReadonlyMap<string, unknown> } }
+    const { objects } = (globalThis as unknown as { __outline: Shown }).__outline.getState()
+    return [...objects.values()].some(object => JSON.stringify(object).includes(wanted))
+  }, text)
+
+test.each<[string, string, Open, "stored" | "in the field"]>([
+  ["An alias", "", aliasField, "stored"],
+  ["A new task", "/tasks", fieldBehind("New task", "New task"), "stored"],
+  ["A new tag", "/notes?type=RootTag", fieldBehind("New tag", "New tag"), "in the field"],
+  ["A new note", "/notes", fieldBehind(/^New note/, "Title of the new note"), "in the field"],
+])("%s that is being typed outlives its field", async (_name, place, open, kept) => {
+  const { device, ids } = await openWithNotes(app, `Left ${place}`, [{ title: "Soup" }])
+  const route = place || `/o/${ids.Soup}`
+  let page = await openReady(device, route, "main")
+  await waitUntilSaved(page)
+  const goTo = (hash: string) =>
+    page.evaluate(to => {
+      location.hash = to
+    }, hash)
+  const ways: Readonly<Record<string, () => Promise<unknown>>> = {
+    Anise: () => page.mouse.click(1180, 620),
+    Basil: async () => {
+      await goTo("/trash")
+      await page.getByRole("heading", { name: "Trash" }).waitFor()
+      await goTo(route)
+    },
+    Curry: () => page.reload(),
+    Dill: async () => {
+      await endHidden(page)
+      page = await openReady(device, route, "main")
+    },
+  }
+  for (const [text, leave] of Object.entries(ways)) {
+    await (await open(page)).fill(text)
+    await leave()
+    await waitUntilSaved(page)
+    if (kept === "stored") await expect.poll(() => isStored(page, text)).toBe(true)
+    else await expect.poll(async () => (await open(page)).inputValue()).toBe(text)
+  }
+  const field = await open(page)
+  await field.fill("Elder")
+  await field.press("Escape")
+  await field.waitFor({ state: "detached" })
+  expect(await (await open(page)).inputValue()).toBe("")
+  expect(await isStored(page, "Elder")).toBe(false)
   await device.close()
 })

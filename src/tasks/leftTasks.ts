@@ -9,7 +9,7 @@ import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isDraftTaskBlock } from "#model/tasks/taskModel.ts"
 import { tellConflict } from "#objects/fields/takenTitle.ts"
-import { returnText } from "#shared/controls/useKeptText.ts"
+import { returnText } from "#shared/controls/keptFields.ts"
 
 interface NewTask {
   readonly title: string

@@ -1,4 +1,4 @@
-import { type ComponentProps, useRef } from "react"
+import { type ComponentProps, useRef, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
@@ -6,8 +6,8 @@ import { toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { refuseTaken, tellConflict } from "#objects/fields/takenTitle.ts"
+import { useKeptText } from "#shared/controls/keptFields.ts"
 import { MenuItem } from "#shared/controls/Menu.tsx"
-import { useKeptText } from "#shared/controls/useKeptText.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
@@ -15,7 +15,7 @@ import { showErrorToast } from "#shared/lib/toasts.ts"
 interface NewTitleFieldProps {
   readonly label: string
   readonly placeholder: string
-  /** The title is trimmed and not empty. */
+  /** The title is trimmed and not empty. The field is emptied once something is made of it. */
   readonly onCreate: (title: string, field: HTMLInputElement) => void
   /** By Escape, or by leaving it empty. */
   readonly onLeave: () => void
@@ -53,8 +53,9 @@ export const NewTitleField = ({
   className = "w-60!",
 }: NewTitleFieldProps) => {
   const field = useRef<HTMLInputElement>(null)
-  // It names the type, the tag or the group.
-  useKeptText(field, placeholder)
+  // The placeholder names the type, the tag or the group.
+  const [name] = useState(() => `${location.hash.split("?")[0]} ${placeholder}`)
+  useKeptText(field, name)
   return (
     <input
       ref={field}

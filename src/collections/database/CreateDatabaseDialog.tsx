@@ -1,6 +1,6 @@
 /** Names a new database and says what it collects; or chooses one that is there already. */
 import { Plus } from "lucide-react"
-import { type KeyboardEvent, useState } from "react"
+import { type KeyboardEvent, useRef, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { mediaInsertStore } from "#data/assets/importFiles.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
@@ -14,6 +14,7 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { insertFromDialog } from "#outline/media/dialogs/insertFromDialog.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { useKeptText } from "#shared/controls/keptFields.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
@@ -67,6 +68,8 @@ export const CreateDatabaseDialog = ({
   const [picked, setPicked] = useState<string | null>(null)
   const [isCreating, setCreating] = useState(false)
   const [highlighted, setHighlighted] = useState(-1)
+  const field = useRef<HTMLInputElement>(null)
+  const forgetText = useKeptText(field, "database")
   const title = name.trim()
   const kinds = noteClasses()
   const candidates = kinds.map(id => ({ id, name: className(id) }))
@@ -86,6 +89,7 @@ export const CreateDatabaseDialog = ({
         .slice(0, listedCount)
 
   const choose = (id: string) => {
+    forgetText()
     onChoose(id)
     onClose()
   }
@@ -137,6 +141,7 @@ export const CreateDatabaseDialog = ({
       >
         <div className="grid grid-cols-1 gap-4">
           <input
+            ref={field}
             autoFocus
             type="text"
             aria-label={translate("database.newName")}

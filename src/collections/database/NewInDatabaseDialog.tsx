@@ -8,7 +8,7 @@ import { refuseTaken, tellConflict } from "#objects/fields/takenTitle.ts"
 import { openCreated } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
-import { useKeptText } from "#shared/controls/useKeptText.ts"
+import { useKeptText } from "#shared/controls/keptFields.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { createInDatabase } from "./createDatabase.ts"
 
@@ -26,8 +26,9 @@ export const NewInDatabaseDialog = ({ spec, view, onClose, place }: NewInDatabas
   const [isCreating, setCreating] = useState(false)
   const isBusy = useRef(false)
   const field = useRef<HTMLInputElement>(null)
-  useKeptText(field, `database ${view.id}`)
+  const forgetText = useKeptText(field, `database ${view.id}`)
   const leaveFor = (open: (objectId: string) => void) => (objectId: string) => {
+    forgetText()
     // An open dialog would hold on to the focus.
     flushSync(onClose)
     open(objectId)

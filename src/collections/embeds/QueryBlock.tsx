@@ -1,6 +1,6 @@
 /** A live list of notes inside a note, with its filters above it. */
 import { Ellipsis } from "lucide-react"
-import { useState } from "react"
+import { useRef, useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
@@ -22,6 +22,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { TextField } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { useKeptText } from "#shared/controls/keptFields.ts"
 import {
   Menu,
   MenuContent,
@@ -108,6 +109,8 @@ const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps)
   const [name, setName] = useState("")
   const [isTaken, setTaken] = useState(false)
   const [isSaving, setSaving] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
+  const forgetText = useKeptText(field, `query ${blockId}`)
   const canSave = name.trim() !== "" && !isSaving
   const save = async () => {
     if (!canSave) return
@@ -115,6 +118,7 @@ const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps)
     try {
       const database = await createDatabase(name, querySpecToDatabase(spec))
       if (database) {
+        forgetText()
         dispatch({ type: "queryToEmbed", id: blockId, databaseId: database.id }, undefined, pane)
         showToast(translate("query.saved", { name: database.title }))
         onClose()
@@ -145,6 +149,7 @@ const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps)
         }
       >
         <TextField
+          ref={field}
           label={translate("query.dbName")}
           error={isTaken ? translate("query.nameTaken") : undefined}
           value={name}

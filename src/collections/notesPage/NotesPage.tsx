@@ -7,6 +7,7 @@ import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToHref, navigateToObject, useRouteSearch } from "#core/navigation/routes/router.ts"
 import { type NotesSearch, searchQuery } from "#core/navigation/routes/routes.ts"
+import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
@@ -81,7 +82,9 @@ const NewObject = ({ classId }: { readonly classId: string | null }) => {
           v0: classLabel(chosen),
         })}
         onCreate={(title, field) => {
-          if (!refuseTaken(field)) create(title, chosen)
+          if (refuseTaken(field)) return
+          field.value = ""
+          create(title, chosen)
         }}
         onLeave={() => setChosen(null)}
       />
@@ -112,6 +115,7 @@ const NewObject = ({ classId }: { readonly classId: string | null }) => {
 
 export const NotesPage = () => {
   useLanguage()
+  useStoredClasses()
   const search = useRouteSearch<NotesSearch>()
   const { tag, type = null, v, q = "", tidy } = search
   const tagTitle = useOutlineStore(({ objects }) => objects.get(tag ?? "")?.title)

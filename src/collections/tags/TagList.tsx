@@ -13,6 +13,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { TextInput } from "#shared/controls/Field.tsx"
+import { useKeptText } from "#shared/controls/keptFields.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { FloatingActionBar } from "../batch/BatchActions.tsx"
@@ -31,10 +32,16 @@ interface RenameTagDialogProps {
 
 const RenameTagDialog = ({ id, onClose, onDone }: RenameTagDialogProps) => {
   const [title, setTitle] = useState(() => loadedObject(id)?.title ?? "")
+  const field = useRef<HTMLInputElement>(null)
+  const forgetText = useKeptText(field, `tag ${id}`)
+  const close = () => {
+    forgetText()
+    onClose()
+  }
   const save = async () => {
     if (!(await renameTag(id, title))) return
     onDone()
-    onClose()
+    close()
   }
   return (
     <Dialog open onOpenChange={isOpen => !isOpen && onClose()}>
@@ -45,7 +52,7 @@ const RenameTagDialog = ({ id, onClose, onDone }: RenameTagDialogProps) => {
         description={translate("tagList.renameHint")}
         actions={
           <>
-            <Button look="outline" onClick={onClose}>
+            <Button look="outline" onClick={close}>
               {translate("tagList.cancel")}
             </Button>
             <Button look="primary" onClick={() => void save()}>
@@ -55,6 +62,7 @@ const RenameTagDialog = ({ id, onClose, onDone }: RenameTagDialogProps) => {
         }
       >
         <TextInput
+          ref={field}
           aria-label={translate("tagList.rename")}
           value={title}
           onChange={event => setTitle(event.target.value)}

@@ -40,10 +40,11 @@ const NewTagButton = () => {
       </Button>
     )
   }
-  const create = async (title: string, field: Element) => {
+  const create = async (title: string, field: HTMLInputElement) => {
     const open = openObjectFrom(field)
     try {
       const { id } = await ensureTag(title)
+      field.value = ""
       setNaming(false)
       open(id)
     } catch (error) {

@@ -42,7 +42,7 @@ export const keepWhileHidden = (kind: LeftKind, read: () => unknown): (() => voi
   return () => void readers.delete(reader)
 }
 
-type Finishers = Readonly<Record<LeftKind, (data: never) => Promise<unknown>>>
+type Finishers = Readonly<Record<LeftKind, (data: never) => unknown>>
 
 const finishTexts = async (key: string, finishers: Finishers): Promise<void> => {
   const stored = storedText(key)

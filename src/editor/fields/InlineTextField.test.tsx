@@ -50,11 +50,13 @@ afterEach(async () => {
 
 const leaveWith = (key: string) => () => press(key)
 const removeField = () => act(async () => root.render(null))
+const closePage = () => act(async () => void dispatchEvent(new Event("pagehide")))
 
 test.each<[string, Partial<InlineTextFieldProps>, string, () => Promise<void>, string[]]>([
   ["Enter", {}, "new", leaveWith("Enter"), ["new"]],
   ["leaving", {}, "new", () => act(async () => field().blur()), ["new"]],
-  ["the page going away", {}, "new", removeField, ["new"]],
+  ["another page in its place", {}, "new", removeField, ["new"]],
+  ["the window being closed", {}, "new", closePage, ["new"]],
   ["Escape", {}, "new", leaveWith("Escape"), []],
   ["blanks at the ends", {}, " old ", leaveWith("Enter"), []],
   ["an emptied field", {}, " ", leaveWith("Enter"), []],

@@ -12,6 +12,7 @@ import {
   useRef,
   useState,
 } from "react"
+import { useFieldEnd } from "#shared/controls/keptFields.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { useEmojiCompletion } from "./useEmojiCompletion.tsx"
@@ -20,7 +21,7 @@ import { useEmojiCompletion } from "./useEmojiCompletion.tsx"
 const refusalTime = 2000
 
 export interface InlineTextFieldProps
-  extends Pick<ComponentProps<"input">, "placeholder" | "inputMode" | "readOnly"> {
+  extends Pick<ComponentProps<"input">, "placeholder" | "inputMode" | "readOnly" | "maxLength"> {
   readonly label: string
   /** The stored text. */
   readonly value: string
@@ -66,10 +67,7 @@ const pasteOneLine = (event: ClipboardEvent): void => {
   if (isMended) event.preventDefault()
 }
 
-/**
- * Text that is edited where it stands. What was typed is committed when the field is left, be it that
- * the whole page goes away under the caret; the browser has no event for that.
- */
+/** Text that is edited where it stands. What was typed is committed when the field is left. */
 export const InlineTextField = ({
   label,
   value,
@@ -143,22 +141,8 @@ export const InlineTextField = ({
     })
   }
 
-  const latest = useRef({ commit, commitSoFar })
-  useEffect(() => {
-    latest.current = { commit, commitSoFar }
-  })
-  useEffect(() => {
-    const commitWhenHidden = () => {
-      // The window may be about to close, and nothing else says so in time.
-      if (document.visibilityState === "hidden") void latest.current.commitSoFar()
-    }
-    document.addEventListener("visibilitychange", commitWhenHidden)
-    return () => {
-      document.removeEventListener("visibilitychange", commitWhenHidden)
-      stopEscape.current()
-      void latest.current.commit()
-    }
-  }, [])
+  useEffect(() => () => stopEscape.current(), [])
+  useFieldEnd({ leave: () => void commit(), hide: () => void commitSoFar() })
 
   useEffect(() => {
     if (refused === null || keepRejectedDraft) return

@@ -8,6 +8,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
+import { useKeptText } from "#shared/controls/keptFields.ts"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
@@ -44,6 +45,8 @@ const hintFor = (title: string): string => {
 const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
   useLanguage()
   const popup = useRef<HTMLDivElement>(null)
+  const field = useRef<HTMLInputElement>(null)
+  const forgetText = useKeptText(field, "page")
   const [text, setText] = useState("")
   const [problem, setProblem] = useState<Issue | null>(null)
   useEffect(() => onOutsidePress(closeNewPagePick, { ref: popup }), [])
@@ -57,6 +60,7 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
     if (event.key !== "Enter" || !title) return
     event.preventDefault()
     try {
+      forgetText()
       insertNewPageLink(title)
     } catch (error) {
       // The text is another name of several notes.
@@ -76,6 +80,7 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
       style={belowCaret(pick, 300, 120)}
     >
       <TextInput
+        ref={field}
         autoFocus
         value={text}
         placeholder={translate("newPage.placeholder")}

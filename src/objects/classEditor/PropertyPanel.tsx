@@ -20,6 +20,7 @@ import {
   type PropertyKind,
 } from "#model/objects/propertyKinds.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
+import { useKeptText } from "#shared/controls/keptFields.ts"
 import { propertyIcon } from "../properties/propertyKindViews.tsx"
 import { PropertySettings, scrollsByItself } from "./PropertySettings.tsx"
 
@@ -52,6 +53,8 @@ interface AddPropertyPanelProps {
 const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
   const [text, setText] = useState("")
   const [isTaken, setTaken] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
+  const forgetText = useKeptText(field, `property ${def.id}`)
   /** The second click of a double click would find the name taken. */
   const isAdding = useRef(false)
   const add = async (row: PropertyDefinition) => {
@@ -66,7 +69,9 @@ const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
       return addProperty(now, id, kind, name, multiple)
     })
     isAdding.current = false
-    if (isSaved) onAdded(id, isLabelProperty(row) || isObjectProperty(row))
+    if (!isSaved) return
+    forgetText()
+    onAdded(id, isLabelProperty(row) || isObjectProperty(row))
   }
   const addReadyMade = async (id: string) => {
     await editClass(def.id, now => addBuiltinProperty(now, id))
@@ -81,6 +86,7 @@ const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
     >
       <Caption>{translate("objectTypes.newPropertyOn", { name: classLabel(def.id) })}</Caption>
       <TextInput
+        ref={field}
         autoFocus
         aria-label={translate("objectTypes.propertyName")}
         aria-invalid={isTaken || undefined}

@@ -1,5 +1,5 @@
 /** Makes a note of a line; the line stays as a link to it. */
-import { useEffect, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { liveObjects } from "#data/objects/findObjects.ts"
 import { defaultTemplateChoice } from "#data/objects/templateChoice.ts"
@@ -23,6 +23,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { Field, TextField } from "#shared/controls/Field.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { useKeptText } from "#shared/controls/keptFields.ts"
 import { Select } from "#shared/controls/Select.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { NameConflicts } from "../links/NameConflicts.tsx"
@@ -62,6 +63,12 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
   const [classId, setClassId] = useState(conversionClassPref.read)
   const [error, setError] = useState<Issue | string | null>(null)
   const [reads, setReads] = useState(0)
+  const field = useRef<HTMLInputElement>(null)
+  const forgetText = useKeptText(field, `convert ${blockId}`)
+  const leave = () => {
+    forgetText()
+    closeConversion()
+  }
   useEffect(() => {
     let isShown = true
     load(sourceId, blockId).then(
@@ -86,7 +93,7 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
     try {
       const { snapshot, text: label } = loaded
       await applyBlockConversion(snapshot, { sourceId, blockId, pane, title, classId, label })
-      closeConversion()
+      leave()
     } catch (failure) {
       setError(toIssue(failure))
     }
@@ -114,7 +121,7 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
       onInteractOutside={keepOpen}
       actions={
         <>
-          <Button look="outline" disabled={isBusy} onClick={closeConversion}>
+          <Button look="outline" disabled={isBusy} onClick={leave}>
             {translate("merge.cancel")}
           </Button>
           <Button look="primary" disabled={!canConvert} onClick={() => void submit()}>
@@ -125,6 +132,7 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
     >
       <div className="grid grid-cols-1 gap-3.5 text-sm">
         <TextField
+          ref={field}
           label={translate("convert.name")}
           value={title}
           // Not disabled, which would take the focus away.

@@ -13,6 +13,7 @@ import {
   titleClashes,
 } from "#model/titles/titleConflicts.ts"
 import { parseAliases } from "#model/titles/titleKeys.ts"
+import { useFieldEnd } from "#shared/controls/keptFields.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { AddValueButton } from "../properties/PropertyGrid.tsx"
@@ -93,8 +94,8 @@ const AliasInput = ({
 }: AliasInputProps) => {
   const [text, setText] = useState(initial)
   const [isComposing, setComposing] = useState(false)
-  const latest = useRef({ text, onFinish, onHidden })
-  latest.current = { text, onFinish, onHidden }
+  const latest = useRef({ text, onFinish })
+  latest.current = { text, onFinish }
   /** A text that waits for the pointer, or is being saved, isn't saved a second time. */
   const state = useRef<"open" | "waiting" | "saving" | "over">("open")
   const field = useRef<HTMLInputElement>(null)
@@ -122,20 +123,17 @@ const AliasInput = ({
       if (state.current === "waiting") void finish(latest.current.text)
     })
   }
-  useEffect(() => {
-    const keep = () => {
-      const isOpen = state.current === "open" || state.current === "waiting"
-      if (document.visibilityState === "hidden" && isOpen)
-        latest.current.onHidden(latest.current.text)
-    }
-    document.addEventListener("visibilitychange", keep)
-    return () => {
-      document.removeEventListener("visibilitychange", keep)
+  useEffect(
+    () => () => {
       isGone.current = true
-      // The page may go away under the caret.
-      if (state.current === "open" || state.current === "waiting") void finish(latest.current.text)
-    }
-  }, [])
+    },
+    [],
+  )
+  const isOpen = () => state.current === "open" || state.current === "waiting"
+  useFieldEnd({
+    leave: () => isOpen() && void finish(latest.current.text),
+    hide: () => isOpen() && onHidden(latest.current.text),
+  })
 
   const conflicts = isComposing ? [] : validate(text)
   const shown = conflicts.length ? conflicts : rejected
@@ -198,7 +196,8 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
   const [error, setError] = useState<"aliasChanged" | "aliasSaveFailed" | null>(null)
   const [rejected, setRejected] = useState<readonly TitleConflict[]>([])
   const addButton = useRef<HTMLButtonElement>(null)
-  const isTypedOn = useRef(false)
+  /** The edit in which somebody has typed since one was last saved. */
+  const typedOn = useRef<number | null>(null)
   if (!object) return null
   const aliases = aliasesOf(object)
   const standing = new Map(
@@ -253,12 +252,12 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
       const replace = (name: string | null) =>
         setEdit(now => (now?.count === count ? { alias: name, count } : now))
       replace(parseAliases(text)?.at(-1) ?? null)
-      isTypedOn.current = false
+      typedOn.current = null
       const result = await save(alias, text)
       if (result !== "saved") replace(alias)
       if (result === "conflicts") return false
       setError(result === "saved" ? null : result)
-      if (isTypedOn.current) return false
+      if (typedOn.current === count) return false
     }
     // The press that left the field may have opened the next one.
     setEdit(now => (now?.count === count ? null : now))
@@ -280,7 +279,7 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
       validate={text => aliasEditConflicts(object, edit.alias, text, objects.values())}
       rejected={rejected}
       onEdit={() => {
-        isTypedOn.current = true
+        typedOn.current = edit.count
         if (rejected.length) setRejected([])
       }}
     />

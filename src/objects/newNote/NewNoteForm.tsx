@@ -17,10 +17,10 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { KeyCap } from "#shared/controls/KeyHints.tsx"
+import { useKeptText } from "#shared/controls/keptFields.ts"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
-import { useKeptText } from "#shared/controls/useKeptText.ts"
 import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -138,7 +138,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
   const [text, setText] = useState("")
   const [picked, setPicked] = useState<string | null>(null)
   const field = useRef<HTMLInputElement>(null)
-  useKeptText(field, "note")
+  const forgetText = useKeptText(field, "note")
   const form = choicesFor(text, picked)
   const { title, direct, choices, current } = form
   const existing = title ? findNote(title) : undefined
@@ -146,6 +146,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
     direct.includes(classId) ? classLabel(classId) : periodAwareClassLabel(classId)
 
   const finish = (action: () => void) => {
+    forgetText()
     setNewNoteOpen(false)
     onLeave()
     action()

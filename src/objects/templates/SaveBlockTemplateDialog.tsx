@@ -7,6 +7,7 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { TextInput } from "#shared/controls/Field.tsx"
+import { useKeptText } from "#shared/controls/keptFields.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { type BlockTemplateDraft, blockTemplateDraftStore } from "./blockTemplateDraft.ts"
@@ -18,12 +19,17 @@ const SaveForm = ({ draft }: { readonly draft: BlockTemplateDraft }) => {
   const [name, setName] = useState(draft.name)
   const [isSaving, setSaving] = useState(false)
   const field = useRef<HTMLInputElement>(null)
+  const forgetText = useKeptText(field, `template ${draft.name}`)
+  const leave = () => {
+    forgetText()
+    close()
+  }
   const save = async () => {
     if (isSaving) return
     setSaving(true)
     try {
       const { id, title } = await createBlockTemplate(name.trim() || draft.name, draft.specs)
-      close()
+      leave()
       showToast(translate("saveBlockTemplate.done", { name: title }), {
         action: { label: translate("saveBlockTemplate.open"), run: () => navigateToObject(id) },
       })
@@ -43,7 +49,7 @@ const SaveForm = ({ draft }: { readonly draft: BlockTemplateDraft }) => {
       }}
       actions={
         <>
-          <Button look="outline" onClick={close}>
+          <Button look="outline" onClick={leave}>
             {translate("dataMenu.cancel")}
           </Button>
           <Button look="primary" disabled={isSaving} onClick={() => void save()}>

@@ -2,6 +2,7 @@
 import { Download, TriangleAlert } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { themeEditor } from "#core/navigation/dialogs/dialogStores.ts"
+import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -189,18 +190,17 @@ const Editor = ({ theme }: { readonly theme: UserTheme }) => {
       className="floating fixed inset-y-3 right-3 z-50 flex w-85 max-w-[calc(100vw-24px)] flex-col overflow-y-auto text-sm"
     >
       <header className="flex items-center gap-2 p-4">
-        <input
+        <InlineTextField
           key={id}
-          type="text"
-          aria-label={translate("themeMenu.themeName")}
+          label={translate("themeMenu.themeName")}
           maxLength={longestThemeName}
-          defaultValue={theme.name}
-          onBlur={({ target }) => {
-            const name = target.value.trim()
-            if (name && name !== theme.name) updateUserTheme(id, now => ({ ...now, name }))
+          value={theme.name}
+          onCommit={name => {
+            updateUserTheme(id, now => ({ ...now, name: name.trim() }))
+            return true
           }}
-          onKeyDown={event => event.key === "Enter" && event.currentTarget.blur()}
-          className="field"
+          className="flex-1"
+          inputClassName="field"
         />
         <Button size="sm" look="primary" onClick={themeEditor.close}>
           {translate("themeMenu.done")}

@@ -1,5 +1,6 @@
-import { type ComponentProps, useEffect, useRef, useState } from "react"
+import { type ComponentProps, useRef, useState } from "react"
 import { TextInput, useFieldValue } from "#shared/controls/Field.tsx"
+import { useFieldEnd } from "#shared/controls/keptFields.ts"
 
 interface DraftInputProps
   extends Omit<ComponentProps<"input">, "value" | "onChange" | "onFocus" | "onBlur"> {
@@ -30,12 +31,7 @@ export const DraftInput = ({
     unsaved.current = null
     if (savesOnLeave && text !== null) onSave(text)
   }
-  const latest = useRef(leave)
-  useEffect(() => {
-    latest.current = leave
-  })
-  // A picker that closes takes its fields away without telling them.
-  useEffect(() => () => latest.current(), [])
+  useFieldEnd({ leave })
   return (
     <TextInput
       ref={field}

@@ -14,7 +14,7 @@ vi.mock("#data/objects/byTitle.ts", () => ({
 
 const field = () => document.querySelector("input")
 
-const open = () => act(async () => quickAddStore.setState({ open: true, text: "" }))
+const open = () => act(async () => quickAddStore.setState({ open: true }))
 
 const type = (text: string) =>
   act(async () => {

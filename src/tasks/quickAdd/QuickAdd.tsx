@@ -21,8 +21,8 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { KeyHint } from "#shared/controls/KeyHints.tsx"
+import { returnText, useKeptText } from "#shared/controls/keptFields.ts"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
-import { useKeptText } from "#shared/controls/useKeptText.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { doAgain } from "../actions/taskWrites.ts"
@@ -84,6 +84,9 @@ const chipIcons: Readonly<Partial<Record<TaskPreviewChip["kind"], LucideIcon>>> 
   repeat: Repeat,
 }
 
+/** Under which the field's text is kept. */
+const keptName = "task"
+
 interface ContextChipProps {
   readonly object: ObjectRecord
   readonly onRemove: () => void
@@ -111,14 +114,14 @@ const QuickAddForm = () => {
   const today = useToday()
   const objects = useOutlineStore(state => state.objects)
   const [start] = useState(quickAddStore.getState)
-  const [text, setText] = useState(start.text)
+  const [text, setText] = useState("")
   const [isLiteral, setLiteral] = useState(false)
   const [context, setContext] = useState(start.context)
   /** Null for a title that cannot be one. */
   const [conflict, setConflict] = useState<ObjectRecord | null | undefined>()
   const [picked, setPicked] = useState(0)
   const field = useRef<HTMLInputElement>(null)
-  useKeptText(field, "task")
+  const forgetText = useKeptText(field, keptName)
   const marks = useRef<HTMLDivElement>(null)
   const listId = useId()
 
@@ -147,13 +150,17 @@ const QuickAddForm = () => {
   }
 
   const properties = () => taskPropertiesFromParse(parse, context, start.defaults)
+  const close = () => {
+    forgetText()
+    closeQuickAdd()
+  }
   /** Closes at once: whoever adds one task after the other types on before the first is stored. */
   const submit = async (opensTask: boolean): Promise<void> => {
     if (!parse.title) return
     const taken = titleConflict(parse.title)
     setConflict(taken)
     if (taken !== undefined) return
-    closeQuickAdd()
+    close()
     const creation = createTitled(parse.title, classIds.task, properties())
     try {
       const noteId = creation.then(({ made }) => made!.id)
@@ -163,7 +170,10 @@ const QuickAddForm = () => {
       const answer = await creation.catch(() => null)
       if (answer?.conflict === undefined) showSaveFailure(error)
       else tellConflict(answer.conflict)
-      const giveBack = () => quickAddStore.setState({ ...start, open: true, text, context })
+      const giveBack = () => {
+        returnText({ name: keptName, text })
+        quickAddStore.setState({ ...start, open: true, context })
+      }
       // Whoever types the next one already gets this one back behind it, in a dialog of its own.
       onceState(
         quickAddStore,
@@ -306,7 +316,7 @@ const QuickAddForm = () => {
             <Button
               className="max-w-60"
               onClick={event => {
-                closeQuickAdd()
+                close()
                 handleObjectLinkClick(conflict.id, null, event)
               }}
             >
@@ -319,7 +329,7 @@ const QuickAddForm = () => {
             <Button
               look="primary"
               onClick={() => {
-                closeQuickAdd()
+                close()
                 doAgain(conflict, properties()).catch(toastFailure)
               }}
             >

@@ -10,8 +10,6 @@ import { sectionDefaults, taskSections } from "#model/tasks/taskSections.ts"
 
 interface QuickAddState {
   readonly open: boolean
-  /** What the field begins with: a line that could not be saved comes back. */
-  readonly text: string
   /** The notes to which the task will be related. */
   readonly context: readonly string[]
   readonly defaults: ObjectProperties
@@ -19,7 +17,6 @@ interface QuickAddState {
 
 export const quickAddStore = createStateStore<QuickAddState>({
   open: false,
-  text: "",
   context: [],
   defaults: {},
 })
@@ -39,12 +36,12 @@ export const openQuickAdd = (): void => {
     const shown = queryValue(query, "s")
     const section = taskSections.find(each => each === shown) ?? "today"
     const defaults = sectionDefaults(section, todayString())
-    quickAddStore.setState({ open: true, text: "", context: [], defaults })
+    quickAddStore.setState({ open: true, context: [], defaults })
     return
   }
   const note = currentNote()
   const context = note && !neverContext.has(note.objectClassId) ? [note.id] : []
-  quickAddStore.setState({ open: true, text: "", context, defaults: {} })
+  quickAddStore.setState({ open: true, context, defaults: {} })
 }
 
 export const closeQuickAdd = (): void => quickAddStore.setState({ open: false })

@@ -12,6 +12,7 @@ import { taskQuadrantProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { isDoneTask, tellConflict, titleRefusal } from "#objects/fields/takenTitle.ts"
+import { useFieldEnd } from "#shared/controls/keptFields.ts"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
@@ -100,27 +101,19 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
     }
   }
 
-  const latest = useRef(create)
   useEffect(() => {
-    latest.current = create
-  })
-  // The page, or the whole window, may go away under the caret.
-  useEffect(() => {
-    const createNow = () => void latest.current()
     isGone.current = false
-    // Before the page writes what is left to be saved.
-    addEventListener("pagehide", createNow, { capture: true })
+    // Hidden is not left: other devices would get half a title.
     const endKeeping = keepNewTask(() => {
       const title = typed.current.trim()
       return title ? { title, properties } : null
     })
     return () => {
       endKeeping()
-      removeEventListener("pagehide", createNow, { capture: true })
       isGone.current = true
-      createNow()
     }
   }, [])
+  useFieldEnd({ leave: () => void create() })
 
   const pressKey = (event: KeyboardEvent<HTMLInputElement>) => {
     if (isComposingKey(event.nativeEvent)) return
