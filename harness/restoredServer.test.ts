@@ -583,6 +583,38 @@ test("the text of a note that a device is letting go of comes back, too", async 
     .toEqual([{ id: "note1", title: "Title of note1", line: "first" }])
 }, 60_000)
 
+test("of two texts for a line both are kept when one device was letting go of the note", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const { data } of [laptop, phone]) {
+    await data.syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
+  }
+  await insertNote(laptop, "note1")
+  await holds(phone, [{ id: "note1", title: "Title of note1", line: "first" }])
+  const restore = await server.backUp()
+  await change(laptop, "note1", "later")
+  const later = { id: "note1", title: "later", line: "later" }
+  for (const client of [phone, laptop]) await holds(client, [later])
+  await expect
+    .poll(() => laptop.data.syncDatabase.getAll("SELECT 1 FROM ps_updated_rows"))
+    .toHaveLength(0)
+  for (const client of [phone, laptop]) client.goOffline()
+  await laptop.data.syncDatabase.execute(
+    "DELETE FROM ps_oplog WHERE row_type = 'blocks' AND row_id = 'note1-line'",
+  )
+  await change(laptop, "note1", "by the laptop")
+  await change(phone, "note1", "by the phone")
+  await restore()
+  const { db } = server.store!
+  const texts = db.prepare("SELECT content FROM blocks UNION SELECT changes FROM conflicts").pluck()
+  for (const client of [laptop, phone]) {
+    await client.goOnline()
+    await expect.poll(client.data.pendingChangeCount, { timeout: 20_000 }).toBe(0)
+  }
+  const all = texts.all().join()
+  expect([all.includes("by the phone"), all.includes("by the laptop")]).toEqual([true, true])
+}, 60_000)
+
 /**
  * A device whose account and note the server no longer has, and the cookie that it keeps. There may have
  * been no backup at all.

@@ -17,13 +17,15 @@ import { taskActions } from "./taskActions.ts"
 import { templateActions } from "./templateActions.ts"
 import { sitDown, type User } from "./user.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
-import { writingActions } from "./writingActions.ts"
+import { type UserAction, writingActions } from "./writingActions.ts"
 
 /** A browser with one or two tabs, whose user writes while everything that can break does. */
 export interface Device {
   readonly users: readonly User[]
   /** Writes and breaks things until the time is over. */
   live(untilMs: number): Promise<void>
+  /** Does this among the rest. */
+  act(action: UserAction): Promise<void>
   /** All that its database has to give back to a server that has lost it. */
   storedText(): string
   /** The same without what the server has taken, which goes once its answer is read. */
@@ -281,8 +283,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     return items.find(([, weight]) => (at -= weight) < 0)![0]
   }
 
-  const actOnce = async (user: User) => {
-    const action = pick(userActions)
+  const actOnce = async (user: User, action: UserAction = pick(userActions)) => {
     const what = `${user.name}: ${action.name}`
     const work = whileOpen(
       user,
@@ -320,9 +321,12 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
         if (!users.length) await openPage()
         if (!isOnline && random.below(20) === 0) await goOnline()
         else if (isOnline && random.below(12) === 0) await pick(accidents)()
-        else await Promise.all(users.map(actOnce))
+        else await Promise.all(users.map(user => actOnce(user)))
         await pause(random.below(100))
       }
+    },
+    act: async action => {
+      if (users.length) await actOnce(random.pick(users), action)
     },
     storedText: () => read([...receivedTexts, "SELECT data FROM local_uploaded"]).join("\n"),
     receivedText: () => read(receivedTexts).join("\n"),

@@ -13,7 +13,7 @@ import { aliasesOf } from "#model/titles/objectNames.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { User } from "./user.ts"
 import { wordsIn } from "./wordLives.ts"
-import { cutAndPaste, placeOf, type UserAction } from "./writingActions.ts"
+import { moveToNote, placeOf, type UserAction } from "./writingActions.ts"
 
 const objectsOf = ({ data }: User): ObjectRecord[] =>
   [...data.outlineStore.getState().objects.values()].sort((a, b) => (a.id < b.id ? -1 : 1))
@@ -205,18 +205,37 @@ const deleteForever: UserAction = async user => {
   if (objects.length) await deleteNote(user, user.random.pick(objects))
 }
 
-/** Takes a line out of a note that is no longer needed. */
-const clearOut: UserAction = async user => {
+export const writeDraft = async (user: User): Promise<string> => {
   const { data, lives } = user
-  const { objectId } = data.outlineStore.getState()
-  if (objectId === null || objectId === data.homeObjectId() || notesOf(user).length < 5) return
-  await cutAndPaste(user)
+  const draft = data.newObjectRecord(`Draft ${crypto.randomUUID()}`, classIds.concept)
+  const words = [lives.create(user.name), lives.create(user.name)]
+  lives.tell(words, `in the draft ${short(draft.id)}`)
+  const lines = words.map(word => ({ content: textToContent(word) }))
+  await data.persistNewObject(draft, lines).catch(error => {
+    lives.letGo(words, `${user.name} is told that the draft could not be made: ${error}`)
+    throw error
+  })
+  await pause(500)
+  return draft.id
+}
+
+/** Keeps one line of the draft in a new note, which no other device has opened, and leaves that. */
+export const clearDraft = async (user: User, id: string): Promise<void> => {
+  const { data, lives } = user
+  await show(user, id)
+  const kept = data.newObjectRecord(`Kept ${crypto.randomUUID()}`, classIds.concept)
+  await data.persistNewObject(kept, [{ content: textToContent("kept") }])
+  const tree = data.outlineStore.getState().trees.get(id)
+  const [line] = tree?.blocks.keys() ?? []
+  if (tree && line) moveToNote(user, { id: line, tree, from: { objectId: id } }, kept.id)
   await data.flushSaves()
-  lives.report(`${user.name} puts ${short(objectId)} in the trash`)
-  await data.trashObject(objectId)
-  const note = data.outlineStore.getState().objects.get(objectId)
+  lives.report(`${user.name} puts ${short(id)} in the trash`)
+  await data.trashObject(id)
+  const note = data.outlineStore.getState().objects.get(id)
   if (note && !isLive(note)) await deleteNote(user, note)
-  await open(user)
+  await show(user, data.homeObjectId())
+  // Does nothing where there is room for more.
+  data.evictBodies()
 }
 
 // Two notes at once
@@ -353,7 +372,6 @@ export const noteActions: readonly (readonly [UserAction, number])[] = [
   [trash, 3],
   [restore, 3],
   [deleteForever, 1],
-  [clearOut, 1],
   [merge, 5],
   [convert, 2],
   [goBack, 1],

@@ -20,6 +20,7 @@ import {
 } from "./checks.ts"
 import { type Device, openTorturedDevice, type Refusal } from "./device.ts"
 import { moveIn } from "./movingIn.ts"
+import { clearDraft, writeDraft } from "./noteActions.ts"
 import { makeDayTemplate } from "./templateActions.ts"
 import { createWordLives, wordsIn } from "./wordLives.ts"
 
@@ -89,8 +90,15 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
     const restart = () => server.restart()
     /** Goes back to a copy of the data that was made somewhat earlier. */
     const restore = async () => {
+      const author = random.pick(devices)
+      let draft = ""
+      await author.act(async user => {
+        draft = await writeDraft(user)
+      })
       const goBack = await server.backUp()
       lives.report("the server's data are copied")
+      // The copy may soon be the last to have what goes on to another note now.
+      if (draft) await author.act(user => clearDraft(user, draft))
       await pause(random.below(seconds * 500))
       await goBack((db, copy) => {
         const lost = onlyOnServer(db, copy, devices, lives)

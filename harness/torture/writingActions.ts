@@ -213,27 +213,38 @@ const specOf = (tree: BlockTree, id: string, withIds: boolean): BlockSpec => {
   }
 }
 
-export const cutAndPaste = async (user: User) => {
+interface Line {
+  readonly id: string
+  readonly tree: BlockTree
+  /** As for `dispatch`. */
+  readonly from: string | { readonly objectId: string }
+}
+
+/** Cuts a line, and pastes it into another note. */
+export const moveToNote = (user: User, { id, tree, from }: Line, objectId: string) => {
+  const [afterId] = stateOf(user).trees.get(objectId)?.blocks.keys() ?? []
+  if (tree.blocks.size < 2 || !afterId) return
+  const isElsewhere = user.random.next() < 0.2
+  const step = () => {
+    if (!dispatch(user, { type: "delete", ids: [id] }, from)) return
+    // Cut blocks come back as themselves, unless a merged note is still loaded that has them, too, or
+    // another tab pastes them.
+    const isNowhere = ![...stateOf(user).trees.values()].some(other => other.blocks.has(id))
+    const blocks = [specOf(tree, id, isNowhere && !isElsewhere)]
+    dispatch(user, { type: "insertAfter", afterId, blocks }, { objectId })
+  }
+  user.act(`cuts blocks and pastes them in ${objectId.slice(0, 8)}`, step, "keepsText")
+}
+
+const cutAndPaste = async (user: User) => {
   const place = placeOf(user, 0)
   const { objects, trees } = stateOf(user)
   const targets = [...trees.keys()].filter(key => {
     const object = objects.get(key)
     return object && isLive(object) && key !== place?.objectId
   })
-  if (!place || place.tree.blocks.size < 2 || !targets.length) return
-  const objectId = user.random.pick(targets.sort())
-  const [afterId] = trees.get(objectId)!.blocks.keys()
-  if (!afterId) return
-  const isElsewhere = user.random.next() < 0.2
-  const step = () => {
-    if (!dispatch(user, { type: "delete", ids: [place.id] }, place.pane)) return
-    // Cut blocks come back as themselves, unless a merged note is still loaded that has them, too, or
-    // another tab pastes them.
-    const isNowhere = ![...stateOf(user).trees.values()].some(tree => tree.blocks.has(place.id))
-    const blocks = [specOf(place.tree, place.id, isNowhere && !isElsewhere)]
-    dispatch(user, { type: "insertAfter", afterId, blocks }, { objectId })
-  }
-  user.act(`cuts blocks and pastes them in ${objectId.slice(0, 8)}`, step, "keepsText")
+  if (!place || !targets.length) return
+  moveToNote(user, { ...place, from: place.pane }, user.random.pick(targets.sort()))
 }
 
 const fold = async (user: User) => {

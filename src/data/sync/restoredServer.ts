@@ -164,14 +164,25 @@ export const writerOf = (clientId: string, txId = 0): string =>
 const noBlock = `json_object('kind', '', 'content', '[{}]', 'props', '{}', 'object_id', '', 'part', '',
   'parent_id', '')`
 
+/** What the lines said that have changes on their way, before the first of those. */
+const textsBefore = `SELECT data ->> 'id' AS id, data ->> '$.data.__before' AS text, min(place)
+  FROM (
+    SELECT id AS place, data FROM ${uploadQueueTable}
+    UNION ALL SELECT id - ${2 ** 50}, data FROM ${uploadedTable}
+  ) WHERE data ->> 'type' = 'blocks' AND data ->> 'op' = 'PATCH' GROUP BY 1`
+
 /**
  * The text of a note that this device lets go of, or fetches anew, is no longer received. When the server
  * goes in that moment, the rows are still here.
  */
-const leavingBlocks = `SELECT id, json_object(${syncedTables.blocks.columns.map(name => `'${name}', ${name}`).join(", ")})
-  FROM blocks WHERE NOT EXISTS (
+const leavingBlocks = `SELECT blocks.id, json_patch(
+    json_object(${syncedTables.blocks.columns.map(name => `'${name}', ${name}`).join(", ")}),
+    ifnull(text, '{}')
+  )
+  FROM blocks LEFT JOIN (${textsBefore}) AS changed ON changed.id = blocks.id
+  WHERE NOT EXISTS (
     SELECT 1 FROM ps_oplog WHERE row_type = 'blocks' AND row_id = blocks.id
-  ) AND id NOT IN (
+  ) AND blocks.id NOT IN (
     SELECT data ->> 'id' FROM ${changesNotBack}
     WHERE data ->> 'type' = 'blocks' AND data ->> 'op' = 'PUT'
   )`
