@@ -208,26 +208,31 @@ const deleteForever: UserAction = async user => {
 export const writeDraft = async (user: User): Promise<string> => {
   const { data, lives } = user
   const draft = data.newObjectRecord(`Draft ${crypto.randomUUID()}`, classIds.concept)
-  const words = [lives.create(user.name), lives.create(user.name)]
-  lives.tell(words, `in the draft ${short(draft.id)}`)
-  const lines = words.map(word => ({ content: textToContent(word) }))
-  await data.persistNewObject(draft, lines).catch(error => {
-    lives.letGo(words, `${user.name} is told that the draft could not be made: ${error}`)
-    throw error
+  let creation: Promise<unknown> = Promise.resolve()
+  user.write("drafts a note", word => {
+    lives.tell([word], `in the draft ${short(draft.id)}`)
+    const lines = [word, "rest"].map(text => ({ content: textToContent(text) }))
+    creation = data.persistNewObject(draft, lines).catch(error => {
+      lives.letGo([word], `${user.name} is told that the note could not be made: ${error}`)
+      throw error
+    })
+    return true
   })
+  await creation
   await pause(500)
   return draft.id
 }
 
-/** Keeps one line of the draft in a new note, which no other device has opened, and leaves that. */
+/** Keeps the line with the word in a new note, which no other device has opened, and leaves that. */
 export const clearDraft = async (user: User, id: string): Promise<void> => {
   const { data, lives } = user
-  await show(user, id)
   const kept = data.newObjectRecord(`Kept ${crypto.randomUUID()}`, classIds.concept)
   await data.persistNewObject(kept, [{ content: textToContent("kept") }])
+  for (const note of [id, kept.id]) await data.loadBody(note)
   const tree = data.outlineStore.getState().trees.get(id)
-  const [line] = tree?.blocks.keys() ?? []
-  if (tree && line) moveToNote(user, { id: line, tree, from: { objectId: id } }, kept.id)
+  const lines = [...(tree?.blocks.values() ?? [])]
+  const line = lines.find(({ content }) => wordsIn(JSON.stringify(content)).length > 0)
+  if (tree && line) moveToNote(user, { id: line.id, tree, from: { objectId: id } }, kept.id)
   await data.flushSaves()
   lives.report(`${user.name} puts ${short(id)} in the trash`)
   await data.trashObject(id)
