@@ -9,10 +9,10 @@ import { firstScript } from "./scripts/firstScript.ts"
 import { fullDiskInIndexedDb } from "./scripts/fullDiskInIndexedDb.ts"
 import { licenseNotices } from "./scripts/licenseNotices.ts"
 import { noStackAtStart } from "./scripts/noStackAtStart.ts"
-import { noWaitForOldPages } from "./scripts/noWaitForOldPages.ts"
 import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { pageScripts } from "./scripts/pageScripts.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
+import { quickDatabaseFiles } from "./scripts/quickDatabaseFiles.ts"
 import { texEngine } from "./scripts/texEngine.ts"
 import { wholeDatabaseWorker } from "./scripts/wholeDatabaseWorker.ts"
 
@@ -54,6 +54,6 @@ export default defineConfig({
   optimizeDeps: { exclude: ["@powersync/web", "@journeyapps/wa-sqlite"] },
   worker: {
     format: "es",
-    plugins: () => [noWaitForOldPages(), fullDiskInIndexedDb(), wholeDatabaseWorker()],
+    plugins: () => [quickDatabaseFiles(), fullDiskInIndexedDb(), wholeDatabaseWorker()],
   },
 })

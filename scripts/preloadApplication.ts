@@ -23,10 +23,20 @@ const isDatabasePart = ({ fileName, type }: BuiltFile): boolean =>
  * Chromium keeps scripts compiled from one visit to the next, but uses that for a module only when it was
  * asked for like any other script. On a first visit it is faster to let it read modules as they arrive.
  */
-const askForScripts = (files: readonly string[]): string => `<script>
-for (const href of ${JSON.stringify(files.map(file => `/app/${file}`))}) {
-  const rel = navigator.serviceWorker?.controller ? "preload" : "modulepreload"
-  document.head.append(Object.assign(document.createElement("link"), { rel, as: "script", crossOrigin: "", href }))
+const askForFiles = (
+  scripts: readonly string[],
+  databaseParts: readonly string[],
+): string => `<script>
+{
+  const ask = (rel, files, as) => {
+    for (const file of files) {
+      const href = "/app/" + file
+      document.head.append(Object.assign(document.createElement("link"), { rel, as, crossOrigin: "", href }))
+    }
+  }
+  const isKept = navigator.serviceWorker?.controller
+  ask(isKept ? "preload" : "modulepreload", ${JSON.stringify(scripts)}, "script")
+  if (!isKept) ask("prefetch", ${JSON.stringify(databaseParts)}, "")
 }
 </script>`
 
@@ -44,16 +54,16 @@ export const preloadApplication = (): Plugin => ({
       const scripts = files
         .filter(file => needed.has(file.fileName) || isApplication(file) || isNoteSections(file))
         .map(({ fileName }) => fileName)
-      const html = page
-        .replace(/ *<link rel="modulepreload"[^>]*>\n?/g, "")
-        // Behind a style sheet it would wait for that.
-        .replace(/<meta charset[^>]*>/, charset => `${charset}\n    ${askForScripts(scripts)}`)
-      const tags = files.filter(isDatabasePart).map(({ fileName }) => ({
-        tag: "link",
-        attrs: { rel: "prefetch", crossorigin: true, href: `/app/${fileName}` },
-        injectTo: "head" as const,
-      }))
-      return { html, tags }
+      const parts = files.filter(isDatabasePart).map(({ fileName }) => fileName)
+      return (
+        page
+          .replace(/ *<link rel="modulepreload"[^>]*>\n?/g, "")
+          // Behind a style sheet it would wait for that.
+          .replace(
+            /<meta charset[^>]*>/,
+            charset => `${charset}\n    ${askForFiles(scripts, parts)}`,
+          )
+      )
     },
   },
 })

@@ -9,6 +9,20 @@ const parts = [
 ]
 
 /**
+ * The page is busy when its worker is there, and takes a while until it says which file to open. SQLite is
+ * read and compiled meanwhile.
+ */
+const early = `
+let early = "DedicatedWorkerGlobalScope" in globalThis ? part0.default() : null;
+early?.catch(() => {});
+const openSqlite = () => {
+  const opening = early ?? part0.default();
+  early = null;
+  return opening;
+};
+`
+
+/**
  * Brings them in the worker's own file. Firefox gives a worker no modules while a new service worker takes
  * over, and never asks again for one that it has refused: the first start after an update would fail.
  */
@@ -23,9 +37,10 @@ export const wholeDatabaseWorker = (): Plugin => ({
     }
     const imports = parts.map((path, index) => `import * as part${index} from '${path}';\n`)
     const whole = requests.reduce(
-      (text, request, index) => text.replace(request, `part${index}`),
+      (text, request, index) =>
+        text.replace(request, index === 0 ? "{ default: openSqlite }" : `part${index}`),
       code,
     )
-    return { code: imports.join("") + whole, map: null }
+    return { code: imports.join("") + early + whole, map: null }
   },
 })

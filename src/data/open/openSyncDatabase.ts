@@ -141,7 +141,7 @@ const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string, f
 
 /** Names the statements that were run last; the same ones need not run at every opening. */
 const schemaHashKey = "schema_hash"
-const schemaHash = String(hashText(schemaStatements.join()))
+const schemaHash = String(hashText([...metaStatements, ...schemaStatements].join()))
 
 const writeSchema = async (tx: LockContext) => {
   await executeAll(tx, schemaStatements)
@@ -151,6 +151,12 @@ const writeSchema = async (tx: LockContext) => {
     schemaHash,
   ])
 }
+
+/** All tables are there, of today's shape, and hold the notes of this user. */
+const isReadable = (meta: ReadonlyMap<string, string>, userId: string): boolean =>
+  meta.get(schemaHashKey) === schemaHash &&
+  meta.get("schema_version") === String(schemaVersion) &&
+  meta.get("user_id") === userId
 
 const readMeta = async (): Promise<Map<string, string>> => {
   const rows = await syncDatabase.getAll<{ key: string; value: string }>("SELECT * FROM local_meta")
@@ -168,6 +174,9 @@ export const prepareSyncDatabase = async (): Promise<void> => {
   })
 }
 
+/** Lets go of what is only remembered for a while. */
+export const tidyMetaTables = (): Promise<unknown> => runStatements(metaStatements)
+
 /** What the database says of itself when it is opened. */
 interface StoredState {
   readonly meta: ReadonlyMap<string, string>
@@ -181,15 +190,23 @@ interface StoredState {
   readonly hasOldTables: boolean
 }
 
-const readStoredState = async (): Promise<StoredState> => {
+/** A new file has no table of that name yet. */
+const readKnownMeta = async () => readMeta().catch(() => new Map<string, string>())
+
+const readStoredState = async (userId: string): Promise<StoredState> => {
   enterOpenStage("connect")
   await (syncDatabase.database as { init?: () => Promise<void> }).init?.()
-  enterOpenStage("init")
-  await syncDatabase.waitForReady()
-  enterOpenStage("tables")
-  await runStatements(metaStatements)
-  enterOpenStage("meta")
-  const meta = await readMeta()
+  enterOpenStage("known")
+  let meta = await readKnownMeta()
+  // Whoever comes back to their own notes can read them before the sync client has prepared its tables.
+  if (!isReadable(meta, userId)) {
+    enterOpenStage("init")
+    await syncDatabase.waitForReady()
+    enterOpenStage("tables")
+    await runStatements(metaStatements)
+    enterOpenStage("meta")
+    meta = await readMeta()
+  }
   finishOpenStages()
   const tables = meta.get(schemaHashKey)
   meta.delete(schemaHashKey)
@@ -237,7 +254,7 @@ const claimTables = ({ hasTables }: StoredState, userId: string) =>
   })
 
 const open = async (userId: string, firstId: string) => {
-  const stored = await readStoredState()
+  const stored = await readStoredState(userId)
   const { meta, isNew, isOutdated, hasTables } = stored
   const isOthers = stored.owner !== userId
   await settlePending(stored, userId)

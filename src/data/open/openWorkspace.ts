@@ -6,6 +6,7 @@ import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
   beginAhead,
   bumpDataVersion,
@@ -42,6 +43,7 @@ import {
   reportOpenRecovered,
 } from "./openRecovery.ts"
 import { openStagesDone, startOpenStages } from "./openStages.ts"
+import { tidyMetaTables } from "./openSyncDatabase.ts"
 
 /** Readers of settings that the screens own. They run again whenever settings have changed. */
 interface LayoutHooks {
@@ -86,14 +88,17 @@ export const openWorkspace = async (
     return recoverFromOpenFailure(error)
   }
   try {
+    reportOpenRecovered()
     const above = aboveLines?.()
-    await loadSettings(afterTemplates)
+    await watchLeftWork()
+    const change = await lastObjectChange()
+    const [ofDay] = await Promise.all([day ? readDay(day) : [], loadSettings(afterTemplates)])
     // The first note may be long in coming, and whoever goes on to another one meanwhile can write there.
     watchTreeChanges()
-    const change = await lastObjectChange()
-    if (day) await showDayAhead(day, noteInView, above)
+    if (ofDay.length) await showDayAhead(ofDay, noteInView, above)
     await loadObjects(change)
     await showFirstNote(objectId, noteInView, above)
+    tidyMetaTables().catch(error => console.warn("[open] the tables could not be tidied", error))
   } catch (error) {
     reporter.reportError(error, { stage: "open-db", dbOpened: true })
     startConnectAndBusyWatch()
@@ -127,8 +132,6 @@ const openInTime = async (firstId: string): Promise<void> => {
 }
 
 const loadSettings = async (afterTemplates?: () => unknown): Promise<void> => {
-  reportOpenRecovered()
-  await watchLeftWork()
   loadSpaceId().catch(() => {})
   const loadTemplates = async () => {
     await loadOfficialTemplates().catch(error => {
@@ -150,15 +153,18 @@ type NoteInView = OpenOptions["noteInView"]
 /** A day's cards count what was made and changed on it, by the clock of any time zone. */
 const longestDay = 1.1 * dayMs
 
+const readDay = async (day: string): Promise<readonly ObjectRecord[]> => {
+  const { objects: rows } = await dataStore.objectsOfDay({ day, since: Date.now() - longestDay })
+  return rows.map(objectFromRow)
+}
+
 const showDayAhead = async (
-  day: string,
+  objects: readonly ObjectRecord[],
   noteInView: NoteInView,
   above: Promise<unknown> | undefined,
 ): Promise<void> => {
-  const { objects: rows } = await dataStore.objectsOfDay({ day, since: Date.now() - longestDay })
-  if (!rows.length) return
   const { objects: made } = outlineStore.getState()
-  beginAhead(rows.map(objectFromRow).filter(({ id }) => !made.has(id)))
+  beginAhead(objects.filter(({ id }) => !made.has(id)))
   const id = noteInView?.()
   if (!id) return
   const [show] = await Promise.all([prepareNote(id), above])

@@ -55,11 +55,14 @@ export const waitBody = async ({
     cached ??= rows.length > 0 || bodyStreamHasSynced(objectId)
     return rows
   }
-  const { bodyUnknown } = await loadBodyRows(
-    readRows,
-    () => waitForBody(objectId, { urgent: true, waitMs: urgentWaitMs }),
-    () => createdHereNotBack(objectId),
-  )
+  const follow = () => waitForBody(objectId, { urgent: true, waitMs: urgentWaitMs })
+  const arrives = async () => {
+    if (!bodyStreamHasSynced(objectId)) return follow()
+    // It is here, and is read before the device is told to go on following it.
+    setTimeout(() => follow().catch(() => {}))
+    return true
+  }
+  const { bodyUnknown } = await loadBodyRows(readRows, arrives, () => createdHereNotBack(objectId))
   return { bodyUnknown, cached: cached ?? false }
 }
 

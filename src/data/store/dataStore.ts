@@ -56,8 +56,11 @@ import type { LeftWrite } from "./writeJournal.ts"
 /** `firstId`: the note that the address names, if any. */
 const open = async ({ firstId }: { firstId?: string }): Promise<{ sqliteVersion: string }> => {
   await openSyncDatabase(currentAccount()?.user.id ?? "", firstId)
-  await readSpaceAndUser()
-  return syncDatabase.get("SELECT sqlite_version() AS sqliteVersion")
+  const [version] = await Promise.all([
+    syncDatabase.get<{ sqliteVersion: string }>("SELECT sqlite_version() AS sqliteVersion"),
+    readSpaceAndUser(),
+  ])
+  return version
 }
 
 /** Waits for the first sync of this page. */

@@ -1,0 +1,77 @@
+import type { Plugin } from "vite"
+
+const name = "OPFSCoopSyncVFS"
+const declaration = `export class ${name} `
+
+/** What takes the place of the class's own preparations relies on these. */
+const members = [
+  "const DEFAULT_TEMPORARY_FILES =",
+  "const finalizationRegistry =",
+  "static async create(name, module) {",
+  "releaser = null;",
+  "unboundAccessHandles = new Set();",
+]
+
+/**
+ * Comes behind the module, whose class it takes the place of. That one removes the directories of earlier
+ * pages and makes its own ten files, each after the other, and only then opens the database. Here the files
+ * are made at once and together, while the worker still reads SQLite, and the old ones go afterwards. Where
+ * the browser holds an earlier page of ours for the way back, its directory goes with the next page.
+ */
+const quick = `
+const removeOldDirectories = async root => {
+  for await (const { kind, name } of root.values()) {
+    if (kind !== "directory" || !name.startsWith(".ahp-")) continue;
+    await navigator.locks.request(name, { ifAvailable: true }, async lock => {
+      if (lock) await root.removeEntry(name, { recursive: true }).catch(() => {});
+    });
+  }
+};
+
+const makeTemporaryFiles = async () => {
+  const root = await navigator.storage.getDirectory();
+  const name = ".ahp-" + Math.random().toString(36).slice(2);
+  // Whoever holds the lock keeps the directory.
+  const release = await new Promise(resolve => {
+    navigator.locks.request(name, () => new Promise(resolve));
+  });
+  const directory = await root.getDirectoryHandle(name, { create: true });
+  const makeFile = async (_, index) => {
+    const file = await directory.getFileHandle(index + ".tmp", { create: true });
+    return file.createSyncAccessHandle();
+  };
+  const files = await Promise.all(Array.from({ length: DEFAULT_TEMPORARY_FILES }, makeFile));
+  removeOldDirectories(root).catch(() => {});
+  return { release, files };
+};
+
+// The other databases have shared workers.
+let early = "DedicatedWorkerGlobalScope" in globalThis ? makeTemporaryFiles() : null;
+early?.catch(() => {});
+
+export class ${name} extends Patient {
+  static async create(name, module) {
+    const vfs = new ${name}(name, module);
+    const making = early ?? makeTemporaryFiles();
+    early = null;
+    const { release, files } = await making;
+    vfs.releaser = release;
+    finalizationRegistry.register(vfs, release);
+    for (const file of files) vfs.unboundAccessHandles.add(file);
+    return vfs;
+  }
+}
+`
+
+export const quickDatabaseFiles = (): Plugin => ({
+  name: "quick-database-files",
+  apply: "build",
+  transform(code, id) {
+    if (!id.endsWith(`/${name}.js`)) return null
+    if (![declaration, ...members].every(part => code.includes(part))) {
+      this.warn("the device database prepares its files in another way than before")
+      return null
+    }
+    return { code: code.replace(declaration, "class Patient ") + quick, map: null }
+  },
+})
