@@ -5,6 +5,7 @@ import {
   accessProblems,
   openApp,
   openPage,
+  openReady,
   outline,
   signIn,
   type TestApp,
@@ -292,7 +293,8 @@ describe("with notes on the device", () => {
 
   test("an expired session keeps what is written until the person is back", async () => {
     const device = await app.openDevice("Cleo")
-    const page = await openPage(device)
+    // Today's note is made once the server has said that no other device has one.
+    const page = await openReady(device)
     await waitUntilSaved(page)
     await page.evaluate(() => fetch("/api/auth/logout", { method: "POST" }))
     await writeLine(page, "Written meanwhile")
