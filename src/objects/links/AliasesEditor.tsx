@@ -106,15 +106,15 @@ const AliasInput = ({
     if (state.current === "saving" || state.current === "over") return
     state.current = "saving"
     state.current = (await latest.current.onFinish(result, byKey)) ? "over" : "open"
-    if (state.current === "open" && isGone.current) {
-      showErrorToast(translate("objectHeader.aliasSaveFailed"), { description: result ?? "" })
-      return
-    }
+    if (state.current === "over") return
     const isNear = field.current?.closest("[data-aliases]")?.contains(document.activeElement)
-    if (state.current === "open" && byKey && isNear) field.current?.focus()
+    if (byKey && isNear) field.current?.focus()
+    const isLeft = isGone.current || document.activeElement !== field.current
     // Somebody typed on while it was being saved, and has left the field since.
-    const isLeft = document.activeElement !== field.current
-    if (state.current === "open" && isLeft && latest.current.text !== result) finishAfterPress()
+    if (isLeft && latest.current.text !== result) finishAfterPress()
+    else if (isGone.current) {
+      showErrorToast(translate("objectHeader.aliasSaveFailed"), { description: result ?? "" })
+    }
   }
   const finishAfterPress = () => {
     if (state.current !== "open") return

@@ -52,8 +52,12 @@ const leftIn = ({ input, isTyped }: ShownField): string | null =>
 
 const shown = new Map<string, ShownField>()
 
+interface WaitingText extends FieldText {
+  readonly endKeeping: () => void
+}
+
 /** Of fields that have yet to show; a page that ends before leaves them to the next one. */
-const waiting = new Map<string, { readonly text: string; readonly endKeeping: () => void }>()
+const waiting: WaitingText[] = []
 
 const fill = (input: HTMLInputElement, text: string): void => {
   // React hears only of a value that it has not set itself.
@@ -65,19 +69,17 @@ const fill = (input: HTMLInputElement, text: string): void => {
 
 const takeWaiting = (name: string): void => {
   const field = shown.get(name)
-  const left = waiting.get(name)
+  const index = waiting.findLastIndex(left => left.name === name)
   // What is being typed there is newer, and will be made first.
-  if (!field || leftIn(field) !== null || !left) return
-  waiting.delete(name)
-  left.endKeeping()
-  fill(field.input, left.text)
+  if (!field || leftIn(field) !== null || index < 0) return
+  const [left] = waiting.splice(index, 1)
+  left!.endKeeping()
+  fill(field.input, left!.text)
 }
 
 export const returnText = (left: FieldText): void => {
-  const { name, text } = left
-  waiting.get(name)?.endKeeping()
-  waiting.set(name, { text, endKeeping: keepWhileHidden("field", () => left) })
-  takeWaiting(name)
+  waiting.push({ ...left, endKeeping: keepWhileHidden("field", () => left) })
+  takeWaiting(left.name)
 }
 
 /**
