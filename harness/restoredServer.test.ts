@@ -173,6 +173,17 @@ test("of two states of a line the later one stands, whichever device brings its 
   expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
 }, 60_000)
 
+const mergeRows = ({ data }: TestClient, from: string, into: string) =>
+  data.syncDatabase.writeTransaction(async tx => {
+    await tx.execute("DELETE FROM objects WHERE id = ?", [from])
+    await tx.execute("UPDATE blocks SET object_id = ? WHERE object_id = ?", [into, from])
+    await tx.execute("INSERT INTO object_redirects (id, space_id, target_id) VALUES (?, ?, ?)", [
+      from,
+      data.currentSpaceId(),
+      into,
+    ])
+  })
+
 test("notes that were merged after the backup are merged again", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
   for (const id of ["note1", "note2"]) {
@@ -181,14 +192,7 @@ test("notes that were merged after the backup are merged again", async () => {
   }
   await expect.poll(laptop.data.pendingChangeCount).toBe(0)
   const restore = await server.backUp()
-  await laptop.data.syncDatabase.writeTransaction(async tx => {
-    await tx.execute("DELETE FROM objects WHERE id = 'note1'")
-    await tx.execute("UPDATE blocks SET object_id = 'note2' WHERE object_id = 'note1'")
-    await tx.execute(
-      "INSERT INTO object_redirects (id, space_id, target_id) VALUES ('note1', ?, 'note2')",
-      [laptop.data.currentSpaceId()],
-    )
-  })
+  await mergeRows(laptop, "note1", "note2")
   const merged = [
     { id: "note2", title: "Title of note2", line: "first" },
     { id: "note2", title: "Title of note2", line: "first" },
@@ -199,6 +203,37 @@ test("notes that were merged after the backup are merged again", async () => {
   const onServer = () => server.store!.db.prepare(select).all()
   await expect.poll(onServer, { timeout: 20_000 }).toEqual(merged)
   expect(server.store!.readRow("objects", "note1")?.purged_at).toBeTruthy()
+}, 60_000)
+
+test("a note that the backup lacks stays merged when a device brings it that hasn't heard of that", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const { data } of [laptop, phone]) {
+    for (const id of ["note1", "note2"]) {
+      await data.syncDatabase.syncStream("object_body", { object_id: id }).subscribe()
+    }
+  }
+  await insertNote(laptop, "note1")
+  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
+  const restore = await server.backUp()
+  await insertNote(laptop, "note2")
+  const notes = ["note1", "note2"].map(id => ({ id, title: `Title of ${id}`, line: "first" }))
+  for (const client of [phone, laptop]) await holds(client, notes)
+  phone.goOffline()
+  await mergeRows(laptop, "note2", "note1")
+  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
+  await restore()
+  const merged = [notes[0], notes[0]]
+  const onServer = () => server.store!.db.prepare(select).all()
+  await laptop.goOnline()
+  await expect.poll(onServer, { timeout: 20_000 }).toEqual(merged)
+  await phone.goOnline()
+  await holds(phone, merged as object[])
+  await expect.poll(phone.data.pendingChangeCount).toBe(0)
+  const there = server.store!.db.prepare(
+    "SELECT id FROM objects WHERE purged_at IS NULL AND id LIKE 'note%'",
+  )
+  expect(there.pluck().all()).toEqual(["note1"])
 }, 60_000)
 
 test("lines that were joined or deleted after the backup stay so, and so do notes", async () => {

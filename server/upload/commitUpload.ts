@@ -13,12 +13,15 @@ import { textColumns } from "./blockOps.ts"
 import { moveConflicts } from "./conflicts.ts"
 import { noteRemoval } from "./deletedElsewhere.ts"
 import { recordOf } from "./objectOps.ts"
-import type { RowChange } from "./rowDraft.ts"
+import type { RowChange, RowDraft } from "./rowDraft.ts"
 import { isObjectThere, isRowThere, sameStored, type Upload } from "./uploadSession.ts"
 
-/** A row that came and went within the upload is nothing. */
-const isDifferent = ({ table, before, after }: RowChange): boolean => {
-  if (!before) return table === "objects" ? isObjectThere(after) : isRowThere(after)
+/** A row that came and went within the upload is nothing, unless it leads to another one. */
+const isDifferent = (rows: RowDraft, { table, before, after }: RowChange): boolean => {
+  if (!before && table === "objects") {
+    return isObjectThere(after) || isRowThere(rows.read("object_redirects", after.id))
+  }
+  if (!before) return isRowThere(after)
   return Object.keys(after).some(column => after[column] !== before[column])
 }
 
@@ -112,7 +115,7 @@ function* inSafeOrder({ rows }: Upload): Steps<RowChange[]> {
   for (const table of new Set<SyncedTable>(["objects", "blocks", ...rows.changedTables()])) {
     for (const change of rows.changes(table)) {
       yield
-      if (isDifferent(change)) (isGone(change) ? going : staying).push(change)
+      if (isDifferent(rows, change)) (isGone(change) ? going : staying).push(change)
     }
   }
   return staying.concat(going.reverse())

@@ -1,5 +1,5 @@
 import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
-import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
+import { classIds, isBuiltinClassId } from "#model/objects/builtinClasses.ts"
 import { mergeValue } from "#shared/lib/sameValue.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { type Row, tableRules } from "../store/buckets.ts"
@@ -54,8 +54,14 @@ const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
   task_log: { accepts: ["PUT", "DELETE"] },
   rejected_changes: { accepts: ["PATCH"] },
   object_redirects: {
-    problem: ({ rows }, { kind, id, values: { target_id: target } }, row) => {
+    problem: ({ rows, isReturned, now }, { kind, id, values }, row) => {
+      const { target_id: target, space_id } = values
       if (typeof target !== "string") return null
+      // A restored server may never have heard of a note that is gone again.
+      if (isReturned && space_id && !rows.read("objects", id)) {
+        const gone = { title: "", class_id: classIds.concept, properties: "{}", purged_at: now }
+        rows.write("objects", { ...emptyRow("objects", id), ...gone, space_id }, "server")
+      }
       // Nobody redirects what isn't theirs, not even before it exists.
       if (!rows.read("objects", id)) return "object_not_found"
       // Merged into something else by another device.
