@@ -11,14 +11,14 @@ interface FieldEnd {
   /** The field goes away, or its page is closed. */
   readonly leave: () => void
   /** The page may end, but whoever comes back goes on in the field. */
-  readonly hide?: () => void
+  readonly hide?: (() => void) | undefined
 }
 
 /** Browsers have no event for a focused field that goes away. */
 export const useFieldEnd = ({ leave, hide }: FieldEnd): void => {
-  const latest = useRef<FieldEnd>({ leave })
+  const latest = useRef<FieldEnd>({ leave, hide })
   useEffect(() => {
-    latest.current = { leave, ...(hide && { hide }) }
+    latest.current = { leave, hide }
   })
   useEffect(() => {
     const listening = new AbortController()
@@ -90,8 +90,10 @@ export const useKeptText = (
   input: RefObject<HTMLInputElement | null>,
   name: string,
 ): (() => void) => {
+  const own = useRef<ShownField>(null)
   useEffect(() => {
     const field: ShownField = { input: input.current!, isTyped: false }
+    own.current = field
     const read = () => {
       const text = leftIn(field)
       return text === null ? null : { name, text }
@@ -123,7 +125,6 @@ export const useKeptText = (
     }
   }, [name])
   return () => {
-    const field = shown.get(name)
-    if (field) field.isTyped = false
+    if (own.current) own.current.isTyped = false
   }
 }
