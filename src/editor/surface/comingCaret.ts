@@ -79,10 +79,15 @@ export const leaveComingCaret = (): void => coming?.caret.leave()
 
 /**
  * Leaves the caret with its page: the note may be made much later, and the next letters are for another.
- * A caret that goes along to the next page stays.
+ * A caret that goes along to the next page stays, also into a line of the same note.
  */
 export const useCaretOfPage = (page: string | null): void =>
-  useEffect(() => () => void (page && coming?.page === page && coming.caret.leave()), [page])
+  useEffect(
+    () => () => {
+      if (page && coming?.page === page && !location.hash.includes(page)) coming.caret.leave()
+    },
+    [page],
+  )
 
 // Arriving
 
