@@ -184,25 +184,25 @@ const mergeRows = ({ data }: TestClient, from: string, into: string) =>
     ])
   })
 
-test("notes that were merged after the backup are merged again", async () => {
+test("notes that were merged after the backup, one after the other, are merged again", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
-  for (const id of ["note1", "note2"]) {
+  const ids = ["note1", "note2", "note3"]
+  for (const id of ids) {
     await insertNote(laptop, id)
     await laptop.data.syncDatabase.syncStream("object_body", { object_id: id }).subscribe()
   }
   await expect.poll(laptop.data.pendingChangeCount).toBe(0)
   const restore = await server.backUp()
   await mergeRows(laptop, "note1", "note2")
-  const merged = [
-    { id: "note2", title: "Title of note2", line: "first" },
-    { id: "note2", title: "Title of note2", line: "first" },
-  ]
+  await mergeRows(laptop, "note2", "note3")
+  const merged = ids.map(() => ({ id: "note3", title: "Title of note3", line: "first" }))
   await expect.poll(laptop.data.pendingChangeCount).toBe(0)
   await restore()
   await laptop.goOnline()
   const onServer = () => server.store!.db.prepare(select).all()
   await expect.poll(onServer, { timeout: 20_000 }).toEqual(merged)
-  expect(server.store!.readRow("objects", "note1")?.purged_at).toBeTruthy()
+  const isGone = (id: string) => Boolean(server.store!.readRow("objects", id)?.purged_at)
+  expect(ids.map(isGone)).toEqual([true, true, false])
 }, 60_000)
 
 test("a note that the backup lacks stays merged when a device brings it that hasn't heard of that", async () => {
@@ -504,6 +504,34 @@ test("a joined line stays in the backup when the device has let go of what has i
     "SELECT content ->> '$[0].text' FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY sort_key",
   )
   expect(texts.pluck().all(note)).toEqual(["one ", "two", "three"])
+}, 60_000)
+
+test("a line that was deleted and brought back after the backup isn't deleted again", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const client of [laptop, phone]) await startPage(client)
+  const note = await createNote(laptop, "Plan", line("one"), line("two"))
+  await openOn([laptop, phone], note)
+  await shows(phone, note, "one", "two")
+  const restore = await server.backUp()
+
+  phone.goOffline()
+  const [, two = ""] = topBlocks(phone, note)
+  write(phone, note, two, "two or three")
+  laptop.data.dispatch({ type: "delete", ids: [two] }, undefined, { objectId: note })
+  await settle(laptop)
+  await phone.goOnline()
+  await shows(laptop, note, "one", "two or three")
+  // The phone stays away, and the laptop no longer has the text.
+  phone.goOffline()
+  await letGoOf(laptop, note)
+  await restore()
+  await laptop.goOnline()
+  await settle(laptop)
+  const texts = server.store!.db.prepare<[string], string>(
+    "SELECT content ->> '$[0].text' FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY sort_key",
+  )
+  expect(texts.pluck().all(note)).toEqual(["one", "two"])
 }, 60_000)
 
 test("a line stays in the backup when what it was joined to was changed elsewhere, too", async () => {

@@ -67,7 +67,9 @@ const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
       // Merged into something else by another device.
       if (kind === "PUT" && isRowThere(row) && row.target_id !== target) return "edited_elsewhere"
       if (target === id || redirectTarget(rows, target) === id) return "cycle"
-      return isObjectThere(rows.read("objects", target)) ? null : "object_not_found"
+      // It may have been merged itself by then, and this upload says so further on.
+      if (isReturned || isObjectThere(rows.read("objects", target))) return null
+      return "object_not_found"
     },
   },
 }

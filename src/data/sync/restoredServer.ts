@@ -77,8 +77,10 @@ const keepWrittenNotes = async (
   ops: readonly CrudEntry[],
   lastOp: number,
 ): Promise<void> => {
-  const written = ops.filter(({ op, table }) => table === "blocks" && op !== "DELETE")
-  const notes = written.map(({ opData }) => opData?.object_id ?? opData?.__before?.object_id)
+  // Also where a line was deleted: another device, or the history of the note, may have brought it back.
+  const notes = ops.flatMap(({ table, opData }) =>
+    table === "blocks" ? (opData?.object_id ?? opData?.__before?.object_id ?? []) : [],
+  )
   await database.execute(
     "INSERT OR REPLACE INTO local_written_notes (id, op) SELECT value, ? FROM json_each(?)",
     [lastOp, idList([...new Set(notes)])],
