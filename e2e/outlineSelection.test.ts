@@ -390,6 +390,12 @@ test("whoever zooms with the mouse while writing goes on writing", async () => {
   }
   await page.locator("[data-tab-content]").getByText("inout").waitFor()
   await page.locator("[data-zoom-bar]").waitFor({ state: "detached" })
+  await page.keyboard.press("Control+Alt+.")
+  await page.locator("[data-zoom-bar]").waitFor()
+  await page.goBack()
+  await page.locator("[data-zoom-bar]").waitFor({ state: "detached" })
+  await page.keyboard.type("!")
+  await page.locator("[data-tab-content]").getByText("inout!").waitFor()
 })
 
 test("whoever zooms out far down goes on writing there", async () => {

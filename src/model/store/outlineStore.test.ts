@@ -64,6 +64,21 @@ test("whoever writes goes on through every zoom that shows the line", () => {
   expect(getState().editing).toEqual({ pane: "main", id: "b", caret: "end" })
   setPane("main", { objectId: "note", scope: "d" })
   expect(getState().editing).toBeNull()
+  const tabs = {
+    ...line("tabs", { ...line("tab", line("e")), kind: "tab" }),
+    kind: "tabs",
+  } as const
+  setTree("note", treeFromSpecs([tabs], 0))
+  setTree("note#agency", treeFromSpecs([line("f")], 0))
+  for (const [part, id, pane] of [
+    ["notes", "e", "tabs:main:tabs"],
+    ["agency", "f", "part:agency:main"],
+  ] as const) {
+    setPane("main", { objectId: "note", scope: id, part })
+    setEditing({ pane: "main", id, caret: 0 })
+    setPane("main", { objectId: "note", scope: null })
+    expect(getState().editing).toMatchObject({ pane, id })
+  }
   setCaretReader(() => null)
 })
 

@@ -15,13 +15,13 @@ import {
   objectParts,
   treeKey,
 } from "../blocks/block.ts"
+import { nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { opEvents, raiseEditEvents } from "../events/editEvents.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
 import { type OpResult, runTreeOp, unchangedResult } from "../ops/applyTreeOp.ts"
 import { moveToOtherTree } from "../ops/outlineMoves.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
 import { changeOfPart, loseSteps, recordEdit, recordParts, withoutStepsOf } from "./history.ts"
-import { keepCaret } from "./historyCaret.ts"
 import { captureCaret } from "./outlineHooks.ts"
 import {
   type BlockSelection,
@@ -34,11 +34,14 @@ import {
   type OutlineState,
   type PaneState,
   paneToWriteIn,
+  partOfBlock,
+  partPaneKey,
   type ReferencedBlock,
   resolvePane,
   resolveRedirect,
   type SaveState,
   selectionState,
+  tabPaneKey,
 } from "./outlineState.ts"
 import { type ChangeSource, createStateStore, onceState } from "./stateStore.ts"
 
@@ -138,8 +141,26 @@ export const setPane = (key: string, pane: PaneState | null): void =>
     // A new value, since its row is drawn anew.
     const editing = state.editing?.pane === key && captureCaret(state)?.editing
     if (!editing) return { panes, ...leavePanes(state, left => left === key) }
-    return { panes, editing, ...keepCaret({ panes, trees: state.trees, editing }) }
+    return { panes, editing: caretAfterZoom({ panes, trees: state.trees }, editing) }
   })
+
+/** In the whole note its parts and open tabs have panes of their own, which are still to be drawn. */
+const caretAfterZoom = (
+  state: Pick<OutlineState, "panes" | "trees">,
+  editing: EditingState,
+): EditingState | null => {
+  const { pane } = editing
+  const shown = resolvePane(state, pane)
+  const part = shown && partOfBlock(state.trees, shown.objectId, editing.id)
+  if (!part) return null
+  const { tree, scope } = shown
+  if (part !== shown.part) return scope ? null : { ...editing, pane: partPaneKey(pane, part) }
+  const id = nearestVisibleAncestor(tree, editing.id, scope)
+  if (!id) return null
+  if (id === editing.id) return editing
+  if (tree.blocks.get(id)?.kind === "tabs") return { ...editing, pane: tabPaneKey(pane, id) }
+  return { pane, id, caret: "end" }
+}
 
 const isSamePane = (a: PaneState | null, b: PaneState | null): boolean => {
   if (!a || !b) return a === b
