@@ -79,6 +79,7 @@ test.each([
     "a 1 | b 2 | c 3",
   ],
   ["a cell that is emptied and changed", "a 1", "a .", "a 2", "a 2"],
+  ["a row that comes again", "a 1", "x 3 | b 2 | a 1", "b 2 | a 5", "x 3 | b 2 | a 5"],
 ])("two devices change one table: %s", (_, then, now, next, merged) => {
   const result = mergeTables(table(then), table(now), table(next))!
   expect([shown(result.props), result.isClash]).toEqual([merged, false])

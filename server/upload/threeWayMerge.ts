@@ -120,14 +120,34 @@ const mergeLines = (lines: Versions<readonly Line[]>): readonly Merged[] => {
   const places = { now: matchLines(lines.old, lines.now), next: matchLines(lines.old, lines.next) }
   const reached = { now: 0, next: 0 }
   const merged: Merged[] = []
-  const takeNew = (side: Side) => {
-    while (places[side][reached[side]] === -1) merged.push({ [side]: reached[side]++ })
+  const takeUntil = (side: Side, end: number) => {
+    while (reached[side] < end) merged.push({ [side]: reached[side]++ })
+  }
+  const endOfNew = (side: Side) => {
+    let end = reached[side]
+    while (places[side][end] === -1) end++
+    return end
+  }
+  /** What both have written alike is one: a device may send again what another has brought back. */
+  const takeNew = () => {
+    const [startNow, startNext] = [reached.now, reached.next]
+    const [endNow, endNext] = [endOfNew("now"), endOfNew("next")]
+    const added = lines.next.slice(startNext, endNext)
+    const twins = matchLines(lines.now.slice(startNow, endNow), added)
+    for (const [index, line] of added.entries()) {
+      const now = startNow + twins[index]!
+      if (now < startNow || !saysMore([], line) || !sameValue(lines.now[now], line)) continue
+      takeUntil("now", now)
+      takeUntil("next", startNext + index)
+      merged.push({ now: reached.now++, next: reached.next++ })
+    }
+    takeUntil("now", endNow)
+    takeUntil("next", endNext)
   }
   const take = (side: Side, old: number): Merged =>
     places[side][reached[side]] === old ? { [side]: reached[side]++ } : {}
   for (let at = 0; ; at++) {
-    takeNew("now")
-    takeNew("next")
+    takeNew()
     const old = lines.old[at]
     if (!old) return merged
     const line: Merged = { old: at, ...take("now", at), ...take("next", at) }
