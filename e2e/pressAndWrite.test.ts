@@ -93,6 +93,28 @@ test("beside a line in a tab, a row of a table or a paragraph taller than the pa
   await page.locator(outline).getByText("dad had a map").waitFor()
 })
 
+test("a finger writes under the text and under the whole page, and elsewhere it only reads", async () => {
+  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+  const notes = [{ title: "Garden", lines: ["Soil"] }]
+  const { device, ids } = await openWithNotes(app, `Finger ${Date.now()}`, notes, phone)
+  const page = await openReady(device, `/o/${ids.Garden}`)
+  const line = (await page.locator(outline).getByText("Soil").boundingBox())!
+  const isWriting = () => page.locator(`${outline} .ProseMirror-focused`).count()
+  await page.touchscreen.tap(350, line.y - 12)
+  await page.waitForTimeout(200)
+  expect(await isWriting()).toBe(0)
+  for (const [y, words] of [
+    [700, "dad had a map"],
+    [line.y + line.height * 2 + 12, "fix the sink"],
+  ] as const) {
+    await page.touchscreen.tap(150, y)
+    await page.keyboard.type(words, { delay: 60 })
+    await page.locator(outline).getByText(words).waitFor()
+    await page.keyboard.press("Escape")
+    await page.keyboard.press("Escape")
+  }
+})
+
 test("a line of the day that is pressed while a note opens takes no words from that", async () => {
   const { device, ids } = await openWithNotes(app, `Leaver ${Date.now()}`, [{ title: "Next" }])
   const page = await openReady(device)

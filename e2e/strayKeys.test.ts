@@ -126,16 +126,6 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await enter("Water the plants")
     await page.getByRole("dialog").waitFor({ state: "detached" })
   },
-  "a line's menu, which has made a task of it": async () => {
-    await go(`/o/${ids.Elsewhere}`)
-    await page.locator(outline).getByText("A line").waitFor()
-    await writeLine(page, "Paint the fence")
-    const lines = page.locator(`${outline} [data-block-row]`)
-    const line = lines.filter({ hasText: "Paint the fence" }).last()
-    await line.locator("[data-bullet]").click({ button: "right" })
-    await page.getByRole("menuitem", { name: "Turn into a task" }).click()
-    await page.locator(`${outline} [data-task-title]`).getByText("Paint the fence").waitFor()
-  },
   "the free space in a query": async () => {
     await writeLine(page, "/query")
     await page.locator("[data-suggest] [role=option]").first().waitFor()
@@ -145,13 +135,6 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await query.locator("[data-row]").first().filter({ hasText: "Acme" }).waitFor()
     await page.keyboard.press("Escape")
     await query.click({ position: { x: 6, y: 6 } })
-  },
-  "a search in the middle of writing": async () => {
-    await writeLine(page, "It snows")
-    await page.keyboard.press("Control+f")
-    await page.locator("[data-note-find-bar]").waitFor()
-    await page.keyboard.type("snow")
-    await page.keyboard.press("Escape")
   },
   "the name of a view": async () => {
     await goToTable()
@@ -241,6 +224,34 @@ test("whoever has looked aside from a line goes on in it", async () => {
     const line = page.locator(`${outline} [data-block-text]`).last()
     expect(await line.innerText(), name).toBe("so sad")
   }
+})
+
+test("whoever has searched the note, or made a task of a line, goes on in the line", async () => {
+  await go(`/o/${ids.Elsewhere}`)
+  await page.locator(outline).getByText("A line").waitFor()
+  const bar = page.locator("[data-note-find-bar]")
+  const close = () => bar.getByRole("button", { name: "Close" }).click()
+  for (const leave of [() => page.keyboard.press("Escape"), close]) {
+    for (const query of ["", "snow"]) {
+      await writeLine(page, "It snows")
+      await page.keyboard.press("Control+f")
+      await bar.waitFor()
+      await page.keyboard.type(query)
+      await leave()
+      await bar.waitFor({ state: "detached" })
+      await page.keyboard.type("dad had", { delay: 60 })
+      const line = page.locator(`${outline} [data-block-text]`).last()
+      expect(await line.innerText()).toBe("It snowsdad had")
+    }
+  }
+  await writeLine(page, "Paint the fence")
+  await page.locator(`${outline} [data-bullet]`).last().click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Turn into a task" }).click()
+  await page.locator("[data-selected] [data-task-title]").getByText("Paint the fence").waitFor()
+  await page.keyboard.type(" dad had", { delay: 60 })
+  const title = page.locator(`${outline} [data-task-block] input`)
+  expect(await title.inputValue()).toBe("Paint the fence dad had")
+  await page.keyboard.press("Enter")
 })
 
 const noteShown = () =>

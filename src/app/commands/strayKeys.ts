@@ -4,11 +4,11 @@ import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { isObjectPath } from "#core/navigation/routes/routes.ts"
 import { isCaretComing } from "#editor/surface/comingCaret.ts"
-import { currentHand, type HandKey, isStray, tellHand } from "#model/store/hand.ts"
+import { currentHand, type HandKey, isStray, isText, tellHand } from "#model/store/hand.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { findStore } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
+import { writeInSelected } from "#outline/selection/selectionKeys.ts"
 import { returnFocusOfDisabled } from "#shared/controls/disabledButtons.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
@@ -72,16 +72,9 @@ const placeOfKey = (target: EventTarget | null): HandKey["on"] => {
   return target === document.body ? "nothing" : "control"
 }
 
-/** Who looks for something in the middle of writing leaves the search, and not the writing. */
-const endsSearch = ({ key, target }: KeyboardEvent): boolean =>
-  key === "Escape" &&
-  findStore.getState().restoreFocusBlockId !== null &&
-  target instanceof Element &&
-  target.closest("[data-note-find-bar]") !== null
-
 const onKey = (event: KeyboardEvent): void => {
   const { key, target, timeStamp } = event
-  if (modifiers.has(key) || endsSearch(event)) return
+  if (modifiers.has(key)) return
   const pressed: HandKey = {
     type: "key",
     key,
@@ -90,11 +83,15 @@ const onKey = (event: KeyboardEvent): void => {
     isCombination: isCombination(event),
     endsSequence: endsSequence(event),
   }
-  if (isStray(currentHand(), pressed)) {
-    event.preventDefault()
+  const isHeldBack = isStray(currentHand(), pressed)
+  if (isHeldBack) {
     event.stopImmediatePropagation()
+    if (pressed.on === "lines" && isText(key)) writeInSelected()
   }
-  tellHand(pressed)
+  // The browser writes the letter where the focus is by then.
+  const isWritten = isHeldBack && isInText(document.activeElement)
+  if (isHeldBack && !isWritten) event.preventDefault()
+  tellHand(isWritten ? { ...pressed, on: "text" } : pressed)
 }
 
 /** To be called before any other handler of keys that waits for letters. */

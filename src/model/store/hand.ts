@@ -83,7 +83,9 @@ type HandEvent =
 /** Nobody gives two commands that fast. */
 const wordPace = 250
 
-const isLetter = (key: string): boolean => (key.length === 1 && key !== " ") || key === "Dead"
+export const isText = (key: string): boolean => key.length === 1 || key === "Dead"
+
+const isLetter = (key: string): boolean => isText(key) && key !== " "
 
 /** Behind a word that was held back they belong to it. */
 const goesWithWords = ({ key, on }: HandKey): boolean =>
@@ -102,7 +104,9 @@ export const isStray = (hand: Hand, event: HandKey): boolean => {
   if (!isWord || event.isCombination || on === "text" || on === "own") return false
   if (on === "lines" && hand.does !== "writing") return false
   if (on !== "lines" && hand.does === "free") return isInWord(hand, event)
-  return (isLetter(key) && key !== hand.opener) || Boolean(hand.last?.isStray)
+  // On a selected line a blank would scroll the page.
+  const isWriting = on === "lines" ? isText(key) : isLetter(key)
+  return (isWriting && key !== hand.opener) || Boolean(hand.last?.isStray)
 }
 
 const beforePopup = (

@@ -11,6 +11,7 @@ import { objectParts } from "#model/blocks/block.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { tellHand } from "#model/store/hand.ts"
 import { partPaneKey, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
@@ -25,7 +26,7 @@ import { replaceAll, replaceCurrent } from "./findReplace.ts"
 import { revealCurrentMatch, stepToMatch, stopRevealing } from "./findReveal.ts"
 import { type FindState, findStore } from "./findState.ts"
 
-/** Selects the block that was being edited before, so that the keys go on from there. */
+/** Selects the block that was being edited before: words go on there, as if there had been no search. */
 const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
   const { restoreFocusBlockId: id } = findStore.getState()
   findStore.setState({ open: false, activeCodeBlockId: null, restoreFocusBlockId: null })
@@ -33,7 +34,9 @@ const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
   const pane = objectParts
     .map(part => partPaneKey(host.host, part))
     .find(key => resolvePane(outlineStore.getState(), key)?.tree.blocks.has(id))
-  if (pane) setSelection({ anchor: id, head: id }, pane)
+  if (!pane) return
+  setSelection({ anchor: id, head: id }, pane)
+  tellHand({ type: "caretComing" })
 }
 
 const useFindHost = (side: Side): FindHost | null => {

@@ -135,16 +135,14 @@ const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): 
   else awaitText(page, expectNote)
 }
 
-/** The free space under the text, down to the end of a page with nothing else below it. */
+/** The free space under the text, and that under all of the page while the end of the text is in sight. */
 const isUnderText = (page: Element, y: number): boolean => {
   const tail = page.querySelector("[data-outline-tail]")
   const box = tail?.getBoundingClientRect()
   if (!tail || !box || y < box.top) return false
   if (y < box.bottom) return true
-  for (let at: Element = tail; at !== page; at = at.parentElement!) {
-    if (at.nextElementSibling) return false
-  }
-  return true
+  const isInSight = box.top >= page.getBoundingClientRect().top
+  return isInSight && y > page.lastElementChild!.getBoundingClientRect().bottom
 }
 
 interface Press {

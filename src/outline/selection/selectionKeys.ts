@@ -139,6 +139,12 @@ const enterBlock = (selected: SelectedBlocks): void => {
   })
 }
 
+/** For words that come for blocks which nobody chose, as behind a search in the middle of writing. */
+export const writeInSelected = (): void => {
+  const selected = selectedBlocks()
+  if (selected) enterBlock(selected)
+}
+
 const moveHead = (selected: SelectedBlocks, up: boolean): void => {
   const { anchor, head } = selected
   const next = neighbourOf(selected, head, up)
