@@ -22,6 +22,7 @@ import type { RowContext } from "#outline/kinds/rowKind.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { toggleTasksNow } from "../actions/ticking.ts"
 import { TaskMenuButton } from "../rows/TaskMenu.tsx"
 import { TaskMeta } from "../rows/TaskMeta.tsx"
@@ -139,6 +140,7 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the key is for the title within. */}
       <span
         className="task-block-title"
+        lang={textLanguageHint(task.title)}
         style={{ "--title": titleMinWidth(task.title) } as CSSProperties}
         onKeyDown={toggleByKey}
       >
