@@ -95,7 +95,7 @@ export const openWorkspace = async (
     const [ofDay] = await Promise.all([day ? readDay(day) : [], loadSettings(afterTemplates)])
     // The first note may be long in coming, and whoever goes on to another one meanwhile can write there.
     watchTreeChanges()
-    if (ofDay.length) await showDayAhead(ofDay, noteInView, above)
+    if (day && ofDay.length) await showDayAhead(day, ofDay, noteInView, above)
     await loadObjects(change)
     await showFirstNote(objectId, noteInView, above)
     tidyMetaTables().catch(error => console.warn("[open] the tables could not be tidied", error))
@@ -159,15 +159,23 @@ const readDay = async (day: string): Promise<readonly ObjectRecord[]> => {
 }
 
 const showDayAhead = async (
+  day: string,
   objects: readonly ObjectRecord[],
   noteInView: NoteInView,
   above: Promise<unknown> | undefined,
 ): Promise<void> => {
+  const own = objects.find(
+    ({ objectClassId, properties }) =>
+      objectClassId === classIds.dailyNote && properties.date === day,
+  )
+  // Its lines are read while the page draws what stands around them.
+  const ahead = own && Promise.resolve(prepareNote(own.id))
+  ahead?.catch(() => {})
   const { objects: made } = outlineStore.getState()
   beginAhead(objects.filter(({ id }) => !made.has(id)))
   const id = noteInView?.()
   if (!id) return
-  const [show] = await Promise.all([prepareNote(id), above])
+  const [show] = await Promise.all([id === own?.id ? ahead! : prepareNote(id), above])
   await show()
 }
 

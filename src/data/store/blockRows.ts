@@ -47,22 +47,21 @@ const urgentWaitMs = 3000
 export const waitBody = async ({
   objectId,
 }: ObjectArgs): Promise<{ bodyUnknown: boolean; cached: boolean }> => {
+  const follow = () => waitForBody(objectId, { urgent: true, waitMs: urgentWaitMs })
+  if (bodyStreamHasSynced(objectId)) {
+    // It is here, and is read before the device is told to go on following it.
+    setTimeout(() => follow().catch(() => {}))
+    return { bodyUnknown: false, cached: true }
+  }
   let cached: boolean | null = null
   const readRows = async () => {
     const rows = await syncDatabase.getAll("SELECT 1 FROM blocks WHERE object_id = ? LIMIT 1", [
       objectId,
     ])
-    cached ??= rows.length > 0 || bodyStreamHasSynced(objectId)
+    cached ??= rows.length > 0
     return rows
   }
-  const follow = () => waitForBody(objectId, { urgent: true, waitMs: urgentWaitMs })
-  const arrives = async () => {
-    if (!bodyStreamHasSynced(objectId)) return follow()
-    // It is here, and is read before the device is told to go on following it.
-    setTimeout(() => follow().catch(() => {}))
-    return true
-  }
-  const { bodyUnknown } = await loadBodyRows(readRows, arrives, () => createdHereNotBack(objectId))
+  const { bodyUnknown } = await loadBodyRows(readRows, follow, () => createdHereNotBack(objectId))
   return { bodyUnknown, cached: cached ?? false }
 }
 
