@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto"
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import type { FileDirectory } from "#data/assets/fileDirectories.ts"
@@ -17,7 +18,8 @@ export const openNodeDirectory = async (device: string, name: string): Promise<F
       return new File([bytes], file, { lastModified: (await stat(path)).mtimeMs })
     },
     write: async (file, content) => {
-      const part = join(directory, `${file}.part`)
+      // Two tabs may write the same file at once.
+      const part = join(directory, `${file}.${randomUUID()}`)
       await writeFile(part, new Uint8Array(await content.arrayBuffer()))
       await rename(part, join(directory, file))
     },
