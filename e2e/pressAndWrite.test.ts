@@ -151,6 +151,25 @@ test("whoever presses a zoomed page before its text is there writes under the zo
   await page.locator(outline).getByText("dad had a map").waitFor()
 })
 
+test("whoever presses an empty day again and again while its page loads writes in it", async () => {
+  const { device, ids } = await openWithNotes(app, "Early", [{ title: "Garden" }])
+  const page = await openReady(device)
+  for (const wait of [60, 120, 180, 240, 300, 360]) {
+    await page.goto(`/app/?debug#/o/${ids.Garden}`)
+    await page.locator(outline).first().waitFor()
+    await page.waitForTimeout(500)
+    await page.goto("/app/?debug#/journal")
+    await page.reload()
+    await page.locator(outline).first().waitFor()
+    await page.waitForTimeout(wait)
+    await page.mouse.click(1100, 600)
+    await page.waitForTimeout(200)
+    expect(await page.evaluate(() => document.activeElement?.tagName)).not.toBe("BODY")
+  }
+  await page.keyboard.type("dad had a map")
+  await page.locator(outline).getByText("dad had a map").waitFor()
+})
+
 test("a double click on a link leaves the note that it opens as it is", async () => {
   const { device, ids } = await openWithNotes(app, `Doubler ${Date.now()}`, [
     { title: "First", lines: [{ to: "Second" }] },

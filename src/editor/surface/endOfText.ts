@@ -13,11 +13,12 @@ const isOnItsWay = (objectId: string): boolean => {
   return !state.offline || isUncachedWhileOffline(state, objectId)
 }
 
-/** Does nothing while the text is still to come. */
+/** Does nothing while the text is still to come, save for who writes there already. */
 export const writeAtEnd = (shownPane: string, caret: CaretRequest = "end"): void => {
-  const pane = paneToWriteIn(outlineStore.getState(), shownPane)
-  const shown = resolvePane(outlineStore.getState(), pane)
-  if (!shown || isOnItsWay(shown.objectId)) return
+  const state = outlineStore.getState()
+  const pane = paneToWriteIn(state, shownPane)
+  const shown = resolvePane(state, pane)
+  if (!shown || (isOnItsWay(shown.objectId) && state.editing?.pane !== pane)) return
   const { tree, scope } = shown
   const last = lastEmptyTailBlock(tree, scope)
   if (!last) {
