@@ -2,7 +2,7 @@
 import type { Page } from "playwright-core"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { Random } from "../harness/random.ts"
-import { openReady, outline, type TestApp } from "./browser.ts"
+import { openReady, outline, type TestApp, titleField } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 const sentences = [
@@ -26,10 +26,15 @@ const look = (page: Page) =>
     favorites: document.querySelectorAll("[data-sidebar-favorite]").length,
   }))
 
-/** How often one can read the words in the page's own text. */
+/** How often one can read the words in the page's own text, or in a title that came under the hand. */
 const timesWritten = async (page: Page, words: string): Promise<number> => {
   const lines = page.locator("[data-outline]:not([data-nested]) [data-block-text]")
-  return (await lines.allInnerTexts()).join("\n").split(words).length - 1
+  const title = titleField(page).filter({ visible: true })
+  const texts = [
+    ...(await lines.allInnerTexts()),
+    (await title.count()) ? await title.first().inputValue() : "",
+  ]
+  return texts.join("\n").split(words).length - 1
 }
 
 /** A place of the main column that has nothing to press. */
