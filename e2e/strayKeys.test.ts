@@ -463,7 +463,9 @@ test("keys on a button that the keyboard has reached leave the selected line alo
   await goToNote()
   await writeLine(page, "Dig here")
   await page.keyboard.press("Escape")
-  const { text } = await surroundings()
+  // What a query in the note lists may still be sorted anew.
+  const lines = () => page.locator(`${outline} [data-block-text]`).allInnerTexts()
+  const before = await lines()
   await page.keyboard.press("Control+f")
   await page.keyboard.type("seeds")
   await page.keyboard.press("Tab")
@@ -478,7 +480,7 @@ test("keys on a button that the keyboard has reached leave the selected line alo
     await page.keyboard.press("Delete")
     await page.keyboard.press("Tab")
     await page.waitForTimeout(100)
-    expect((await surroundings()).text).toBe(text)
+    expect(await lines()).toEqual(before)
     expect(await button.evaluate(element => element === document.activeElement)).toBe(false)
   }
   await page.keyboard.press("Control+z")
