@@ -296,13 +296,14 @@ const convert: UserAction = async user => {
   const { objectId, id: blockId } = place
   const guard = { notice: "converting", busy: "merge.busy", writing: "merge.saveFirst" } as const
   const ids = [objectId, crypto.randomUUID()] as const
-  let word = ""
-  const work = unlessRefused(user, async () => {
+  await unlessRefused(user, async () => {
     await data.loadBody(objectId)
     await data.ensureSavedBeforeMerge()
     const { snapshot: before } = await data.dataStore.convertSnapshot({ ids: [objectId] })
     await pause(random.below(200))
-    word = lives.create(user.name)
+    const word = lives.create(user.name)
+    // A page that is closed before it is done leaves the line as it was, and so does a full disk.
+    lives.letGo([word], `${user.name} asks for the new note ${short(ids[1])}`)
     // By now somebody may have moved the line into another part of its note.
     const text = JSON.stringify(findBlock(before.trees, blockId)?.block.content ?? [])
     const note = {
@@ -327,12 +328,9 @@ const convert: UserAction = async user => {
       return change
     }
     const change = await data.runGuardedMerge(guard, () => write({ before, after }))
-    data.pushSnapshotStep(objectId, change, write)
-  })
-  // Also when the disk had no room for it.
-  await work.finally(() => {
     const made = data.outlineStore.getState().objects.get(ids[1])
-    if (word && !made?.title.includes(word)) lives.letGo([word], "nothing came of that note")
+    if (made?.title.includes(word)) lives.expect([word], `${user.name} has the new note`)
+    data.pushSnapshotStep(objectId, change, write)
   })
 }
 

@@ -13,6 +13,8 @@ export interface WordLives {
   report(event: string): void
   /** Somebody who had the word before their eyes deleted or overwrote it. */
   letGo(words: Iterable<string>, event: string): void
+  /** What was let go of stands somewhere now. */
+  expect(words: Iterable<string>, event: string): void
   /** A word that stood in two places was taken from one of them; somebody else may take the other. */
   takeCopy(word: string, author: string): void
   /** The page was gone before it had said that the word is saved. */
@@ -47,14 +49,15 @@ export const createWordLives = (): WordLives => {
   const tell: WordLives["tell"] = (words, event) => {
     for (const word of new Set(words)) lives.get(word)?.events.push(timed(event))
   }
-  const stopExpecting = (words: Iterable<string>, event: string) => {
-    const gone = [...words]
-    tell(gone, event)
-    for (const word of gone) {
+  const setExpected = (isExpected: boolean) => (words: Iterable<string>, event: string) => {
+    const told = [...words]
+    tell(told, event)
+    for (const word of told) {
       const life = lives.get(word)
-      if (life) life.isExpected = false
+      if (life) life.isExpected = isExpected
     }
   }
+  const stopExpecting = setExpected(false)
   const eventsOf = (word: string): string[] => {
     // Its line can have got another id on the way.
     const named = reports.filter(report => report.includes(word))
@@ -76,6 +79,7 @@ export const createWordLives = (): WordLives => {
     tell,
     report: event => reports.push(timed(event)),
     letGo: stopExpecting,
+    expect: setExpected(true),
     takeCopy: (word, author) => {
       const takers = lives.get(word)?.takers.add(author)
       if (takers && takers.size > 1)
