@@ -50,6 +50,7 @@ afterEach(() => {
   setCaretReader(() => null)
   setShowRestored(() => {})
   setHistoryFailureHandler(() => {})
+  vi.restoreAllMocks()
   vi.useRealTimers()
 })
 
@@ -82,6 +83,16 @@ test.each<[string, number, () => unknown]>([
   ],
   ["typing after a pause", 2, () => [write("a", "1"), later(1000), write("a", "12")]],
   ["typing here, there and here", 3, () => [write("a", "1"), write("d", "1"), write("a", "12")]],
+  [
+    "typing in a line that two parts have",
+    2,
+    () => {
+      setTree("note#agency", treeFromSpecs([line("a")], 0))
+      write("a", "1")
+      const op = { type: "setContent", id: "a", content: [] } as const
+      dispatch(op, undefined, { objectId: "note", part: "agency" })
+    },
+  ],
   ["two cells of a table", 2, () => [writeCell(0, "1"), writeCell(0, "12"), writeCell(1, "1")]],
   ["a step closed on purpose", 2, () => [write("a", "1"), breakHistoryGroup(), write("a", "12")]],
   ["typing after a redo", 2, () => [write("a", "1"), undo(), redo(), write("a", "12")]],
@@ -306,6 +317,20 @@ test("blocks move to another part and back, tabs excepted", () => {
   expect(getState().selectedList).toEqual(["a", "b", "c"])
 })
 
+test("what a site tells of a link that has gone to another part by then is undone with that", () => {
+  const src = "https://example.org/"
+  openParts("agency")
+  const link: BlockSpec = { id: "link", kind: "bookmark", content: [], props: { src } }
+  setTree("note", treeFromSpecs([line("a"), link], 0))
+  moveBlocksToPart("main", ["link"], "agency")
+  const answer = { type: "describeLink", id: "link", src, meta: { title: "A walk" } } as const
+  dispatch(answer, undefined, { objectId: "note", part: "agency" })
+  undo()
+  expect([order(), order("note#agency")]).toEqual(["a link", "agency agency-child"])
+  redo()
+  expect([order(), textOf("link", "note#agency")]).toEqual(["a", "A walk"])
+})
+
 test("the caret follows an edit only when the edit changed something", () => {
   setEditing({ id: "a", caret: 0 })
   dispatchAndFocus({ type: "indent", ids: ["a"] }, { id: "d", caret: "end" })
@@ -316,6 +341,8 @@ test("the caret follows an edit only when the edit changed something", () => {
 
 test.each([1, 2, 3])("a long session is undone and redone to the same outlines (seed %i)", seed => {
   const { next: random, pick: pickFrom } = createRandom(seed)
+  vi.spyOn(Math, "random").mockImplementation(random)
+  vi.spyOn(crypto, "randomUUID").mockImplementation(() => `id-0-0-0-${random()}`)
   openParts("agency")
   const failed = vi.fn()
   setHistoryFailureHandler(failed)
@@ -348,6 +375,8 @@ test.each([1, 2, 3])("a long session is undone and redone to the same outlines (
       { type: "delete", ids: [id] },
       { type: "toggleTodo", ids: [id, pick()] },
       { type: "toggleCollapse", id },
+      { type: "setKind", ids: [id], kind: "task" },
+      { type: "commitTask", id, objectId: "made" },
     ]
     later(random() * 1500)
     if (random() < 0.1) moveBlocksToPart("main", [id], "agency")

@@ -28,9 +28,9 @@ const mergeWindow = 1000
 type Stacks = Pick<OutlineState, "undoStack" | "redoStack">
 
 /** Edits with the same key may become one step: writing in one block or one table cell. */
-const mergeKeyOf = (op: TreeOp, objectId: string): string | null => {
-  if (op.type === "setContent") return `setContent:${objectId}:${op.id}`
-  if (op.type === "setTableCell") return `cell:${objectId}:${op.id}:${op.row}:${op.column}`
+const mergeKeyOf = (op: TreeOp, tree: string): string | null => {
+  if (op.type === "setContent") return `setContent:${tree}:${op.id}`
+  if (op.type === "setTableCell") return `cell:${tree}:${op.id}:${op.row}:${op.column}`
   return null
 }
 
@@ -45,7 +45,7 @@ export const recordEdit = (
   if (op.type === "commitTask" || op.type === "describeLink") {
     return joinAnswer(state, op.id, treeKey(objectId, part), result)
   }
-  const mergeKey = mergeKeyOf(op, objectId)
+  const mergeKey = mergeKeyOf(op, treeKey(objectId, part))
   const newest = state.undoStack.at(-1)
   if (mergeKey && newest?.mergeKey === mergeKey && now - newest.time < mergeWindow) {
     const entry: HistoryEntry = {
@@ -73,22 +73,29 @@ const joinAnswer = (
   tree: string,
   result: OpResult,
 ): Stacks => {
-  const at = undoStack.findLastIndex(
-    ({ objectId, part, before, patches }) =>
-      treeKey(objectId, normalizePart(part)) === tree &&
-      (before?.editing?.id === id ||
-        patches.some(patch => patch.type !== "children" && patch.id === id)),
+  const isIn = ({ objectId }: HistoryEntry, change: PartChange) =>
+    treeKey(objectId, partOf(change)) === tree
+  const at = undoStack.findLastIndex(entry =>
+    changesOf(entry).some(
+      change =>
+        isIn(entry, change) &&
+        (entry.before?.editing?.id === id ||
+          change.patches.some(patch => patch.type !== "children" && patch.id === id)),
+    ),
   )
   const entry = undoStack[at]
   if (!entry) return { undoStack, redoStack }
   // Not as one: the text in between may come back without this step, and is part of it all the same.
-  const joined: HistoryEntry = {
-    ...entry,
-    patches: [...entry.patches, ...result.patches],
-    inversePatches: [...result.inversePatches, ...entry.inversePatches],
-    mergeKey: null,
-  }
-  return { undoStack: undoStack.with(at, joined), redoStack }
+  const joined = withChanges(entry, change =>
+    isIn(entry, change)
+      ? {
+          ...change,
+          patches: [...change.patches, ...result.patches],
+          inversePatches: [...result.inversePatches, ...change.inversePatches],
+        }
+      : change,
+  )
+  return { undoStack: undoStack.with(at, { ...joined, mergeKey: null }), redoStack }
 }
 
 /** The stacks after one action that changed several parts of an object. */
@@ -174,18 +181,24 @@ export const changeInSteps = (
 
 const changesOf = (entry: HistoryEntry): readonly PartChange[] => [entry, ...(entry.also ?? [])]
 
+const withChanges = (
+  entry: HistoryEntry,
+  change: <Part extends PartChange>(part: Part) => Part,
+): HistoryEntry => ({
+  ...change(entry),
+  ...(entry.also && { also: entry.also.map(part => change(part)) }),
+})
+
 /** The step with other patches, both ways and in all its parts. */
 const withPatches = (
   entry: HistoryEntry,
   change: (patches: readonly TreePatch[], part: ObjectPart) => readonly TreePatch[],
-): HistoryEntry => {
-  const inPart = <Part extends PartChange>(part: Part): Part => ({
+): HistoryEntry =>
+  withChanges(entry, part => ({
     ...part,
     patches: change(part.patches, partOf(part)),
     inversePatches: change(part.inversePatches, partOf(part)),
-  })
-  return { ...inPart(entry), ...(entry.also && { also: entry.also.map(inPart) }) }
-}
+  }))
 
 // Steps that are lost, as their outline was replaced from outside
 
