@@ -2,6 +2,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { TestClient } from "./testClient.ts"
 import { waitUntil } from "./waitUntil.ts"
@@ -51,6 +52,17 @@ export const createNote = async (
   const note = data.newObjectRecord(title, classIds.concept)
   await data.persistNewObject(note, specs)
   return note.id
+}
+
+/** As the dialog does it, with no tabs that would have to follow. */
+export const mergeNotes = async ({ data }: TestClient, from: string, into: string) => {
+  const before = await data.loadMergeSnapshot(from, into)
+  await data.mergeWithUndo(before, from, into, defaultMergeChoices, {
+    captureWorkspace: () => null,
+    remapWorkspace: () => {},
+    restoreWorkspace: () => {},
+    tagChildrenLeft: () => {},
+  })
 }
 
 /** Opens the note on devices that follow what changes elsewhere. */

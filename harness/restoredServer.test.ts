@@ -4,10 +4,19 @@ import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { addProperty, deleteClassProperty } from "#model/objects/classEditing.ts"
-import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { json } from "../server/http/reply.ts"
 import { folderOf, type ImportFile, uploadPackage } from "./importPackages.ts"
-import { createNote, line, openOn, settle, shows, stateOf, topBlocks, write } from "./openNotes.ts"
+import {
+  createNote,
+  line,
+  mergeNotes,
+  openOn,
+  settle,
+  shows,
+  stateOf,
+  topBlocks,
+  write,
+} from "./openNotes.ts"
 import {
   createAccount,
   openClient,
@@ -114,7 +123,8 @@ test("devices give a server that was restored from a backup what it has lost", a
   expect(db.prepare("SELECT * FROM rejected_changes").all()).toEqual([])
 }, 60_000)
 
-test("of two texts for one line that a restored server has lost, both are kept", async () => {
+/** Two devices have the note, and so has the backup. */
+const backUpSharedNote = async () => {
   const account = await createAccount(server, "Ada")
   const [laptop, phone] = [await openDevice(account), await openDevice(account)]
   for (const { data } of [laptop, phone]) {
@@ -122,7 +132,11 @@ test("of two texts for one line that a restored server has lost, both are kept",
   }
   await insertNote(laptop, "note1")
   await holds(phone, [{ id: "note1", title: "Title of note1", line: "first" }])
-  const restore = await server.backUp()
+  return { laptop, phone, restore: await server.backUp() }
+}
+
+test("of two texts for one line that a restored server has lost, both are kept", async () => {
+  const { laptop, phone, restore } = await backUpSharedNote()
   laptop.goOffline()
   await change(phone, "note1", "by the phone")
   await expect.poll(phone.data.pendingChangeCount).toBe(0)
@@ -144,14 +158,7 @@ test("of two texts for one line that a restored server has lost, both are kept",
 }, 60_000)
 
 test("of two states of a line the later one stands, whichever device brings its own first", async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const { data } of [laptop, phone]) {
-    await data.syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
-  }
-  await insertNote(laptop, "note1")
-  await holds(phone, [{ id: "note1", title: "Title of note1", line: "first" }])
-  const restore = await server.backUp()
+  const { laptop, phone, restore } = await backUpSharedNote()
   await change(laptop, "note1", "typed and undone")
   const undone = { id: "note1", title: "typed and undone", line: "typed and undone" }
   for (const client of [phone, laptop]) await holds(client, [undone])
@@ -236,6 +243,15 @@ test("a note that the backup lacks stays merged when a device brings it that has
   expect(there.pluck().all()).toEqual(["note1"])
 }, 60_000)
 
+const linesOnServer = (note: string) =>
+  server
+    .store!.db.prepare<[string], string>(
+      `SELECT content ->> '$[0].text' FROM blocks WHERE object_id = ? AND deleted_at IS NULL
+      ORDER BY sort_key`,
+    )
+    .pluck()
+    .all(note)
+
 test("lines that were joined or deleted after the backup stay so, and so do notes", async () => {
   const account = await createAccount(server, "Ada")
   const [laptop, phone] = [await openDevice(account), await openDevice(account)]
@@ -295,15 +311,9 @@ test("a line that was deleted after the backup stays so when another one had bee
   await expect.poll(uploaded).toEqual([])
   await restore()
   for (const client of [phone, laptop]) await client.goOnline()
-  const texts = () =>
-    server
-      .store!.db.prepare<[string], string>(
-        `SELECT content ->> '$[0].text' FROM blocks WHERE object_id = ? AND deleted_at IS NULL
-        ORDER BY sort_key`,
-      )
-      .pluck()
-      .all(note)
-  await expect.poll(texts, { timeout: 20_000 }).toEqual(["one", "three or four"])
+  await expect
+    .poll(() => linesOnServer(note), { timeout: 20_000 })
+    .toEqual(["one", "three or four"])
   for (const client of [phone, laptop]) await shows(client, note, "one", "three or four")
 }, 60_000)
 
@@ -403,16 +413,6 @@ const deleteForGood = async (client: TestClient, note: string) => {
   await settle(client)
 }
 
-const merge = async ({ data }: TestClient, from: string, into: string) => {
-  const before = await data.loadMergeSnapshot(from, into)
-  await data.mergeWithUndo(before, from, into, defaultMergeChoices, {
-    captureWorkspace: () => null,
-    remapWorkspace: () => {},
-    restoreWorkspace: () => {},
-    tagChildrenLeft: () => {},
-  })
-}
-
 test.each<{
   way: string
   go: (client: TestClient, monday: string, tuesday: string, friday: string) => Promise<void>
@@ -442,7 +442,7 @@ test.each<{
   {
     way: "from a note that its own was merged into, and that was deleted for good",
     go: async (client, monday, tuesday, friday) => {
-      await merge(client, monday, friday)
+      await mergeNotes(client, monday, friday)
       await settle(client)
       await carry(client, friday, tuesday)
       await deleteForGood(client, friday)
@@ -500,10 +500,7 @@ test("a joined line stays in the backup when the device has let go of what has i
   await restore()
   await laptop.goOnline()
   await settle(laptop)
-  const texts = server.store!.db.prepare<[string], string>(
-    "SELECT content ->> '$[0].text' FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY sort_key",
-  )
-  expect(texts.pluck().all(note)).toEqual(["one ", "two", "three"])
+  expect(linesOnServer(note)).toEqual(["one ", "two", "three"])
 }, 60_000)
 
 test("a line that was deleted and brought back after the backup isn't deleted again", async () => {
@@ -528,10 +525,7 @@ test("a line that was deleted and brought back after the backup isn't deleted ag
   await restore()
   await laptop.goOnline()
   await settle(laptop)
-  const texts = server.store!.db.prepare<[string], string>(
-    "SELECT content ->> '$[0].text' FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY sort_key",
-  )
-  expect(texts.pluck().all(note)).toEqual(["one", "two"])
+  expect(linesOnServer(note)).toEqual(["one", "two"])
 }, 60_000)
 
 test("a line stays in the backup when what it was joined to was changed elsewhere, too", async () => {
@@ -647,14 +641,7 @@ test("the text of a note that a device is letting go of comes back, too", async 
 }, 60_000)
 
 test("of two texts for a line both are kept when one device was letting go of the note", async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const { data } of [laptop, phone]) {
-    await data.syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
-  }
-  await insertNote(laptop, "note1")
-  await holds(phone, [{ id: "note1", title: "Title of note1", line: "first" }])
-  const restore = await server.backUp()
+  const { laptop, phone, restore } = await backUpSharedNote()
   await change(laptop, "note1", "later")
   const later = { id: "note1", title: "later", line: "later" }
   for (const client of [phone, laptop]) await holds(client, [later])

@@ -4,12 +4,12 @@ import { contentPlainText } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { pause } from "#shared/lib/pause.ts"
 import {
   createNote,
   line,
   linesOf,
+  mergeNotes,
   openOn,
   settle,
   stateOf,
@@ -74,13 +74,7 @@ const merge = async ({ here, random }: Scene, into: string) => {
   const source = await createNote(here, `Draft ${crypto.randomUUID()}`, line("from a draft"))
   await settle(here)
   await isOnline(data)
-  const before = await data.loadMergeSnapshot(source, into)
-  await data.mergeWithUndo(before, source, into, defaultMergeChoices, {
-    captureWorkspace: () => null,
-    remapWorkspace: () => {},
-    restoreWorkspace: () => {},
-    tagChildrenLeft: () => {},
-  })
+  await mergeNotes(here, source, into)
   if (random.next() < 0.5)
     await data.updateObjectFields(into, { title: `Plan ${crypto.randomUUID()}` })
 }
