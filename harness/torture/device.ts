@@ -109,7 +109,7 @@ const wordsOfDeletedProperties = (ops: readonly UploadedChange[]): string[] => {
   })
 }
 
-/** Whoever has waited so long goes on to something else. */
+/** At most so long do users wait before they go on to something else, or close the page. */
 const patienceMs = 2000
 const calmMs = 60_000
 
@@ -296,7 +296,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       })
       .finally(() => running.delete(work))
     running.set(work, what)
-    await Promise.race([work, pause(patienceMs)])
+    await Promise.race([work, pause(random.below(patienceMs))])
   }
 
   const shared = shareDatabase()
