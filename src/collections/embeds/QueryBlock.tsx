@@ -111,6 +111,10 @@ const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps)
   const [isSaving, setSaving] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   const forgetText = useKeptText(field, `query ${blockId}`)
+  const cancel = () => {
+    forgetText()
+    onClose()
+  }
   const canSave = name.trim() !== "" && !isSaving
   const save = async () => {
     if (!canSave) return
@@ -139,7 +143,7 @@ const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps)
         onMouseDown={event => event.stopPropagation()}
         actions={
           <>
-            <Button look="outline" onClick={onClose}>
+            <Button look="outline" onClick={cancel}>
               {translate("dataMenu.cancel")}
             </Button>
             <Button look="primary" disabled={!canSave} onClick={() => void save()}>

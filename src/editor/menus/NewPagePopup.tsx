@@ -60,8 +60,8 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
     if (event.key !== "Enter" || !title) return
     event.preventDefault()
     try {
-      forgetText()
       insertNewPageLink(title)
+      forgetText()
     } catch (error) {
       // The text is another name of several notes.
       if (!(error instanceof AppError)) throw error
