@@ -1,7 +1,7 @@
 /** Tasks that were being written when their page ended without a word, as hidden ones do on phones. */
 import { loadPart } from "#data/bodies/bodyLoading.ts"
 import { createTitled } from "#data/objects/byTitle.ts"
-import { keepWhileHidden, watchLeftTexts } from "#data/saving/leftTexts.ts"
+import { keepWhileHidden, type LeftText, watchLeftTexts } from "#data/saving/leftTexts.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
@@ -22,23 +22,20 @@ interface TaskLine {
   readonly blockId: string
 }
 
-/** `read` answers null while nothing is typed. */
-export const keepNewTask = (read: () => NewTask | null): (() => void) =>
-  keepWhileHidden("newTask", read)
-
 const finishNewTask = async ({ title, properties }: NewTask): Promise<void> => {
   const { conflict } = await createTitled(title, classIds.task, properties)
   if (conflict !== undefined) tellConflict(conflict)
 }
 
 /** The caret stands in it. */
-const lineBeingWritten = (): TaskLine | null => {
+const lineBeingWritten = (): LeftText | null => {
   const state = outlineStore.getState()
   const { editing } = state
   const place = editing && resolvePane(state, editing.pane)
   const block = place?.tree.blocks.get(editing!.id)
   if (!place || !block || !isDraftTaskBlock(block)) return null
-  return { objectId: place.objectId, part: place.part, blockId: block.id }
+  const { objectId, part } = place
+  return { kind: "taskLine", data: { objectId, part, blockId: block.id } satisfies TaskLine }
 }
 
 const finishLine = async ({ objectId, part, blockId }: TaskLine): Promise<void> => {
@@ -50,7 +47,7 @@ const finishLine = async ({ objectId, part, blockId }: TaskLine): Promise<void> 
 }
 
 export const watchLeftTasks = (): void => {
-  keepWhileHidden("taskLine", lineBeingWritten)
+  keepWhileHidden(lineBeingWritten)
   void watchLeftTexts({
     newTask: finishNewTask,
     taskLine: finishLine,

@@ -31,7 +31,7 @@ const openPage = async (typed: string | null) => {
   vi.stubGlobal("document", page)
   vi.stubGlobal("addEventListener", () => {})
   const { keepWhileHidden, watchLeftTexts } = await import("./leftTexts.ts")
-  keepWhileHidden("newTask", () => typed)
+  keepWhileHidden(() => (typed === null ? null : { kind: "newTask", data: typed }))
   await watchLeftTexts({ newTask: finish, taskLine: finish, field: finish })
   return (visibilityState: string) => {
     page.visibilityState = visibilityState

@@ -9,9 +9,9 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { currentAccount } from "../account/account.ts"
 import { safeLocalStorage, storedText } from "../prefs/localValues.ts"
 
-export type LeftKind = "newTask" | "taskLine" | "field"
+type LeftKind = "newTask" | "taskLine" | "field"
 
-interface LeftText {
+export interface LeftText {
   readonly kind: LeftKind
   /** Plain data: the next page has nothing else of it. */
   readonly data: unknown
@@ -33,13 +33,9 @@ const noteTexts = (): void => {
 }
 
 /** `read` answers what has to be known to finish it, or null while there is nothing. */
-export const keepWhileHidden = (kind: LeftKind, read: () => unknown): (() => void) => {
-  const reader = () => {
-    const data = read()
-    return data === null ? null : { kind, data }
-  }
-  readers.add(reader)
-  return () => void readers.delete(reader)
+export const keepWhileHidden = (read: () => LeftText | null): (() => void) => {
+  readers.add(read)
+  return () => void readers.delete(read)
 }
 
 type Finishers = Readonly<Record<LeftKind, (data: never) => unknown>>

@@ -4,7 +4,7 @@
  * make something new of it, and only when they are told to, have it again when they next show.
  */
 import { type RefObject, useEffect, useRef } from "react"
-import { keepWhileHidden } from "#data/saving/leftTexts.ts"
+import { keepWhileHidden, type LeftText } from "#data/saving/leftTexts.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 
 interface FieldEnd {
@@ -12,13 +12,15 @@ interface FieldEnd {
   readonly leave: () => void
   /** The page may end, but whoever comes back goes on in the field. */
   readonly hide?: (() => void) | undefined
+  /** For what only leaving may do: the next page does it, should this one end while hidden. */
+  readonly unfinished?: () => LeftText | null
 }
 
 /** Browsers have no event for a focused field that goes away. */
-export const useFieldEnd = ({ leave, hide }: FieldEnd): void => {
-  const latest = useRef<FieldEnd>({ leave, hide })
+export const useFieldEnd = (end: FieldEnd): void => {
+  const latest = useRef(end)
   useEffect(() => {
-    latest.current = { leave, hide }
+    latest.current = end
   })
   useEffect(() => {
     const listening = new AbortController()
@@ -29,8 +31,10 @@ export const useFieldEnd = ({ leave, hide }: FieldEnd): void => {
     }
     document.addEventListener("visibilitychange", hideNow, options)
     addEventListener("pagehide", () => latest.current.leave(), options)
+    const endKeeping = keepWhileHidden(() => latest.current.unfinished?.() ?? null)
     return () => {
       listening.abort()
+      endKeeping()
       latest.current.leave()
     }
   }, [])
@@ -78,7 +82,7 @@ const takeWaiting = (name: string): void => {
 }
 
 export const returnText = (left: FieldText): void => {
-  waiting.push({ ...left, endKeeping: keepWhileHidden("field", () => left) })
+  waiting.push({ ...left, endKeeping: keepWhileHidden(() => ({ kind: "field", data: left })) })
   takeWaiting(left.name)
 }
 
@@ -111,7 +115,10 @@ export const useKeptText = (
         field.isTyped ||= field.input.isConnected && !field.input.closest("[data-state=closed]")
       })
     })
-    const endKeeping = keepWhileHidden("field", read)
+    const endKeeping = keepWhileHidden(() => {
+      const data = read()
+      return data && { kind: "field", data }
+    })
     shown.set(name, field)
     // Keys that were pressed for the field before it came are in it by then.
     queueMicrotask(() => takeWaiting(name))

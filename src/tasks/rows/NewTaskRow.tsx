@@ -17,7 +17,6 @@ import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { doAgain } from "../actions/taskWrites.ts"
-import { keepNewTask } from "../leftTasks.ts"
 
 /** A title that no task could be made of. */
 interface ReturnedTitle {
@@ -103,17 +102,18 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
 
   useEffect(() => {
     isGone.current = false
-    // Hidden is not left: other devices would get half a title.
-    const endKeeping = keepNewTask(() => {
-      const title = typed.current.trim()
-      return title ? { title, properties } : null
-    })
     return () => {
-      endKeeping()
       isGone.current = true
     }
   }, [])
-  useFieldEnd({ leave: () => void create() })
+  useFieldEnd({
+    leave: () => void create(),
+    // Hidden is not left: other devices would get half a title.
+    unfinished: () => {
+      const title = typed.current.trim()
+      return title ? { kind: "newTask", data: { title, properties } } : null
+    },
+  })
 
   const pressKey = (event: KeyboardEvent<HTMLInputElement>) => {
     if (isComposingKey(event.nativeEvent)) return
