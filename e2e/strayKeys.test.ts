@@ -24,6 +24,21 @@ const company = {
   ],
 }
 
+/** What a line's menu does to the line "Two", and where the next words stand. */
+const menuChoices: readonly (readonly [choices: readonly string[], written: string])[] = [
+  [["Block style", "Heading 2"], "Twosad lakes"],
+  [["Turn into a task"], "Twosad lakes"],
+  [["Move to", "agency"], "Onesad lakes"],
+  [["Delete"], "Onesad lakes"],
+]
+const menuNotes = menuChoices.flatMap((_, index) =>
+  ["written", "read"].map(hand => ({
+    title: `${hand} ${index}`,
+    classId: company.id,
+    lines: ["One", "Two", "Three"],
+  })),
+)
+
 let app: TestApp
 let page: Page
 let ids: SeededDevice["ids"]
@@ -38,6 +53,7 @@ beforeAll(async () => {
     { title: "Somewhere" },
     { title: "Tabs 0" },
     { title: "Tabs 1000" },
+    ...menuNotes,
   ]
   const seeded = await openWithNotes(app, "Clerk", notes, {}, [company])
   ids = seeded.ids
@@ -252,6 +268,30 @@ test("whoever has searched the note, or made a task of a line, goes on in the li
   const title = page.locator(`${outline} [data-task-block] input`)
   expect(await title.inputValue()).toBe("Paint the fence dad had")
   await page.keyboard.press("Enter")
+  await page.keyboard.type("sad lakes", { delay: 60 })
+  expect(await page.locator(`${outline} .ProseMirror-focused`).innerText()).toBe("sad lakes")
+})
+
+test.each(["written", "read"])("behind the menu of a line that is %s one writes on", async hand => {
+  for (const [index, [choices, written]] of menuChoices.entries()) {
+    await go(`/o/${ids[`${hand} ${index}`]}`)
+    const row = page.locator(`${outline} [data-block-row]`).filter({ hasText: "Two" })
+    await row.waitFor()
+    if (hand === "written") {
+      await row.locator("[data-block-text]").click()
+      await page.keyboard.press("End")
+    }
+    await row.locator("[data-bullet]").click({ button: "right" })
+    for (const name of choices) await page.getByRole("menuitem", { name }).click()
+    await page.keyboard.type("sad lakes", { delay: 60 })
+    const textWithCaret = () =>
+      page.evaluate(() => {
+        const { activeElement } = document
+        if (activeElement instanceof HTMLInputElement) return activeElement.value
+        return activeElement?.closest(".ProseMirror")?.textContent
+      })
+    await expect.poll(textWithCaret, { message: choices.join(), timeout: 10_000 }).toBe(written)
+  }
 })
 
 const noteShown = () =>

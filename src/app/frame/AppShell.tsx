@@ -31,7 +31,7 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { endFirstPresses, expectPressedNote } from "#objects/page/todaysPage.ts"
 import { keepLineSteady } from "#outline/pane/steadyLine.ts"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
-import { enterOutline } from "#outline/selection/selectionKeys.ts"
+import { enterOutline, writeInSelected } from "#outline/selection/selectionKeys.ts"
 import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
@@ -216,7 +216,7 @@ export const AppShell = () => {
   useEffect(holdRowsInSight, [])
   useEffect(keepCaretUnderPanel, [])
   useEffect(keepLineSteady, [])
-  useEffect(keepCaretWhileBusy, [])
+  useEffect(() => keepCaretWhileBusy(writeInSelected), [])
   useEffect(keepRoomForKeyboard, [])
   useEffect(openMenusByLongPress, [])
   useEffect(sendPinchAsWheel, [])

@@ -3,16 +3,21 @@
  * writing just goes on: the letters wait, and come into their line with the caret.
  */
 import { translate } from "#model/i18n/translate.ts"
-import { captureCaret } from "#model/store/outlineHooks.ts"
+import { caretOfHand } from "#model/store/hand.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
-import { expectCaret } from "./comingCaret.ts"
+import { isInside } from "#shared/lib/overlays.ts"
+import { expectCaret, hasTypedAhead, takeTyped } from "./comingCaret.ts"
+import { activeEditor } from "./sharedEditor.ts"
+import { typeText } from "./typedKeys.ts"
 import { existingNote } from "./typedText.ts"
 
-const isWriting = (): boolean =>
-  Boolean(document.activeElement?.closest(attributeSelector("blockEditor")))
+/** The title of a task is a field, and has one line. */
+const writeWhereFocused = (text: string): void => {
+  if (activeEditor?.view.hasFocus()) typeText(activeEditor.view, text)
+  else document.execCommand("insertText", false, text.replace(/\s+/g, " "))
+}
 
 /** Steps of undo that were pressed meanwhile come first, and may take their time as well. */
 const whenFree = (work: () => void): void =>
@@ -22,11 +27,16 @@ const whenFree = (work: () => void): void =>
     () => setTimeout(() => (outlineStore.getState().mergeBusy ? whenFree(work) : work())),
   )
 
-/** Answers how to end it. */
-export const keepCaretWhileBusy = (): (() => void) =>
+/**
+ * Answers how to end it. `writeInSelected` is for a line that comes back selected, as one that became a task:
+ * the letters go into its title.
+ */
+export const keepCaretWhileBusy = (writeInSelected: () => void): (() => void) =>
   outlineStore.subscribe((state, { mergeBusy }) => {
-    if (!state.mergeBusy || mergeBusy || !isWriting()) return
-    const caret = captureCaret(state)
+    if (!state.mergeBusy || mergeBusy) return
+    // A dialog stays until the work is done, and a menu goes at once.
+    if (isInside(document.activeElement, ["dialog", "alertdialog"])) return
+    const caret = caretOfHand()
     const shown = caret?.editing && resolvePane(state, caret.editing.pane)
     if (!shown) return
     const label = translate("blockMenu.text")
@@ -36,6 +46,9 @@ export const keepCaretWhileBusy = (): (() => void) =>
       if (outlineStore.getState().editing === state.editing) setEditing(null)
       // A step may have brought its own, which takes the letters along.
       resumeWriting(caret)
-      if (!outlineStore.getState().editing) coming.leave()
+      const { editing, selection } = outlineStore.getState()
+      if (editing) return
+      if (selection && hasTypedAhead()) takeTyped(writeInSelected, writeWhereFocused)
+      else coming.leave()
     })
   })

@@ -262,8 +262,8 @@ export const expectCaret = (
   return caret
 }
 
-/** Focuses the editor, once an input method has finished in the field, and types what stands there. */
-export const focusWithKeys = (view: EditorView, focus: () => void): void => {
+/** Moves the focus, once an input method has finished in the field, and writes what stands there. */
+export const takeTyped = (focus: () => void, write: (text: string) => void): void => {
   const taken = coming
   if (!taken) {
     focus()
@@ -282,10 +282,13 @@ export const focusWithKeys = (view: EditorView, focus: () => void): void => {
     focus()
     field.remove()
     // Blocks are drawn right now, and keys may draw others.
-    if (value) queueMicrotask(() => typeText(view, value))
+    if (value) queueMicrotask(() => write(value))
   }
   takeOver()
 }
+
+export const focusWithKeys = (view: EditorView, focus: () => void): void =>
+  takeTyped(focus, text => typeText(view, text))
 
 const writeWhileLeaving = (): void => {
   const expected = coming

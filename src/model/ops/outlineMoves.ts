@@ -1,5 +1,5 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
-import type { BlockTree, TreeView } from "../blocks/block.ts"
+import type { BlockTree, CaretFocus, TreeView } from "../blocks/block.ts"
 import { isContainerKind, kindCaps } from "../blocks/blockKinds.ts"
 import { type TreeChange, TreeDraft } from "../blocks/treeDraft.ts"
 import {
@@ -27,7 +27,7 @@ import {
   subtreeIds,
   topLevelBlocks,
 } from "../blocks/treeReading.ts"
-import type { OpContext, OpHandlers, OpHint } from "./treeOp.ts"
+import type { OpContext, OpHandlers } from "./treeOp.ts"
 
 const isContainer = (tree: TreeView, id: string): boolean =>
   isContainerKind(tree.blocks.get(id)?.kind)
@@ -130,7 +130,7 @@ const deleteBlocks = (
   tree: TreeDraft,
   ids: readonly string[],
   { now, scope }: OpContext,
-): OpHint => {
+): CaretFocus | null => {
   const blocks = topLevelBlocks(tree, ids).filter(id => !isTab(tree, id))
   const [first, last] = [blocks[0], blocks.at(-1)]
   if (!first || !last) return null
@@ -246,7 +246,7 @@ export const moveToOtherTree = (
   ids: readonly string[],
   now: number,
   scope: string | null,
-): { source: TreeChange; target: TreeChange } | null => {
+): { source: TreeChange; focus: CaretFocus | null; target: TreeChange } | null => {
   const blocks = topLevelBlocks(source, ids).filter(
     id => !holdsScope(source, id, scope) && !isTab(source, id),
   )
@@ -263,6 +263,6 @@ export const moveToOtherTree = (
   for (const id of blocks) targetDraft.update(id, { lastUpdated: now })
 
   const sourceDraft = new TreeDraft(source)
-  deleteBlocks(sourceDraft, blocks, { now, scope, titleOf: () => undefined })
-  return { source: sourceDraft.finish()!, target: targetDraft.finish()! }
+  const focus = deleteBlocks(sourceDraft, blocks, { now, scope, titleOf: () => undefined })
+  return { source: sourceDraft.finish()!, focus, target: targetDraft.finish()! }
 }

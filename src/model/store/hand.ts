@@ -40,11 +40,13 @@ export interface Hand {
   readonly popups: readonly BeforePopup[]
   /** The field that had the focus last; null for the text of a note, which knows itself when it is written in. */
   readonly field: HTMLElement | null
+  /** The line that Escape has left for nowhere: Enter leads back to it. */
+  readonly left: string | null
 }
 
 const calm = { does: "free", opener: "", last: null, pressed: null } as const
 
-export const freeHand: Hand = { ...calm, popups: [], field: null }
+export const freeHand: Hand = { ...calm, popups: [], field: null, left: null }
 
 export interface HandKey {
   readonly type: "key"
@@ -74,6 +76,7 @@ type HandEvent =
       readonly from: "nothing" | "menu" | "dialog" | "page"
     })
   | { readonly type: "popupGone"; readonly before: BeforePopup | null }
+  | { readonly type: "left"; readonly line: string }
   /** One without a text has come. */
   | { readonly type: "screen" }
   | { readonly type: "caretComing" }
@@ -142,6 +145,8 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
       }
     case "popupGone":
       return { ...hand, popups: hand.popups.filter(before => before !== event.before) }
+    case "left":
+      return { ...hand, left: event.line }
     case "screen":
       return { ...hand, does: "free" }
     case "caretComing":

@@ -382,6 +382,7 @@ export const moveBlocksToPart = (
   paneKey: string,
   ids: readonly string[],
   part: ObjectPart,
+  after: AfterEdit = () => ({ editing: null }),
 ): boolean => {
   const state = getState()
   const pane = state.mergeBusy ? null : resolvePane(state, paneKey)
@@ -394,11 +395,14 @@ export const moveBlocksToPart = (
   const trees = new Map(state.trees)
     .set(treeKey(objectId, pane.part), move.source.tree)
     .set(treeKey(objectId, part), move.target.tree)
-  const changes = [changeOfPart(pane.part, move.source), changeOfPart(part, move.target)]
+  const { source, focus } = move
+  const changes = [changeOfPart(pane.part, source), changeOfPart(part, move.target)]
+  const result = { ...unchangedResult(source.tree), ...source, focus, changed: true }
   setState({
     trees,
     ...recordParts(state, objectId, changes, now),
-    ...(leavePanes(state, left => left === paneKey) ?? reselect(state, trees)),
+    ...reselect(state, trees),
+    ...after(result, paneKey, { panes: state.panes, trees }),
   })
   return true
 }

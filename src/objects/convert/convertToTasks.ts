@@ -1,7 +1,9 @@
 /** Turns selected lines into tasks, all in one step. */
 import { navigateToObject } from "#core/navigation/routes/router.ts"
+import { importsSettled, isImporting } from "#data/assets/importFiles.ts"
 import { runGuardedMerge } from "#data/history/mergeWithUndo.ts"
 import { findNote } from "#data/objects/findObjects.ts"
+import { emptyTree } from "#model/blocks/block.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
 import { nowDateTimeValue } from "#model/dates/timeZone.ts"
@@ -57,32 +59,30 @@ const tellSkipped = (titles: readonly string[]): void => {
 }
 
 const convert = async (objectId: string, ids: readonly string[], pane: string): Promise<void> => {
-  const snapshot = await conversionSnapshot(objectId)
-  const tree = snapshot.trees.get(treeKeyOfBlock(snapshot, objectId, ids[0]!) ?? objectId)
-  const candidates = tree
-    ? topLevelBlocks(
-        tree,
-        ids.filter(id => tree.blocks.has(id)),
-      ).filter(id => canBecomeTask(tree.blocks.get(id)))
-    : []
-  const lines = candidates.map(async blockId => {
-    const text = await contentToPlainText(tree!.blocks.get(blockId)!.content)
-    return { blockId, title: collapseSpace(text) }
-  })
-  const { items, skipped } = pickNewTasks(await Promise.all(lines))
-  if (!items.length) {
-    if (skipped.length) tellSkipped(skipped)
-    else showToast(translate("tasks.convertNothing"))
-    return
-  }
-  const notice = translate("tasks.converting", { count: items.length })
-  await runGuardedMerge(conversionGuard(notice), async () => {
-    const tasks = items.map(item => ({ ...item, targetId: crypto.randomUUID() }))
+  if (isImporting()) await importsSettled()
+  const { trees } = outlineStore.getState()
+  const key = treeKeyOfBlock({ trees }, objectId, ids[0]!) ?? objectId
+  const shown = trees.get(key) ?? emptyTree
+  const lines = topLevelBlocks(shown, ids).filter(id => canBecomeTask(shown.blocks.get(id)))
+  const notice = translate("tasks.converting", { count: lines.length })
+  // From the press on: what is typed until there is a task is for its title.
+  const { items, skipped } = await runGuardedMerge(conversionGuard(notice), async () => {
+    const snapshot = await conversionSnapshot(objectId)
+    const titles = lines.map(async blockId => {
+      const content = snapshot.trees.get(key)?.blocks.get(blockId)?.content ?? []
+      const text = await contentToPlainText(content)
+      return { blockId, title: collapseSpace(text) }
+    })
+    const found = pickNewTasks(await Promise.all(titles))
+    const tasks = found.items.map(item => ({ ...item, targetId: crypto.randomUUID() }))
+    if (!tasks.length) return found
     const after = convertBlocksToTasks(snapshot, objectId, tasks, Date.now(), nowDateTimeValue())
     await writeConversion(snapshot, after, objectId)
-    setSelection({ anchor: items[0]!.blockId, head: items.at(-1)!.blockId }, pane)
+    setSelection({ anchor: tasks[0]!.blockId, head: tasks.at(-1)!.blockId }, pane)
+    return found
   })
-  tellSkipped(skipped)
+  if (items.length || skipped.length) tellSkipped(skipped)
+  else showToast(translate("tasks.convertNothing"))
 }
 
 export const convertSelectionToTasks = (

@@ -7,13 +7,20 @@ import { existingNote } from "#editor/surface/typedText.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { treeHasContent } from "#model/blocks/treeReading.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
+import { caretOfHand } from "#model/store/hand.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
-import { moveBlocksToPart, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import {
+  moveBlocksToPart,
+  outlineStore,
+  resumeWriting,
+  setEditing,
+} from "#model/store/outlineStore.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { rowElement } from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer, partLabel } from "../state/partDrawers.ts"
 import { leaveZoomForCaret } from "./leaveZoom.ts"
+import { goOnBeside } from "./undoNotice.ts"
 
 const { getState } = outlineStore
 
@@ -105,13 +112,20 @@ export const moveSelectionToPart = async (
 ): Promise<boolean> => {
   const before = getState().panes.get(pane)
   if (!before) return false
-  try {
-    await loadPart(before.objectId, part)
+  const { objectId } = before
+  const move = () => {
     const now = getState().panes.get(pane)
-    if (now?.objectId !== before.objectId || now.part !== before.part) return false
-    return moveBlocksToPart(pane, ids, part)
-  } catch (error) {
-    console.error("[parts] move", error)
-    return false
+    if (now?.objectId !== objectId || now.part !== before.part) return false
+    return moveBlocksToPart(pane, ids, part, goOnBeside)
   }
+  if (getState().trees.has(treeKey(objectId, part))) return move()
+  // What is typed meanwhile waits for where one goes on.
+  const caret = caretOfHand()
+  const label = partLabel(part)
+  const coming = caret?.editing && expectCaret(document.body, existingNote(objectId), { label })
+  await loadPart(objectId, part).catch(error => console.error("[parts] move", error))
+  resumeWriting(caret)
+  const isMoved = move()
+  if (!getState().editing) coming?.leave()
+  return isMoved
 }

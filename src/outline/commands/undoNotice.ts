@@ -11,8 +11,10 @@ import { isContentEmpty } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
-import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
+import { caretOfHand } from "#model/store/hand.ts"
+import { editingState, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 
 const offerBack = (message: string, bringBack: () => void): void => {
   const newest = () => outlineStore.getState().undoStack.at(-1)
@@ -52,14 +54,25 @@ const insertAgain = ({ objectId, part, tree: before }: ResolvedPane, id: string)
   dispatch(move, undefined, outline)
 }
 
+/**
+ * Where one goes on when a press has taken lines away: in the line that one writes in or has selected, else
+ * beside those that went, as after a key that deletes them. A phone would show its keyboard to who only reads.
+ */
+export const goOnBeside: AfterEdit = ({ focus }, pane, next) => {
+  const { editing, selection } = caretOfHand() ?? {}
+  const place = editing ?? (selection && { pane: selection.pane, id: selection.head })
+  if (place && resolvePane(next, place.pane)?.tree.blocks.has(place.id)) return null
+  const isWanted = editing || !hasCoarsePointerOnly()
+  return editingState(focus && isWanted ? { pane, id: focus.id, caret: focus.at } : null)
+}
+
 /** For edits by a press that delete blocks. Nobody misses empty ones. */
 export const deleteWithNotice = (
   op: TreeOpOf<"delete"> | TreeOpOf<"removeTab">,
   pane: string,
-  after?: AfterEdit,
 ): void => {
   const before = resolvePane(outlineStore.getState(), pane)
-  const result = dispatch(op, after, pane)
+  const result = dispatch(op, goOnBeside, pane)
   if (!before || !result.changed) return
   const gone = [...before.tree.blocks.values()].filter(({ id }) => !result.tree.blocks.has(id))
   if (!gone.some(saysSomething)) return

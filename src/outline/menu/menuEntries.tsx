@@ -21,6 +21,7 @@ import {
   ZoomIn,
 } from "lucide-react"
 import type { ComponentType } from "react"
+import { flushSync } from "react-dom"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import {
   appLinksAvailable,
@@ -53,12 +54,13 @@ import { type LinkDisplay, linkBlockSource, linkDisplayOptions } from "#model/li
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { isUnit } from "#model/ops/blockContent.ts"
+import { holdsCaret, isUnit } from "#model/ops/blockContent.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { canBecomeObject, canBecomeTask } from "#model/snapshots/convertBlocks.ts"
-import { editingState, resolvePane, selectionState } from "#model/store/outlineState.ts"
-import { type AfterEdit, dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { caretOfHand, tellHand } from "#model/store/hand.ts"
+import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { MenuSeparator, MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/Menu.tsx"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 import { moveSelectionToPart } from "../commands/partPanes.ts"
 import { deleteWithNotice } from "../commands/undoNotice.ts"
@@ -180,8 +182,21 @@ interface BlockMenuSectionProps {
 
 const text = (key: MessageKey) => () => translate(key)
 
-const edit = ({ pane }: BlockMenuContext, op: TreeOp, after?: AfterEdit) =>
-  dispatch(op, after, pane)
+/**
+ * Whoever neither writes nor has selected anything goes on in the line that the menu changes. A phone would
+ * show its keyboard to who only reads.
+ */
+const writeInLine = ({ pane, id, block }: BlockMenuContext): void => {
+  if (caretOfHand() || hasCoarsePointerOnly() || !holdsCaret(block)) return
+  // What comes next may take the caret from there again.
+  flushSync(() => setEditing({ pane, id, caret: { unscrolled: "end" } }))
+  tellHand({ type: "caretComing" })
+}
+
+const edit = (context: BlockMenuContext, op: TreeOp) => {
+  writeInLine(context)
+  dispatch(op, undefined, context.pane)
+}
 
 /** Says how many blocks it is for, unless it is the one that was pressed. */
 const withCount =
@@ -192,18 +207,6 @@ const withCount =
       : translate(key)
 
 const isOne = ({ ids }: BlockMenuContext): boolean => ids.length === 1
-
-/** A caret or a selection in what is deleted goes on beside it, so that the keys still work. */
-const goOnBeside: AfterEdit = ({ focus }, pane, next) => {
-  const { editing, selection } = outlineStore.getState()
-  const place = editing ?? (selection && { pane: selection.pane, id: selection.head })
-  if (!place || resolvePane(next, place.pane)?.tree.blocks.has(place.id)) return null
-  if (!focus) return editingState(null)
-  const { id, at: caret } = focus
-  return editing
-    ? editingState({ pane, id, caret })
-    : selectionState(next, { pane, anchor: id, head: id })
-}
 
 const embeddedNote = ({ block }: BlockMenuContext) => {
   const id = block.kind === "embed" ? embeddedObjectId(block.content) : undefined
@@ -280,7 +283,10 @@ const entries = {
       isOne(context) && canBecomeObject(context.block) ? null : translate("convert.supported"),
     show: () => blockActions !== null,
     disabled: context => !isOne(context) || !canBecomeObject(context.block) || !context.object,
-    run: ({ view, id, pane }) => blockActions?.convertToObject(view.objectId, id, pane),
+    run: context => {
+      writeInLine(context)
+      blockActions?.convertToObject(context.view.objectId, context.id, context.pane)
+    },
   },
   convertToTask: {
     native: "task",
@@ -290,7 +296,10 @@ const entries = {
     marks: { "data-convert-task": "" },
     show: () => blockActions !== null,
     disabled: ({ blocks, object }) => !object || !blocks.some(canBecomeTask),
-    run: ({ view, ids, pane }) => blockActions?.convertToTask(view.objectId, ids, pane),
+    run: context => {
+      writeInLine(context)
+      blockActions?.convertToTask(context.view.objectId, context.ids, context.pane)
+    },
   },
   saveBlockTemplate: {
     native: "template",
@@ -390,9 +399,10 @@ const entries = {
           marks: { "data-move-part": part },
         })),
     width: "w-44",
-    run: ({ pane, ids }, value) => {
+    run: (context, value) => {
       const part = objectParts.find(each => each === value)
-      if (part) void moveSelectionToPart(pane, ids, part)
+      writeInLine(context)
+      if (part) void moveSelectionToPart(context.pane, context.ids, part)
     },
   },
   fold: {
@@ -411,7 +421,7 @@ const entries = {
     label: withCount("blockMenu.delete"),
     icon: Trash2,
     destructive: true,
-    run: ({ pane, ids }) => deleteWithNotice({ type: "delete", ids }, pane, goOnBeside),
+    run: ({ pane, ids }) => deleteWithNotice({ type: "delete", ids }, pane),
   },
 } satisfies Readonly<Record<string, BlockMenuEntry>>
 

@@ -23,6 +23,7 @@ import {
 } from "#model/blocks/treeReading.ts"
 import { widenSelectAll } from "#model/blocks/treeSelection.ts"
 import { lineToWriteIn } from "#model/ops/blockContent.ts"
+import { currentHand, tellHand } from "#model/store/hand.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -157,10 +158,8 @@ const selectMore = (selected: SelectedBlocks): void => {
   if (wider) flushSync(() => setSelection(wider, pane))
 }
 
-let leftBlock: string | null = null
-
 const clear = ({ head }: SelectedBlocks) => {
-  leftBlock = head
+  tellHand({ type: "left", line: head })
   flushSync(() => setSelection(null))
 }
 
@@ -169,9 +168,10 @@ export const enterOutline = (pane: string): boolean => {
   const resolved = resolvePane(outlineStore.getState(), pane)
   if (!resolved) return false
   const { tree, scope } = resolved
-  const isLeftHere = leftBlock !== null && isVisible(tree, scope, leftBlock)
+  const { left } = currentHand()
+  const isLeftHere = left !== null && isVisible(tree, scope, left)
   const first = firstBlockInSight(pane)
-  const id = isLeftHere ? leftBlock : first && lineToWriteIn(tree, first)
+  const id = isLeftHere ? left : first && lineToWriteIn(tree, first)
   if (!id) return false
   flushSync(() => setSelection({ anchor: id, head: id }, pane))
   const selected = selectedBlocks()

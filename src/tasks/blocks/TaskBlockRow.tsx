@@ -12,7 +12,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
-import { setEditing } from "#model/store/outlineStore.ts"
+import { dispatchAndFocus, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isDraftTaskBlock, isTaskClosed, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { refusalReason } from "#objects/fields/refusalReason.ts"
@@ -62,12 +62,11 @@ export const TaskMarker = ({ block, markerClass, openMenu }: RowContext) => {
   )
 }
 
-interface TitleFieldProps {
-  readonly blockId: string
+interface TitleFieldProps extends Pick<RowContext, "id" | "block" | "pane"> {
   readonly task: ObjectRecord
 }
 
-const TitleField = ({ blockId, task }: TitleFieldProps) => {
+const TitleField = ({ id, block, pane, task }: TitleFieldProps) => {
   const isRefused = useRef(false)
   const [refusal, setRefusal] = useState("")
   const rename = async (title: string): Promise<boolean> => {
@@ -91,8 +90,12 @@ const TitleField = ({ blockId, task }: TitleFieldProps) => {
       label={translate("objects.task")}
       value={task.title}
       onCommit={rename}
+      // As behind any other line.
+      onEnter={() =>
+        dispatchAndFocus({ type: "split", id, before: block.content, after: [] }, null, pane)
+      }
       onDone={() => {
-        if (!isRefused.current) leaveTaskBlock(blockId)
+        if (!isRefused.current) leaveTaskBlock(id)
         isRefused.current = false
       }}
       errorFor={() => refusal}
@@ -146,7 +149,7 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
       >
         {isRenamed ? (
           // Not by the title: the field that a new title would bring takes the caret from where it went.
-          <TitleField key={task.id} blockId={id} task={task} />
+          <TitleField key={task.id} id={id} block={block} pane={pane} task={task} />
         ) : (
           <ObjectLink
             objectId={task.id}
