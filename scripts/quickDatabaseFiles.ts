@@ -1,16 +1,11 @@
+import { createHash } from "node:crypto"
 import type { Plugin } from "vite"
 
 const name = "OPFSCoopSyncVFS"
 const declaration = `export class ${name} `
 
-/** What takes the place of the class's own preparations relies on these. */
-const members = [
-  "const DEFAULT_TEMPORARY_FILES =",
-  "const finalizationRegistry =",
-  "static async create(name, module) {",
-  "releaser = null;",
-  "unboundAccessHandles = new Set();",
-]
+/** Of the module whose preparations are left out here. Another version may prepare more: read it again. */
+const known = "0d733ff90d684e1884c2b14c701c13b6f849c4e4548a5c64f2da4bf12b4fd101"
 
 /**
  * Comes behind the module, whose class it takes the place of. That one removes the directories of earlier
@@ -68,7 +63,7 @@ export const quickDatabaseFiles = (): Plugin => ({
   apply: "build",
   transform(code, id) {
     if (!id.endsWith(`/${name}.js`)) return null
-    if (![declaration, ...members].every(part => code.includes(part))) {
+    if (createHash("sha256").update(code).digest("hex") !== known) {
       this.warn("the device database prepares its files in another way than before")
       return null
     }
