@@ -152,16 +152,25 @@ const writeSchema = async (tx: LockContext) => {
   ])
 }
 
+/** Names the sync client that has prepared its own tables last, which we read as well. */
+const nameSyncClient = `INSERT INTO local_meta (key, value)
+  VALUES ('sync_client', powersync_rs_version())
+  ON CONFLICT (key) DO UPDATE SET value = excluded.value WHERE value <> excluded.value`
+
+/** After an update of the sync client, its tables are still those of the one before. */
+const readMeta = async (): Promise<Map<string, string>> => {
+  const rows = await syncDatabase.getAll<{ key: string; value: string }>(
+    "SELECT * FROM local_meta WHERE key <> 'sync_client' OR value = powersync_rs_version()",
+  )
+  return new Map(rows.map(({ key, value }) => [key, value]))
+}
+
 /** All tables are there, of today's shape, and hold the notes of this user. */
 const isReadable = (meta: ReadonlyMap<string, string>, userId: string): boolean =>
+  meta.has("sync_client") &&
   meta.get(schemaHashKey) === schemaHash &&
   meta.get("schema_version") === String(schemaVersion) &&
   meta.get("user_id") === userId
-
-const readMeta = async (): Promise<Map<string, string>> => {
-  const rows = await syncDatabase.getAll<{ key: string; value: string }>("SELECT * FROM local_meta")
-  return new Map(rows.map(({ key, value }) => [key, value]))
-}
 
 /** Makes the tables of a database that is still nobody's; one that has any is left alone. */
 export const prepareSyncDatabase = async (): Promise<void> => {
@@ -175,7 +184,8 @@ export const prepareSyncDatabase = async (): Promise<void> => {
 }
 
 /** Lets go of what is only remembered for a while. */
-export const tidyMetaTables = (): Promise<unknown> => runStatements(metaStatements)
+export const tidyMetaTables = (): Promise<unknown> =>
+  runStatements([...metaStatements, nameSyncClient])
 
 /** What the database says of itself when it is opened. */
 interface StoredState {
@@ -247,6 +257,7 @@ const clearOldRows = async (isOutdated: boolean) => {
 const claimTables = ({ hasTables }: StoredState, userId: string) =>
   syncDatabase.writeTransaction(async tx => {
     if (!hasTables) await writeSchema(tx)
+    await tx.execute(nameSyncClient)
     await tx.execute(
       "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",
       [String(schemaVersion), userId],
