@@ -124,6 +124,30 @@ test("today's page is written in while all other notes are still being read", as
   expect(linesOf(client, today)).toEqual(["written early"])
 })
 
+test("today's note holds up no others while its text has yet to come", async () => {
+  account = await createAccount(server, "Eve")
+  const first = await openDevice()
+  await first.data.openWorkspace("")
+  const day = todayString()
+  const today = await first.data.ensureDailyNote(day)
+  await waitUntil(async () => (await first.data.pendingChangeCount()) === 0, "the upload")
+
+  const { data, ...second } = await openDevice()
+  const { waitBody, listObjects } = data.dataStore
+  let areOthersRead = false
+  data.dataStore.listObjects = () => {
+    areOthersRead = true
+    return listObjects()
+  }
+  data.dataStore.waitBody = async args => {
+    if (args.objectId === today) await waitUntil(() => areOthersRead, "all other notes")
+    return waitBody(args)
+  }
+  const noteInView = () => data.findDailyNote(day) ?? null
+  await data.openWorkspace("", { day, noteInView })
+  expect(stateOf({ data, ...second }).saveState).toBe("saved")
+})
+
 test("when the data can't be read there is one note, of which nothing is written", async () => {
   account = await createAccount(server, "Bob")
   const client = await openDevice()

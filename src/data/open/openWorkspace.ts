@@ -17,6 +17,7 @@ import {
   showInMain,
 } from "#model/store/outlineStore.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { keepEqualEntries } from "#shared/lib/sameValue.ts"
 import { openNote, prepareNote } from "../bodies/bodyLoading.ts"
@@ -158,6 +159,9 @@ const readDay = async (day: string): Promise<readonly ObjectRecord[]> => {
   return rows.map(objectFromRow)
 }
 
+/** A text that has yet to come from the server can't before all notes are read: the connection follows them. */
+const longestAhead = 500
+
 const showDayAhead = async (
   day: string,
   objects: readonly ObjectRecord[],
@@ -176,7 +180,10 @@ const showDayAhead = async (
   const id = noteInView?.()
   if (!id) return
   const [show] = await Promise.all([id === own?.id ? ahead! : prepareNote(id), above])
-  await show()
+  const shown = show()
+  await Promise.race([shown, pause(longestAhead)])
+  // Whoever opens the first note meets a later failure, too.
+  shown.catch(() => {})
 }
 
 /** The change is the last one before any was read. */
