@@ -51,6 +51,29 @@ test("what is typed while the page loads on an old phone's processor is written"
   }
 })
 
+test("what is typed in a tab that is closed before the application is there stands in its note", async () => {
+  const { device, ids } = await openWithNotes(app, `Shut ${Date.now()}`, [{ title: "Garden" }])
+  const first = await openReady(device)
+  await waitUntilSaved(first)
+  await first.close()
+  const typed = { "/journal": "call mom", [`/o/${ids.Garden}`]: "water the roses" }
+  for (const [place, words] of Object.entries(typed)) {
+    const page = await device.newPage()
+    await page.route("**/assets/*.js", () => {})
+    await page.goto(`/app/#${place}`, { waitUntil: "commit" })
+    await page.locator("textarea").waitFor({ state: "attached" })
+    await page.mouse.click(700, 500)
+    await page.keyboard.type(words)
+    await page.close()
+  }
+  const page = await openReady(device)
+  for (const [place, words] of Object.entries(typed)) {
+    await page.evaluate(`location.hash = "#${place}"`)
+    await page.locator(outline).getByText(words, { exact: true }).waitFor()
+  }
+  await device.close()
+})
+
 test("beside a line in a tab, a row of a table or a paragraph taller than the page one writes in them", async () => {
   const { device, ids } = await openWithNotes(app, `Sider ${Date.now()}`, [{ title: "Sides" }])
   const page = await openReady(device, `/o/${ids.Sides}`)

@@ -18,13 +18,9 @@ const scriptOf = async (name: string): Promise<string> => {
 export const pageScripts = (): Plugin => ({
   name: "page-scripts",
   transformIndexHtml: async html => {
-    const [theme, words] = await Promise.all(["firstTheme", "firstWords"].map(scriptOf))
-    return (
-      html
-        // The browser looks for the charset at the very beginning.
-        .replace(/<meta charset[^>]*>/, charset => `${charset}\n    ${theme}`)
-        // The browser may paint whatever stands before a script, and then somebody presses it.
-        .replace("<body>", body => `${body}\n    ${words}`)
-    )
+    const scripts = await Promise.all(["firstTheme", "firstWords"].map(scriptOf))
+    // The browser looks for the charset at the very beginning. Behind a style sheet the scripts would wait
+    // for that, and an empty page may be painted meanwhile, which somebody presses to write.
+    return html.replace(/<meta charset[^>]*>/, charset => [charset, ...scripts].join("\n    "))
   },
 })

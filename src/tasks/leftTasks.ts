@@ -1,7 +1,8 @@
 /** Tasks that were being written when their page ended without a word, as hidden ones do on phones. */
 import { loadPart } from "#data/bodies/bodyLoading.ts"
 import { createTitled } from "#data/objects/byTitle.ts"
-import { keepWhileHidden, type LeftText, watchLeftTexts } from "#data/saving/leftTexts.ts"
+import type { LeftText } from "#data/saving/leftRecords.ts"
+import { keepWhileHidden, watchLeftTexts } from "#data/saving/leftTexts.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
@@ -9,6 +10,7 @@ import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isDraftTaskBlock } from "#model/tasks/taskModel.ts"
 import { tellConflict } from "#objects/fields/takenTitle.ts"
+import { writeFirstWords } from "#objects/page/todaysPage.ts"
 import { returnText } from "#shared/controls/keptFields.ts"
 
 interface NewTask {
@@ -52,5 +54,6 @@ export const watchLeftTasks = (): void => {
     newTask: finishNewTask,
     taskLine: finishLine,
     field: returnText,
+    firstWords: writeFirstWords,
   })
 }

@@ -1,4 +1,5 @@
 import { forgetCachedAccount } from "#data/account/account.ts"
+import { dropNamelessTexts } from "#data/saving/leftRecords.ts"
 import { markBooted } from "#shared/lib/platform.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 
@@ -42,6 +43,7 @@ const send = async (form: HTMLFormElement): Promise<boolean> => {
 /** Resolves at once in every other page. */
 export const signedIn = async (): Promise<void> => {
   if (!signIn) return
+  dropNamelessTexts()
   offerPassword()
   // To a shell it is the card that led here, which must neither be covered nor taken for broken.
   postToShell({ type: "gate", gate: "login" })

@@ -23,7 +23,7 @@ import { isBrowserOnline } from "#data/sync/browserOnline.ts"
 import { startCollapseSync } from "#data/sync/collapseSync.ts"
 import { currentSpaceId, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { startSyncStatus } from "#data/sync/syncStatusStore.ts"
-import { dropFirstField, takeFirstField } from "#editor/surface/firstField.ts"
+import { leaveFirstWords } from "#editor/surface/firstField.ts"
 import { watchExportJobs } from "#exports/exportJobs.ts"
 import { watchImportJobs } from "#imports/importJobs.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -168,9 +168,7 @@ const drawOutdatedDialog = (): void => {
 const GateScreen = lazyComponent(async () => (await import("../gates/GateScreen.tsx")).GateScreen)
 
 const drawGate = ({ blocked, render }: StartupContext): void => {
-  // What was typed waits for its owner, and not for whoever signs in next.
-  if (blocked?.gate === "offline") dropFirstField()
-  else takeFirstField()?.remove()
+  leaveFirstWords()
   if (!blocked) return
   if (blocked.gate === "offline" && isClientOutdated()) {
     // The dialog says it all; this takes away what the page showed while it waited.

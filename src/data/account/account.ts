@@ -3,7 +3,8 @@ import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { apiFetch, setRequestAccount } from "../api/apiClient.ts"
-import { storedJson, storedText } from "../prefs/localValues.ts"
+import { storedText } from "../prefs/localValues.ts"
+import { lastAccount } from "./lastAccount.ts"
 
 export interface AccountUser {
   readonly id: string
@@ -36,9 +37,6 @@ export const setCurrentAccount = (me: AccountRecord | null): void => {
   accountStore.setState({ me })
   setRequestAccount(me?.user?.id ?? null)
 }
-
-/** The record with `confirmedAt`, the time when the server last confirmed it. */
-const lastAccount = storedJson("plenk-os:last-me", value => value)
 
 /** A sign-out left the notes on the device. */
 const keptCopy = storedText("plenk-os:kept-copy")

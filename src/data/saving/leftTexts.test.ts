@@ -3,7 +3,11 @@ import { MemoryStorage } from "../../../harness/pageGlobals.ts"
 
 const account = { user: { id: "ann" } }
 vi.mock("../account/account.ts", () => ({ currentAccount: () => account }))
-vi.mock("#model/store/outlineStore.ts", () => ({ notesRead: async () => {} }))
+let saveState = "saved"
+vi.mock("#model/store/outlineStore.ts", () => ({
+  notesRead: async () => {},
+  outlineStore: { getState: () => ({ saveState }) },
+}))
 
 /** The names of the pages that live. */
 const held = new Set<string>()
@@ -32,7 +36,7 @@ const openPage = async (typed: string | null) => {
   vi.stubGlobal("addEventListener", () => {})
   const { keepWhileHidden, watchLeftTexts } = await import("./leftTexts.ts")
   keepWhileHidden(() => (typed === null ? null : { kind: "newTask", data: typed }))
-  await watchLeftTexts({ newTask: finish, taskLine: finish, field: finish })
+  await watchLeftTexts({ newTask: finish, taskLine: finish, field: finish, firstWords: finish })
   return (visibilityState: string) => {
     page.visibilityState = visibilityState
     page.dispatchEvent(new Event("visibilitychange"))
@@ -63,6 +67,18 @@ test("what is typed in a hidden page is finished once by the next one, when that
   expect(finished).toEqual(["Call"])
 })
 
+test("what was typed before anybody was known is nobody's once somebody signs in", async () => {
+  const { dropNamelessTexts, leftPrefix, storeLeftTexts } = await import("./leftRecords.ts")
+  const leave = (name: string, data: string) =>
+    storeLeftTexts(leftPrefix + name, undefined, [{ kind: "firstWords", data }])
+  leave("a", "call mom")
+  await openPage(null)
+  leave("b", "call dad")
+  dropNamelessTexts()
+  await openPage(null)
+  expect(finished).toEqual(["call mom"])
+})
+
 test("whoever comes back to the page leaves nothing to others", async () => {
   const look = await openPage("Call")
   look("hidden")
@@ -80,6 +96,10 @@ test("what can't be finished now waits for the next page", async () => {
   isDiskFull = true
   await openPage(null)
   isDiskFull = false
+  saveState = "memory"
+  await openPage(null)
+  expect(finished).toEqual([])
+  saveState = "saved"
   await openPage(null)
   await openPage(null)
   expect(finished).toEqual(["Call"])

@@ -3,24 +3,20 @@
  * then does with it what leaving the field would have done. Whoever comes back finds the field as it was,
  * and no other device has seen half of a title.
  */
-import { notesRead } from "#model/store/outlineStore.ts"
-import { isRecord } from "#shared/lib/isRecord.ts"
-import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
 import { currentAccount } from "../account/account.ts"
-import { safeLocalStorage, storedText } from "../prefs/localValues.ts"
-
-type LeftKind = "newTask" | "taskLine" | "field"
-
-export interface LeftText {
-  readonly kind: LeftKind
-  /** Plain data: the next page has nothing else of it. */
-  readonly data: unknown
-}
-
-const prefix = "plenk-os:left-texts:"
+import { safeLocalStorage } from "../prefs/localValues.ts"
+import {
+  type LeftKind,
+  type LeftText,
+  leftKeys,
+  leftPrefix,
+  readLeftRecord,
+  storeLeftTexts,
+} from "./leftRecords.ts"
 
 /** Named after the page, which holds a lock of that name for as long as it lives. */
-const ownKey = prefix + crypto.randomUUID()
+const ownKey = leftPrefix + crypto.randomUUID()
 
 const readers = new Set<() => LeftText | null>()
 
@@ -29,7 +25,7 @@ const userId = (): string | undefined => currentAccount()?.user.id
 const noteTexts = (): void => {
   const isHidden = document.visibilityState === "hidden"
   const texts = isHidden ? [...readers].flatMap(read => read() ?? []) : []
-  storedText(ownKey).write(texts.length ? JSON.stringify({ user: userId(), texts }) : null)
+  storeLeftTexts(ownKey, userId(), texts)
 }
 
 /** `read` answers what has to be known to finish it, or null while there is nothing. */
@@ -41,10 +37,9 @@ export const keepWhileHidden = (read: () => LeftText | null): (() => void) => {
 type Finishers = Readonly<Record<LeftKind, (data: never) => unknown>>
 
 const finishTexts = async (key: string, finishers: Finishers): Promise<void> => {
-  const stored = storedText(key)
-  const left = parseJsonText(stored.read())
-  if (!isRecord(left) || left.user !== userId() || !Array.isArray(left.texts)) return
-  let texts: readonly LeftText[] = left.texts
+  const left = readLeftRecord(key)
+  if (!left || (left.user ?? userId()) !== userId()) return
+  let { texts } = left
   for (const text of texts) {
     try {
       await finishers[text.kind]?.(text.data as never)
@@ -54,25 +49,24 @@ const finishTexts = async (key: string, finishers: Finishers): Promise<void> => 
       continue
     }
     texts = texts.filter(other => other !== text)
-    stored.write(texts.length ? JSON.stringify({ ...left, texts }) : null)
+    storeLeftTexts(key, userId(), texts)
   }
 }
 
 /** Begins to keep texts, and finishes those of pages that have ended. For the start of a page. */
 export const watchLeftTexts = async (finishers: Finishers): Promise<void> => {
   const { locks } = globalThis.navigator ?? {}
-  const storage = safeLocalStorage()
   // Without locks nobody knows whether the page that left a text is still there.
-  if (!locks || !storage) return
+  if (!locks || !safeLocalStorage()) return
   void locks.request(ownKey, () => new Promise(() => {}))
   document.addEventListener("visibilitychange", noteTexts)
   // Behind those that write at the end of the page.
   addEventListener("pagehide", noteTexts)
-  const names = Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? "")
-  const keys = names.filter(key => key.startsWith(prefix))
-  if (!keys.length) return
+  // By then a page that was closed only now has stored its own, too.
   await notesRead()
-  for (const key of keys) {
+  // Nothing would be written, and the next page has to find them.
+  if (outlineStore.getState().saveState === "memory") return
+  for (const key of leftKeys()) {
     await locks.request(key, { ifAvailable: true }, lock => lock && finishTexts(key, finishers))
   }
 }

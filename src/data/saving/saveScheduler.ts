@@ -34,6 +34,11 @@ const flushDelay = 300
  * the browser writes it to the disk seconds later.
  */
 const longestDelay = 1000
+/**
+ * So long a page may be busy with its start. When it is closed then, browsers soon end it without a word,
+ * so that what is typed has to be noted with each letter.
+ */
+const startMs = 20_000
 
 /** Changed since they were last written. */
 const dirtyBlocks: BlockMarks = new Map()
@@ -144,7 +149,9 @@ const markChanges: StateListener<OutlineState> = ({ trees }, previous, source) =
     if (!before || source === "database") showUnsavedWords(key, tree, dirtyBlocks, inWriting)
     else if (markEdit(key, before, tree)) marked = true
   }
-  if (marked) scheduleFlush()
+  if (!marked) return
+  scheduleFlush()
+  if (performance.now() < startMs) noteDirtyBlocks()
 }
 
 /** False when both outlines hold the same blocks. */

@@ -26,7 +26,7 @@ import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { writeAtEnd } from "./endOfText.ts"
-import { isComposingIn, makeHiddenField, takeFirstField } from "./firstField.ts"
+import { forgetFirstWords, isComposingIn, makeHiddenField, takeFirstField } from "./firstField.ts"
 import { typeText } from "./typedKeys.ts"
 import { type AwaitedNote, writeAtOnce, writeTypedText } from "./typedText.ts"
 
@@ -239,7 +239,7 @@ export const expectCaret = (
   const caret: ComingCaret = {
     leave: () => {
       const text = drop(expected)
-      if (text) void writeTypedText(text, note)
+      if (text) void writeTypedText(text, note, () => forgetFirstWords(field))
     },
     isLast: () => {
       const { activeElement } = document
@@ -282,7 +282,10 @@ export const takeTyped = (focus: () => void, write: (text: string) => void): voi
     focus()
     field.remove()
     // Blocks are drawn right now, and keys may draw others.
-    if (value) queueMicrotask(() => write(value))
+    queueMicrotask(() => {
+      if (value) write(value)
+      forgetFirstWords(field)
+    })
   }
   takeOver()
 }
@@ -293,7 +296,7 @@ export const focusWithKeys = (view: EditorView, focus: () => void): void =>
 const writeWhileLeaving = (): void => {
   const expected = coming
   const text = expected && drop(expected)
-  if (text) writeAtOnce(text, expected.note)
+  if (text) writeAtOnce(text, expected.note, () => forgetFirstWords(expected.field))
 }
 // Before the page writes what is left to be saved.
 globalThis.addEventListener?.("pagehide", writeWhileLeaving, { capture: true })

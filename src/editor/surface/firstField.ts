@@ -1,13 +1,18 @@
 /**
  * The page has a field for what is typed before the application is there: a script of the page's own makes
- * it with the first paint, and the application takes it over. Over a reload its words are kept.
+ * it with the first paint, and the application takes it over. Words of a page that ends before that are
+ * kept: after a reload they stand in the field again, and those of a closed tab any next page writes.
  */
+import type { AccountRecord } from "#data/account/account.ts"
+import { lastAccount } from "#data/account/lastAccount.ts"
 import { safeSessionStorage, storedJson, storedText } from "#data/prefs/localValues.ts"
+import { leftPrefix, readLeftRecord, storeLeftTexts } from "#data/saving/leftRecords.ts"
 import type { EditingState } from "#model/store/outlineState.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 
 const mark = "data-first-field"
+const keptAs = "data-kept-as"
 
 /** The line that was written in when the page was hidden or closed: browsers load pages anew by themselves. */
 export interface WrittenLine {
@@ -35,9 +40,54 @@ export const isTodaysAddress = (hash: string): boolean => /^(#\/?(journal\/?)?)?
 
 const isNotesAddress = (hash: string): boolean => /^#\/(o|journal)\/./.test(hash)
 
-/** Those for today, or for the note at another address. */
-const wordsFor = (hash: string) =>
-  storedText(`plenk-os:first-words${isTodaysAddress(hash) ? "" : hash}`, safeSessionStorage)
+/** What was typed in a page that ended before it knew the note. */
+export interface FirstWords {
+  /** Where it was typed. */
+  readonly hash: string
+  /** When, as today's address is another note's tomorrow. */
+  readonly at: number
+  readonly text: string
+}
+
+interface TabWords extends FirstWords {
+  /** Where other tabs find the same words; null when there is no room for them. */
+  readonly left: string | null
+}
+
+const tabWords = storedJson<TabWords | null>(
+  "plenk-os:first-words",
+  value => (isRecord(value) ? (value as unknown as TabWords) : null),
+  safeSessionStorage,
+)
+
+const lastUser = (): string | undefined => (lastAccount.read() as AccountRecord | null)?.user?.id
+
+const newKey = (): string => leftPrefix + crypto.randomUUID()
+
+/** For the next page, where this one can't write them into its note. */
+export const keepFirstWords = (text: string, hash = "", key = newKey()): void => {
+  const words: FirstWords = { hash, at: Date.now(), text }
+  const texts = text ? [{ kind: "firstWords", data: words } as const] : []
+  const isLeft = storeLeftTexts(key, lastUser(), texts)
+  tabWords.write({ ...words, left: isLeft ? key : null })
+}
+
+const isForPlace = (words: FirstWords, hash: string): boolean =>
+  isTodaysAddress(hash)
+    ? isTodaysAddress(words.hash) && new Date(words.at).toDateString() === new Date().toDateString()
+    : words.hash === hash
+
+/** Not those that another tab has written by now, or of somebody else. */
+const takeFirstWords = (hash: string): string => {
+  const words = tabWords.read()
+  if (!words || !isForPlace(words, hash)) return ""
+  tabWords.remove()
+  if (!words.left) return words.text
+  const left = readLeftRecord(words.left)
+  if (!left || (left.user ?? lastUser()) !== lastUser()) return ""
+  storedText(words.left).remove()
+  return words.text
+}
 
 const composing = "data-composing"
 
@@ -59,13 +109,20 @@ export const makeFirstField = (): void => {
   // Of other notes one may just want to read: there a press tells, though not that of a finger.
   const isUseful = isForWriting || (isNotesAddress(hash) && !isPhone)
   if (!pathname.startsWith("/app/") || !isUseful) return
-  const words = wordsFor(hash)
   const field = makeHiddenField()
   field.setAttribute(mark, "")
   field.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px"
-  field.value = words.read() ?? ""
-  words.write(null)
-  document.body.append(field)
+  field.value = takeFirstWords(hash)
+  // With each letter: a page that is closed while it is busy, or still loads, hears nothing of its end.
+  const key = newKey()
+  const keep = () => keepFirstWords(field.value, hash, key)
+  if (field.value) keep()
+  field.addEventListener("input", keep)
+  field.setAttribute(keptAs, key)
+  // Tells other tabs that this one will write them.
+  void navigator.locks?.request(key, () => new Promise(() => {}))
+  // There is no body yet.
+  document.documentElement.append(field)
   const focus = () => field.focus({ preventScroll: true })
   // A phone would show its keyboard to who only reads.
   if (isForWriting && !isPhone) focus()
@@ -77,10 +134,6 @@ export const makeFirstField = (): void => {
     focus()
   }
   addEventListener("mousedown", onPress, { capture: true, signal })
-  const keep = () => {
-    if (field.hasAttribute(mark)) words.write(field.value)
-  }
-  addEventListener("pagehide", keep, { signal })
 }
 
 const firstField = (): HTMLTextAreaElement | null => document.querySelector(`textarea[${mark}]`)
@@ -96,14 +149,23 @@ export const takeFirstField = (): HTMLTextAreaElement | null => {
   return field
 }
 
-/** For the next page, where this one can't write them into its note. */
-export const keepFirstWords = (text: string, hash = ""): void => {
-  wordsFor(hash).write(text)
+/** Once they have found their place. */
+export const forgetFirstWords = (field: HTMLTextAreaElement): void => {
+  const key = field.getAttribute(keptAs)
+  if (!key) return
+  storedText(key).remove()
+  if ((tabWords.read()?.left ?? key) === key) tabWords.remove()
 }
 
 /** For a page on which nobody writes. */
 export const dropFirstField = (): void => {
   const field = takeFirstField()
   field?.remove()
-  if (field?.value) keepFirstWords(field.value, location.hash)
+  if (field) forgetFirstWords(field)
+}
+
+/** For a page that can't open the notes: what was typed waits for its owner, whoever signs in next. */
+export const leaveFirstWords = (): void => {
+  takeFirstField()?.remove()
+  if (!tabWords.read()?.left) tabWords.remove()
 }

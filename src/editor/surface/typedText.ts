@@ -38,7 +38,11 @@ const linesOf = (text: string) => text.split("\n").map(line => ({ content: textT
  * Adds it to a note that has yet to be read, at once: that may take days on a new device, and the page may
  * be closed long before.
  */
-const writeUnread = async (objectId: string, text: string, part: ObjectPart): Promise<void> => {
+export const writeUnread = async (
+  objectId: string,
+  text: string,
+  part: ObjectPart = "notes",
+): Promise<void> => {
   const now = Date.now()
   const tree = treeFromSpecs(linesOf(text), now)
   // The note may have lines elsewhere, which these follow and are not mixed with.
@@ -92,21 +96,33 @@ const read = async (objectId: string, part: ObjectPart): Promise<void> => {
 interface TypedText {
   readonly text: string
   readonly note: AwaitedNote
+  /** Runs once the next page would find it without the field that it was typed in. */
+  readonly onKept?: (() => void) | undefined
 }
 
 /** What has yet to be written, and would be gone with the page. */
 const unwritten = new Set<TypedText>()
 
+const keepElsewhere = ({ text, note: { keep }, onKept }: TypedText): boolean => {
+  if (!keep) return false
+  keep(text)
+  onKept?.()
+  return true
+}
+
 /** Once, whether its note is there or the page is closed before. */
 const write = async (typed: TypedText, noteId: () => string): Promise<void> => {
   if (!unwritten.delete(typed)) return
-  const { text, note } = typed
-  const { part = "notes", keep } = note
+  const { text, note, onKept } = typed
+  const { part = "notes" } = note
   try {
     const objectId = noteId()
-    if (isBusy() || !writeInLines(objectId, text, note)) await writeUnread(objectId, text, part)
+    const isWritten = !isBusy() && writeInLines(objectId, text, note)
+    const writing = isWritten ? undefined : writeUnread(objectId, text, part)
+    onKept?.()
+    await writing
   } catch (error) {
-    if (keep) return keep(text)
+    if (keepElsewhere(typed)) return
     console.error(error)
     // The next page may have room for it.
     unwritten.add(typed)
@@ -114,21 +130,29 @@ const write = async (typed: TypedText, noteId: () => string): Promise<void> => {
 }
 
 /** Writes what was typed for a note before it was there, as soon as it is or the page is closed. */
-export const writeTypedText = async (text: string, note: AwaitedNote): Promise<void> => {
-  const typed = { text, note }
+export const writeTypedText = async (
+  text: string,
+  note: AwaitedNote,
+  onKept?: TypedText["onKept"],
+): Promise<void> => {
+  const typed = { text, note, onKept }
   unwritten.add(typed)
   try {
     const objectId = note.id ? await note.id() : note.idNow()
     await read(objectId, note.part ?? "notes")
     await write(typed, () => objectId)
   } catch {
-    if (unwritten.delete(typed)) note.keep?.(text)
+    if (unwritten.delete(typed)) keepElsewhere(typed)
   }
 }
 
 /** For a page that may end at any moment. */
-export const writeAtOnce = (text: string, note: AwaitedNote): void => {
-  const typed = { text, note }
+export const writeAtOnce = (
+  text: string,
+  note: AwaitedNote,
+  onKept?: TypedText["onKept"],
+): void => {
+  const typed = { text, note, onKept }
   unwritten.add(typed)
   void write(typed, note.idNow)
 }

@@ -15,14 +15,15 @@ import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import { expectCaret, isCaretComing, typedAhead } from "#editor/surface/comingCaret.ts"
 import {
   dropFirstField,
+  type FirstWords,
   isFirstFieldUsed,
   isTodaysAddress,
   keepFirstWords,
   type WrittenLine,
   writtenLine,
 } from "#editor/surface/firstField.ts"
-import { type AwaitedNote, existingNote } from "#editor/surface/typedText.ts"
-import { todayString } from "#model/dates/timeZone.ts"
+import { type AwaitedNote, existingNote, writeUnread } from "#editor/surface/typedText.ts"
+import { dayOfTime, todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
@@ -207,7 +208,22 @@ export const expectFirstLetters = (): void => {
 /** To be called once presses reach the application. */
 export const endFirstPresses = (): void => {
   if (isFirstFieldUsed()) expectPressedNote()
+  // It is still there only where one reads, and letters are no text.
   dropFirstField()
+}
+
+/**
+ * Writes the words of a tab that was closed before it could. They come like those of another device: by
+ * now somebody may be writing in the same note.
+ */
+export const writeFirstWords = async ({ hash, at, text }: FirstWords): Promise<void> => {
+  const { pathname } = readAddress(hash)
+  const objectId = objectIdOfPath(pathname)
+  const note = objectId && livingNote(getState(), { objectId })
+  const day = dayOfJournalPath(pathname) ?? dayOfTime(at)
+  const ofDay = async () =>
+    (await ensureTodayOnceCaughtUp(day, pause(longestDownload))) ?? ensureDailyNote(day)
+  await writeUnread(note || (await ofDay()), text)
 }
 
 /** Browsers put away the pages of other tabs, and load them anew under a hand that goes on writing. */

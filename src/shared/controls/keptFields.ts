@@ -4,7 +4,8 @@
  * make something new of it, and only when they are told to, have it again when they next show.
  */
 import { type RefObject, useEffect, useRef } from "react"
-import { keepWhileHidden, type LeftText } from "#data/saving/leftTexts.ts"
+import type { LeftText } from "#data/saving/leftRecords.ts"
+import { keepWhileHidden } from "#data/saving/leftTexts.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 
 interface FieldEnd {
