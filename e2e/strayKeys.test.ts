@@ -302,6 +302,20 @@ const noteShown = () =>
 
 const pressLink = (name: string) => page.getByRole("link", { name, exact: true }).click()
 
+test("whoever folds the branch that is being written in goes on at its head", async () => {
+  await go(`/o/${ids.Aside}`)
+  await writeLine(page, "Branch")
+  await page.keyboard.press("Enter")
+  await page.keyboard.press("Tab")
+  await page.keyboard.type("twig")
+  const branch = page.locator(`${outline} [data-block-row]`).filter({ hasText: "Branch" })
+  await branch.locator("[data-bullet]").click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Fold" }).click()
+  await page.keyboard.type(" lakes", { delay: 60 })
+  expect(await page.locator(`${outline} .ProseMirror-focused`).innerText()).toBe("Branch lakes")
+  await page.keyboard.press("Control+z")
+})
+
 /** What one makes or opens in order to write in it, each time another one. */
 const beginnings: Readonly<Record<string, (pause: number) => Promise<unknown>>> = {
   "the journal, on a day that has lines": async () => {
@@ -379,6 +393,12 @@ const beginnings: Readonly<Record<string, (pause: number) => Promise<unknown>>> 
     await page.keyboard.press("Enter")
     await page.locator("[data-tab]").first().dblclick()
     await enter("Summer")
+  },
+  "the tab beside one that was deleted": async () => {
+    await page.getByRole("button", { name: "Add a tab" }).click()
+    await enter("Autumn")
+    await page.getByRole("tab", { name: "Autumn" }).click()
+    await page.getByRole("menuitem", { name: "Delete tab" }).click()
   },
 }
 

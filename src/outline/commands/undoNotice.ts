@@ -11,7 +11,7 @@ import { isContentEmpty } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
-import { caretOfHand } from "#model/store/hand.ts"
+import { caretOfHand, tellHand } from "#model/store/hand.ts"
 import { editingState, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
@@ -62,8 +62,10 @@ export const goOnBeside: AfterEdit = ({ focus }, pane, next) => {
   const { editing, selection } = caretOfHand() ?? {}
   const place = editing ?? (selection && { pane: selection.pane, id: selection.head })
   if (place && resolvePane(next, place.pane)?.tree.blocks.has(place.id)) return null
-  const isWanted = editing || !hasCoarsePointerOnly()
-  return editingState(focus && isWanted ? { pane, id: focus.id, caret: focus.at } : null)
+  if (!focus || (!editing && hasCoarsePointerOnly())) return editingState(null)
+  // A table there is selected, and the next letters go below it.
+  tellHand({ type: "caretComing" })
+  return editingState({ pane, id: focus.id, caret: focus.at })
 }
 
 /** For edits by a press that delete blocks. Nobody misses empty ones. */

@@ -1,13 +1,14 @@
 import { isAncestor, isVisible } from "#model/blocks/treeReading.ts"
+import { caretOfHand } from "#model/store/hand.ts"
 import { editingState, resolvePane } from "#model/store/outlineState.ts"
-import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { type AfterEdit, dispatch } from "#model/store/outlineStore.ts"
 
 /**
  * A caret that would be hidden moves up to the folded block, so that one can go on writing: also the
  * one on the other side, where the same note may be open.
  */
 export const toggleFold = (id: string, pane: string): void => {
-  const { editing } = outlineStore.getState()
+  const { editing } = caretOfHand() ?? {}
   const moveCaret: AfterEdit = (_result, _pane, next) => {
     const written = editing && resolvePane(next, editing.pane)
     if (!written || !isAncestor(written.tree, id, editing.id)) return null

@@ -18,6 +18,7 @@ import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { tabClass } from "#shared/controls/Tabs.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { deleteWithNotice } from "../../commands/undoNotice.ts"
 import { OutlinePane } from "../../pane/OutlinePane.tsx"
@@ -96,8 +97,18 @@ interface TabStripProps {
   readonly open: string
 }
 
+const writeInTab = (id: string, pane: string, key: string): void => {
+  const tree = outlineStore.getState().trees.get(key)
+  const tabs = tree?.blocks.get(id)?.parentId
+  if (!tabs) return
+  const inside = tabPaneKey(pane, tabs)
+  const line = firstLineOf(tree, id)
+  if (line) setEditing({ id: line, pane: inside, caret: "end" })
+  else dispatchAndFocus({ type: "fillTab", id }, null, inside)
+}
+
 const TabStrip = ({ id, tabs, open }: TabStripProps) => {
-  const { pane } = useOutlineContext()
+  const { pane, tree: key } = useOutlineContext()
   const [renamed, setRenamed] = useState<string | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
   const [dropIndex, setDropIndex] = useState<number | null>(null)
@@ -114,12 +125,14 @@ const TabStrip = ({ id, tabs, open }: TabStripProps) => {
   }
 
   const remove = (tab: string) => {
-    if (tab === open) {
-      const at = tabs.indexOf(tab)
-      const next = tabs[at + 1] ?? tabs[at - 1]
+    const at = tabs.indexOf(tab)
+    const next = tab === open && (tabs[at + 1] ?? tabs[at - 1])
+    flushSync(() => {
       if (next) setActiveTab(id, next)
-    }
-    deleteWithNotice({ type: "removeTab", id: tab }, pane)
+      deleteWithNotice({ type: "removeTab", id: tab }, pane)
+    })
+    // A phone would show its keyboard to who only reads.
+    if (next && !hasCoarsePointerOnly()) writeInTab(next, pane, key)
   }
 
   const endDrag = () => {
@@ -308,15 +321,6 @@ interface NameFieldProps {
 
 const NameField = ({ id, title, onEnd }: NameFieldProps) => {
   const { pane, tree: key } = useOutlineContext()
-  const goOnInTab = () => {
-    const tree = outlineStore.getState().trees.get(key)
-    const tabs = tree?.blocks.get(id)?.parentId
-    if (!tabs) return
-    const inside = tabPaneKey(pane, tabs)
-    const line = firstLineOf(tree, id)
-    if (line) setEditing({ id: line, pane: inside, caret: "end" })
-    else dispatchAndFocus({ type: "fillTab", id }, null, inside)
-  }
   return (
     <InlineTextField
       autoSelect
@@ -329,7 +333,7 @@ const NameField = ({ id, title, onEnd }: NameFieldProps) => {
         dispatch({ type: "renameTab", id, name }, undefined, pane)
         return true
       }}
-      onEnter={goOnInTab}
+      onEnter={() => writeInTab(id, pane, key)}
       onDone={onEnd}
     />
   )
