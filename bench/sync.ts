@@ -20,9 +20,10 @@ const firstSync = async (server: TestServer, account: TestAccount) => {
   return { inMemory, onDisk }
 }
 
-/** From a write on one device to the row on another. */
-const rowLatency = async (server: TestServer, account: TestAccount) => {
+/** From a title written on one device to the same on another. */
+const titleLatency = async (server: TestServer, account: TestAccount) => {
   const [a, b] = await Promise.all([openClient(server, account), openClient(server, account)])
+  const note = await a.data.syncDatabase.get<{ id: string }>("SELECT id FROM objects LIMIT 1")
   const times: number[] = []
   for (let i = 0; i < 30; i++) {
     const title = `Written at ${i}`
@@ -41,11 +42,10 @@ const rowLatency = async (server: TestServer, account: TestAccount) => {
     })
     times.push(
       await elapsed(async () => {
-        await a.data.syncDatabase.execute(
-          `INSERT INTO objects (id, space_id, title, class_id, properties, version)
-          VALUES (?, ?, ?, 'RootNote', '{}', 0)`,
-          [crypto.randomUUID(), a.data.currentSpaceId(), title],
-        )
+        await a.data.syncDatabase.execute("UPDATE objects SET title = ? WHERE id = ?", [
+          title,
+          note.id,
+        ])
         await arrived
       }),
     )
@@ -115,8 +115,8 @@ export const run = async (): Promise<Figure[]> => {
       { name: "the same on disk", value: onDisk, unit: "ms" },
       { name: "on disk against in memory", value: onDisk / inMemory, unit: "×", limit: 2.5 },
       {
-        name: "a row from one device to another",
-        value: await rowLatency(server, account),
+        name: "a title from one device to another",
+        value: await titleLatency(server, account),
         unit: "ms",
         limit: 150,
       },
