@@ -110,6 +110,14 @@ const ways: Readonly<Record<string, Way>> = {
   "an embedded note": { put: fromList("Embed a note", "Garden"), kind: "embed" },
   "a template": { put: fromList("Template", "Week") },
   "a to-do": { put: command("To-do"), kind: "todo" },
+  "a drawing in which nothing was drawn": {
+    put: async (page, hand) => {
+      await slash(page, hand, "Diagram")
+      await page.locator("[data-diagram-done]").click()
+      await page.locator("[data-diagram-editor]").waitFor({ state: "detached" })
+    },
+    byBoth: true,
+  },
   "a formula": { put: command("Formula"), kind: "code" },
 }
 

@@ -32,10 +32,11 @@ const menuChoices: readonly (readonly [choices: readonly string[], written: stri
   [["Delete"], "Onesad lakes"],
 ]
 const menuNotes = menuChoices.flatMap((_, index) =>
-  ["written", "read"].map(hand => ({
+  ["written", "read", "only read"].map(hand => ({
     title: `${hand} ${index}`,
     classId: company.id,
-    lines: ["One", "Two", "Three"],
+    // No two tasks have one title.
+    lines: ["One", hand === "only read" ? "Two more" : "Two", "Three"],
   })),
 )
 
@@ -204,6 +205,11 @@ const asides: Readonly<Record<string, () => Promise<unknown>>> = {
   },
   "the properties, shown or folded": () =>
     page.getByRole("button", { name: /^(Expand|Collapse) properties$/ }).click(),
+  "the sidebar, which is folded and shown again": async () => {
+    const edge = page.getByRole("button", { name: "Show or hide the sidebar" })
+    await edge.click()
+    await edge.click()
+  },
   "a dialog from the line's menu": async () => {
     await page.locator(`${outline} [data-bullet]`).last().click({ button: "right" })
     await page.getByRole("menuitem", { name: "Save as template" }).click()
@@ -219,6 +225,18 @@ const asides: Readonly<Record<string, () => Promise<unknown>>> = {
         await page.keyboard.press("Enter")
         await page.getByRole("dialog").waitFor()
         await page.keyboard.press("Escape")
+      },
+    ]),
+  ),
+  ...Object.fromEntries(
+    ["emoji", "page", "date"].map(command => [
+      `what /${command} opens, closed by a press beside it`,
+      async () => {
+        await page.keyboard.type(`/${command}`)
+        await page.locator("[data-suggest] [role=option]").first().waitFor()
+        await page.keyboard.press("Enter")
+        await page.locator("[data-editor-popup], [data-date-pick]").first().waitFor()
+        await page.mouse.click(1240, 640)
       },
     ]),
   ),
@@ -292,6 +310,28 @@ test.each(["written", "read"])("behind the menu of a line that is %s one writes 
       })
     await expect.poll(textWithCaret, { message: choices.join(), timeout: 10_000 }).toBe(written)
   }
+})
+
+test("in reading mode the menu of a line brings no caret, and what is typed changes nothing", async () => {
+  const setMode = async (mode: string) => {
+    await page.evaluate(value => localStorage.setItem("plenk-os:reading-mode", value), mode)
+    await page.reload()
+  }
+  await setMode("on")
+  for (const [index, [choices]] of menuChoices.entries()) {
+    await go(`/o/${ids[`only read ${index}`]}`)
+    const row = page.locator(`${outline} [data-block-row]`).filter({ hasText: "Two" })
+    await row.waitFor()
+    await row.locator("[data-bullet]").click({ button: "right" })
+    for (const name of choices) await page.getByRole("menuitem", { name }).click()
+    if (choices.includes("Turn into a task")) await page.locator("[data-task-block]").waitFor()
+    await page.waitForTimeout(300)
+    const before = await surroundings()
+    await page.keyboard.type("dad had a map", { delay: 20 })
+    await page.waitForTimeout(300)
+    expect(await surroundings(), choices.join()).toEqual(before)
+  }
+  await setMode("off")
 })
 
 const noteShown = () =>

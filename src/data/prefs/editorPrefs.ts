@@ -5,8 +5,9 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { accountPref } from "./accountPrefs.ts"
-import { devicePref, onPrefsFollowRemote, setPref, textCodec } from "./preference.ts"
+import { currentPref, devicePref, onPrefsFollowRemote, setPref, textCodec } from "./preference.ts"
 
 export type LinkStyle = "chip" | "link"
 
@@ -111,3 +112,7 @@ export const readingModePref = devicePref<boolean>(
   "plenk-os:reading-mode",
   textCodec({ parse: raw => raw === "on", serialize: isOn => (isOn ? "on" : null) }),
 )
+
+/** Whoever just reads gets no caret that nobody asked for: a phone would show its keyboard. */
+export const getsCaretUnasked = (): boolean =>
+  !hasCoarsePointerOnly() && !currentPref(readingModePref)

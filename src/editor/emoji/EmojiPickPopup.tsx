@@ -1,10 +1,9 @@
 /** The grid of emoji that the slash menu opens at the caret. */
-import { useEffect, useRef } from "react"
+import { useRef } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { onOutsidePress } from "#shared/lib/overlays.ts"
-import { belowCaret, createCaretPick, EditorPopup } from "../menus/EditorPopup.tsx"
+import { belowCaret, createCaretPick, EditorPopup, useOutsideClose } from "../menus/EditorPopup.tsx"
 import { insertEmoji } from "../menus/linkInsertion.ts"
 import type { CaretAnchor } from "../menus/suggestState.ts"
 import { LazyEmojiPicker } from "./EmojiPopover.tsx"
@@ -20,7 +19,7 @@ const insertPickedEmoji = (emoji: string): void =>
 const OpenPicker = ({ pick }: { readonly pick: CaretAnchor }) => {
   useLanguage()
   const popup = useRef<HTMLDivElement>(null)
-  useEffect(() => onOutsidePress(closeEmojiPick, { ref: popup }), [])
+  useOutsideClose(popup, closeEmojiPick)
   return (
     <EditorPopup
       ref={popup}

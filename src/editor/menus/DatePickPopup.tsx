@@ -1,5 +1,5 @@
 import type { EditorView } from "prosemirror-view"
-import { useEffect, useRef } from "react"
+import { useRef } from "react"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
 import { addDays, addMonths, monthOf } from "#model/dates/dayMath.ts"
@@ -7,11 +7,10 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { keyPlugin } from "../keys/keyPress.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
-import { belowCaret, EditorPopup } from "./EditorPopup.tsx"
+import { belowCaret, EditorPopup, useOutsideClose } from "./EditorPopup.tsx"
 import { caretAnchorAt, insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
 import { closeSuggestions, type DatePick, suggestMenuState } from "./suggestState.ts"
 
@@ -71,7 +70,7 @@ const Calendar = lazyComponent(
 const DatePicker = ({ date }: { readonly date: DatePick }) => {
   useLanguage()
   const popup = useRef<HTMLDivElement>(null)
-  useEffect(() => onOutsidePress(closeSuggestions, { ref: popup }), [])
+  useOutsideClose(popup, closeSuggestions)
   const isPhone = useIsPhoneWidth()
   const { selected, month } = date
   return (

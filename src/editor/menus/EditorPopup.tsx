@@ -1,11 +1,20 @@
 import type { EditorView } from "prosemirror-view"
-import type { AriaRole, ComponentProps, CSSProperties, KeyboardEvent, MouseEvent } from "react"
+import {
+  type AriaRole,
+  type ComponentProps,
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+} from "react"
 import { createPortal } from "react-dom"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore, onceState } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { keepPopupEvents } from "#shared/controls/popupEvents.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
+import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { placeListBelow } from "#shared/lib/placePopup.ts"
 import { coveredByKeyboard } from "#shared/lib/platform.ts"
 import { textEnd } from "../surface/editorText.ts"
@@ -58,6 +67,19 @@ export const EditorPopup = ({
     document.body,
   )
 }
+
+/** A press on free space only closes the popup, as it does with a menu: the caret stays in the text. */
+export const useOutsideClose = (
+  popup: { readonly current: Element | null },
+  close: () => void,
+): void =>
+  useEffect(() => {
+    const closeByPress = (event: Event) => {
+      if (pageOfFreeSpace(event.target)) event.preventDefault()
+      close()
+    }
+    return onOutsidePress(closeByPress, { ref: popup })
+  }, [popup, close])
 
 /**
  * The style of a popup that needs the given height and stands at the caret. Where the keyboard of a

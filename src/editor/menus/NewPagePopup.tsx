@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react"
+import { type KeyboardEvent, useRef, useState } from "react"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { findNote } from "#data/objects/findObjects.ts"
@@ -11,10 +11,9 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { useKeptText } from "#shared/controls/keptFields.ts"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
-import { belowCaret, createCaretPick, EditorPopup } from "./EditorPopup.tsx"
+import { belowCaret, createCaretPick, EditorPopup, useOutsideClose } from "./EditorPopup.tsx"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
 import type { CaretAnchor } from "./suggestState.ts"
 
@@ -49,7 +48,7 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
   const forgetText = useKeptText(field, "page")
   const [text, setText] = useState("")
   const [problem, setProblem] = useState<Issue | null>(null)
-  useEffect(() => onOutsidePress(closeNewPagePick, { ref: popup }), [])
+  useOutsideClose(popup, closeNewPagePick)
   const title = text.trim()
 
   const press = (event: KeyboardEvent) => {

@@ -18,15 +18,17 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tabsSpec } from "#model/kinds/calloutsAndTabs.ts"
 import { newTableCells } from "#model/kinds/table.ts"
-import { currentPane, resolvePane, tabPaneKey } from "#model/store/outlineState.ts"
+import { currentPane, editingState, resolvePane, tabPaneKey } from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAndFocus,
   dispatchAndSelect,
   outlineStore,
+  resumeWriting,
   setEditing,
 } from "#model/store/outlineStore.ts"
-import { openDiagramEditor } from "#outline/state/diagramTarget.ts"
+import { onceState } from "#model/store/stateStore.ts"
+import { diagramEditorTarget, openDiagramEditor } from "#outline/state/diagramTarget.ts"
 import { openEmojiPick } from "../emoji/EmojiPickPopup.tsx"
 import { setKindAction } from "./blockStyles.ts"
 import { openDatePick } from "./DatePickPopup.tsx"
@@ -109,13 +111,21 @@ const commands: Readonly<Record<SlashCommand, Run>> = {
   database: openDialog(databaseTarget => ({ databaseTarget })),
   embed: openDialog(embedTarget => ({ embedTarget })),
   template: openDialog(templateTarget => ({ templateTarget })),
-  diagram: (_view, _from, id) => {
+  diagram: (_view, from, id) => {
     const place = mediaTarget(id)
+    const pane = currentPane(outlineStore.getState())
     const spec: BlockSpec = { kind: "diagram", content: [] }
-    const { select } = dispatchAndSelect({ type: "insertMedia", id, blocks: [spec] })
-    if (!select || !place) return
+    const op = { type: "insertMedia", id, blocks: [spec], writeOn: true } as const
+    const { select, focus } = dispatch(op, () => editingState(null))
+    if (!select || !focus || !place) return
     const { objectId, part } = place
     openDiagramEditor({ objectId, part, blockId: select.head })
+    const writeOn = () => {
+      resumeWriting({ editing: { id: focus.id, pane, caret: focus.at } })
+      // Where nothing was drawn, the diagram is gone again.
+      resumeWriting({ editing: { id, pane, caret: from - 1 } })
+    }
+    onceState(diagramEditorTarget, ({ target }) => !target, writeOn)
   },
   divider: (view, _from, id) => {
     dispatchAndFocus({ type: "makeDivider", id })

@@ -3,6 +3,8 @@ import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { importsSettled, isImporting } from "#data/assets/importFiles.ts"
 import { runGuardedMerge } from "#data/history/mergeWithUndo.ts"
 import { findNote } from "#data/objects/findObjects.ts"
+import { readingModePref } from "#data/prefs/editorPrefs.ts"
+import { currentPref } from "#data/prefs/preference.ts"
 import { emptyTree } from "#model/blocks/block.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
@@ -78,7 +80,10 @@ const convert = async (objectId: string, ids: readonly string[], pane: string): 
     if (!tasks.length) return found
     const after = convertBlocksToTasks(snapshot, objectId, tasks, Date.now(), nowDateTimeValue())
     await writeConversion(snapshot, after, objectId)
-    setSelection({ anchor: tasks[0]!.blockId, head: tasks.at(-1)!.blockId }, pane)
+    // Keys on selected lines would change what one only reads.
+    if (!currentPref(readingModePref)) {
+      setSelection({ anchor: tasks[0]!.blockId, head: tasks.at(-1)!.blockId }, pane)
+    }
     return found
   })
   if (items.length || skipped.length) tellSkipped(skipped)

@@ -3,6 +3,7 @@
  * step is the newest one it is undone; later edits stay, and the blocks come back between them.
  */
 import { offerUndo } from "#data/history/historyToasts.ts"
+import { getsCaretUnasked } from "#data/prefs/editorPrefs.ts"
 import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { type BlockTree, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
@@ -14,7 +15,6 @@ import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { caretOfHand, tellHand } from "#model/store/hand.ts"
 import { editingState, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
-import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 
 const offerBack = (message: string, bringBack: () => void): void => {
   const newest = () => outlineStore.getState().undoStack.at(-1)
@@ -56,13 +56,13 @@ const insertAgain = ({ objectId, part, tree: before }: ResolvedPane, id: string)
 
 /**
  * Where one goes on when a press has taken lines away: in the line that one writes in or has selected, else
- * beside those that went, as after a key that deletes them. A phone would show its keyboard to who only reads.
+ * beside those that went, as after a key that deletes them.
  */
 export const goOnBeside: AfterEdit = ({ focus }, pane, next) => {
   const { editing, selection } = caretOfHand() ?? {}
   const place = editing ?? (selection && { pane: selection.pane, id: selection.head })
   if (place && resolvePane(next, place.pane)?.tree.blocks.has(place.id)) return null
-  if (!focus || (!editing && hasCoarsePointerOnly())) return editingState(null)
+  if (!focus || (!editing && !getsCaretUnasked())) return editingState(null)
   // A table there is selected, and the next letters go below it.
   tellHand({ type: "caretComing" })
   return editingState({ pane, id: focus.id, caret: focus.at })

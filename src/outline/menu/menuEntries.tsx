@@ -30,6 +30,7 @@ import {
   copyNoteWebLink,
 } from "#core/navigation/links/linkSharing.ts"
 import { describeLinkBlock, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
+import { getsCaretUnasked } from "#data/prefs/editorPrefs.ts"
 import { copyBlocks } from "#editor/content/blockClipboard.ts"
 import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import {
@@ -60,7 +61,6 @@ import { canBecomeObject, canBecomeTask } from "#model/snapshots/convertBlocks.t
 import { caretOfHand, tellHand } from "#model/store/hand.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { MenuSeparator, MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/Menu.tsx"
-import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 import { moveSelectionToPart } from "../commands/partPanes.ts"
 import { deleteWithNotice } from "../commands/undoNotice.ts"
@@ -182,12 +182,9 @@ interface BlockMenuSectionProps {
 
 const text = (key: MessageKey) => () => translate(key)
 
-/**
- * Whoever neither writes nor has selected anything goes on in the line that the menu changes. A phone would
- * show its keyboard to who only reads.
- */
+/** Whoever neither writes nor has selected anything goes on in the line that the menu changes. */
 const writeInLine = ({ pane, id, block }: BlockMenuContext): void => {
-  if (caretOfHand() || hasCoarsePointerOnly() || !holdsCaret(block)) return
+  if (caretOfHand() || !getsCaretUnasked() || !holdsCaret(block)) return
   // What comes next may take the caret from there again.
   flushSync(() => setEditing({ pane, id, caret: { unscrolled: "end" } }))
   tellHand({ type: "caretComing" })

@@ -2,6 +2,7 @@ import { Link, Pencil, Plus, SmilePlus, Trash2 } from "lucide-react"
 import { type DragEvent, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { copyNoteWebLink } from "#core/navigation/links/linkSharing.ts"
+import { getsCaretUnasked } from "#data/prefs/editorPrefs.ts"
 import { EmojiPopover } from "#editor/emoji/EmojiPopover.tsx"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { parseTreeKey } from "#model/blocks/block.ts"
@@ -18,7 +19,6 @@ import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { tabClass } from "#shared/controls/Tabs.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { deleteWithNotice } from "../../commands/undoNotice.ts"
 import { OutlinePane } from "../../pane/OutlinePane.tsx"
@@ -131,8 +131,7 @@ const TabStrip = ({ id, tabs, open }: TabStripProps) => {
       if (next) setActiveTab(id, next)
       deleteWithNotice({ type: "removeTab", id: tab }, pane)
     })
-    // A phone would show its keyboard to who only reads.
-    if (next && !hasCoarsePointerOnly()) writeInTab(next, pane, key)
+    if (next && getsCaretUnasked()) writeInTab(next, pane, key)
   }
 
   const endDrag = () => {
