@@ -1,5 +1,7 @@
 import type { Locator } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
+import { openNetwork } from "../harness/network.ts"
 import { createRandom } from "../harness/random.ts"
 import { openApp, openReady, outline, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
 import { pressRandomly } from "./freePresses.ts"
@@ -72,6 +74,32 @@ test("what is typed in a tab that is closed before the application is there stan
     await page.locator(outline).getByText(words, { exact: true }).waitFor()
   }
   await device.close()
+})
+
+test("on a new device one goes on behind what the day holds, also when its text comes late", async () => {
+  const today = new Date(Date.now() + 8 * 3_600_000).toISOString().slice(0, 10)
+  const day = { title: today, classId: classIds.dailyNote, properties: { date: today } }
+  const lines = ["Morning walk", "Coffee"]
+  const network = await openNetwork(app.server.port)
+  const notes = [{ ...day, lines }, { title: "Garden" }]
+  const options = { baseURL: network.url }
+  const { device, ids } = await openWithNotes(app, `Later ${Date.now()}`, notes, options)
+  const page = await openReady(device, `/o/${ids.Garden}`)
+  await waitUntilSaved(page)
+  network.muteSockets()
+  await page.evaluate(`location.hash = "#/journal"`)
+  await page.reload()
+  const texts = page.locator(`${outline} [data-block-text]`)
+  // An empty line stands in for the text.
+  await texts.first().waitFor()
+  await page.waitForTimeout(300)
+  network.cut()
+  network.restore()
+  await texts.getByText("Coffee").waitFor()
+  await page.keyboard.type("fix the sink", { delay: 60 })
+  await expect.poll(() => texts.allInnerTexts()).toEqual([...lines, "fix the sink"])
+  await device.close()
+  network.close()
 })
 
 test("beside a line in a tab, a row of a table or a paragraph taller than the page one writes in them", async () => {

@@ -25,7 +25,7 @@ import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
-import { writeAtEnd } from "./endOfText.ts"
+import { isOnItsWay, writeAtEnd } from "./endOfText.ts"
 import { forgetFirstWords, isComposingIn, makeHiddenField, takeFirstField } from "./firstField.ts"
 import { typeText } from "./typedKeys.ts"
 import { type AwaitedNote, writeAtOnce, writeTypedText } from "./typedText.ts"
@@ -91,7 +91,9 @@ export const useCaretOfPage = (page: string | null): void =>
 
 // Arriving
 
-const freeLineInSight = ({ tree, scope }: ResolvedPane): string | null => {
+const freeLineInSight = ({ objectId, tree, scope }: ResolvedPane): string | null => {
+  // From the empty line that stands in for a text the caret would go into the first line of that.
+  if (isOnItsWay(objectId)) return null
   const line = lastEmptyTailBlock(tree, scope)
   return line && document.querySelector(attributeSelector("blockId", line)) && line
 }

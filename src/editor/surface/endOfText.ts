@@ -7,7 +7,7 @@ import { type CaretRequest, paneToWriteIn, resolvePane } from "#model/store/outl
 import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 
 /** What is still on its way from the server would push aside the first text of a note. */
-const isOnItsWay = (objectId: string): boolean => {
+export const isOnItsWay = (objectId: string): boolean => {
   if (!rereadMarks.getState().ids.has(objectId) || !isUntouchedPlaceholder(objectId)) return false
   const state = offlineStore.getState()
   return !state.offline || isUncachedWhileOffline(state, objectId)
