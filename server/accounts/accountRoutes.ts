@@ -1,5 +1,5 @@
 import type { IncomingMessage } from "node:http"
-import { nameKey } from "#exchange/serverTerms.ts"
+import { nameKey, signInPath } from "#exchange/serverTerms.ts"
 import { pickLanguage } from "#model/i18n/languages.ts"
 import { offerGuides } from "../guides/ownGuides.ts"
 import type { Route } from "../http/exchange.ts"
@@ -38,7 +38,6 @@ import {
   newAccountPage,
   renamedAccountPage,
   signInAddress,
-  signInPath,
 } from "./loginPage.ts"
 import { createSignInBrake } from "./signInBrake.ts"
 

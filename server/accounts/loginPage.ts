@@ -1,3 +1,4 @@
+import { signInPath } from "#exchange/serverTerms.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { type Texts, textIn } from "./accountLanguage.ts"
 import {
@@ -85,8 +86,6 @@ interface LoginForm {
   /** The page of the application. */
   readonly appPage: string
 }
-
-export const signInPath = "/app/sign-in"
 
 /** Below the application's own address, where its service worker will look after the page, too. */
 export const signInAddress = ({

@@ -22,3 +22,6 @@ export const keptAccountCookie = "plenk-os-account"
 
 /** In bytes, of any file in a note. */
 export const fileSizeLimit = 100 * 1024 ** 2
+
+/** The sign-in page stands before the application. */
+export const signInPath = "/app/sign-in"

@@ -7,6 +7,7 @@ import type { AccountRecord } from "#data/account/account.ts"
 import { lastAccount } from "#data/account/lastAccount.ts"
 import { safeSessionStorage, storedJson, storedText } from "#data/prefs/localValues.ts"
 import { leftPrefix, readLeftRecord, storeLeftTexts } from "#data/saving/leftRecords.ts"
+import { signInPath } from "#exchange/serverTerms.ts"
 import type { EditingState } from "#model/store/outlineState.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
@@ -108,7 +109,8 @@ export const makeFirstField = (): void => {
   const isPhone = hasCoarsePointerOnly()
   // Of other notes one may just want to read: there a press tells, though not that of a finger.
   const isUseful = isForWriting || (isNotesAddress(hash) && !isPhone)
-  if (!pathname.startsWith("/app/") || !isUseful) return
+  // Whoever signs in writes a name first.
+  if (!pathname.startsWith("/app/") || pathname === signInPath || !isUseful) return
   const field = makeHiddenField()
   field.setAttribute(mark, "")
   field.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px"
