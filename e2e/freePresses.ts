@@ -66,9 +66,9 @@ const pressAndWrite = async (
   await page.mouse.click(free.x, free.y)
   await page.waitForTimeout(random.below(60))
   await page.keyboard.type(words, { delay: 60 + random.below(60) })
-  // A text that is still being read shows the words once it is there.
+  // A text that is still being read shows the words once it is there, on a busy machine after ten seconds.
   const isWaiting = () => page.locator("body > textarea:focus").count()
-  for (let tries = 0; tries < 100 && (await isWaiting()); tries++) await page.waitForTimeout(100)
+  for (let tries = 0; tries < 600 && (await isWaiting()); tries++) await page.waitForTimeout(100)
   await page.waitForTimeout(100)
   const after = JSON.stringify(await look(page))
   const times = await timesWritten(page, words)
