@@ -146,7 +146,7 @@ test("beside a line in a tab, a row of a table or a paragraph taller than the pa
 
 test("a finger writes under the text and under the whole page, and elsewhere it only reads", async () => {
   const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
-  const notes = [{ title: "Garden", lines: ["Soil"] }]
+  const notes = [{ title: "Garden", classId: "RootNote", lines: ["Soil"] }]
   const { device, ids } = await openWithNotes(app, `Finger ${Date.now()}`, notes, phone)
   const page = await openReady(device, `/o/${ids.Garden}`)
   const line = (await page.locator(outline).getByText("Soil").boundingBox())!
@@ -154,11 +154,13 @@ test("a finger writes under the text and under the whole page, and elsewhere it 
   await page.touchscreen.tap(350, line.y - 12)
   await page.waitForTimeout(200)
   expect(await isWriting()).toBe(0)
-  for (const [y, words] of [
-    [700, "dad had a map"],
-    [line.y + line.height * 2 + 12, "fix the sink"],
+  for (const [place, words] of [
+    ["[data-outline-tail]", "fix the sink"],
+    ["[data-scroll] > div", "eggs and milk"],
+    ["[data-scroll]", "dad had a map"],
   ] as const) {
-    await page.touchscreen.tap(150, y)
+    const { y, height } = (await page.locator(place).boundingBox())!
+    await page.touchscreen.tap(150, y + height - 12)
     await page.keyboard.type(words, { delay: 60 })
     await page.locator(outline).getByText(words).waitFor()
     await page.keyboard.press("Escape")

@@ -135,6 +135,15 @@ const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): 
   else awaitText(page, expectNote)
 }
 
+/** Where the last of what the page shows ends; its column goes on below that. */
+const endOfContent = (page: Element): number => {
+  const column = page.lastElementChild!
+  return (
+    column.getBoundingClientRect().bottom -
+    Number.parseFloat(getComputedStyle(column).paddingBottom)
+  )
+}
+
 /** The free space under the text, and that under all of the page while the end of the text is in sight. */
 const isUnderText = (page: Element, y: number): boolean => {
   const tail = page.querySelector("[data-outline-tail]")
@@ -142,7 +151,7 @@ const isUnderText = (page: Element, y: number): boolean => {
   if (!tail || !box || y < box.top) return false
   if (y < box.bottom) return true
   const isInSight = box.top >= page.getBoundingClientRect().top
-  return isInSight && y > page.lastElementChild!.getBoundingClientRect().bottom
+  return isInSight && y > endOfContent(page)
 }
 
 interface Press {
