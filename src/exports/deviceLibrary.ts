@@ -3,6 +3,7 @@
  * needs no server, nor an open workspace.
  */
 import { localAssetIds, readLocalAsset, sha256Hex } from "#data/assets/assetFiles.ts"
+import { readWholeBodies } from "#data/bodies/bodyStream.ts"
 import { uploadQueueTable } from "#data/schema/transactionMarks.ts"
 import { readBlockRows } from "#data/store/rowReads.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
@@ -27,9 +28,9 @@ import { loadZip } from "#shared/lib/zipLibrary.ts"
 
 export interface DeviceLibrary {
   readonly file: Blob
-  /** The notes whose text is in there. */
+  /** The notes whose whole text is in there. */
   readonly notes: number
-  /** Those of which the device has no more than the title. */
+  /** Those of whose text the device has only a part, or nothing. */
   readonly withoutText: number
   /** Files of the notes that the device doesn't have, or can't read. */
   readonly withoutFiles: number
@@ -147,17 +148,17 @@ export const packDeviceLibrary = async (
     propertiesOf: id => objects.get(id)?.properties,
     blockOf: id => blocksById.get(id),
   })
+  const whole = await readWholeBodies()
   let notes = 0
   let withoutText = 0
   for (const [id, name] of names) {
+    const note = objects.get(id)!
     const rows = rowsOf.get(id)
-    if (!rows) {
-      // A tag has none.
-      if (objects.get(id)!.class_id !== classIds.tag) withoutText++
-      continue
-    }
-    await zip.add(`notes/${name}.md`, new TextReader(write(objects.get(id)!, rows)))
-    notes++
+    if (rows) await zip.add(`notes/${name}.md`, new TextReader(write(note, rows)))
+    // It has no text.
+    else if (note.class_id === classIds.tag) continue
+    if (whole.has(id)) notes++
+    else withoutText++
   }
   return {
     file: await zip.close(),
