@@ -766,7 +766,15 @@ test("notes go into the account that their owner has made anew on another device
   })
   const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
   expect(page!.isOwnerByName(held)).toBe(true)
+  // The server takes no file that has been damaged.
+  const damaged = "a".repeat(64)
+  await (await page!.openDirectory("plenk-os-assets")).write(damaged, new Blob(["damaged"]))
+  const cover = "UPDATE objects SET properties = json_object('cover', json_object('assetId', ?))"
+  await page!.syncDatabase.execute(`${cover} WHERE title = 'Novel'`, [damaged])
+  const toasts: string[] = []
+  page!.setToaster({ show: ({ text }) => toasts.push(text), dismiss: () => {} })
   await page!.takeNotesIn(() => {})
+  expect(toasts).toEqual([expect.stringContaining("有 1 个图片或文件还缺着")])
   await laptop
   const find = () =>
     phone.data.syncDatabase.getOptional<{ id: string }>(

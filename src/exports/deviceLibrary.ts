@@ -32,7 +32,7 @@ export interface DeviceLibrary {
   readonly notes: number
   /** Those of whose text the device has only a part, or nothing. */
   readonly withoutText: number
-  /** Files of the notes that the device doesn't have, or can't read. */
+  /** Files of the notes that aren't in there, nor were sent before. */
   readonly withoutFiles: number
 }
 
@@ -103,15 +103,15 @@ const readNotes = async () => {
   return new Map(notes.map(note => [note.id, note]))
 }
 
-/** `sentIds` are files that whoever reads the package has already. */
+/** No files go into it when they were sent before; `findMissing` tells which of them haven't arrived. */
 export const packDeviceLibrary = async (
-  sentIds: ReadonlySet<string> = new Set(),
+  findMissing?: (ids: readonly string[]) => Promise<readonly string[]>,
 ): Promise<DeviceLibrary> => {
   const { BlobReader, BlobWriter, TextReader, ZipWriter } = await loadZip()
   const zip = new ZipWriter(new BlobWriter("application/zip"))
   const files = new Map<string, string>()
-  for (const id of await localAssetIds().catch(() => [])) {
-    const file = sentIds.has(id) ? null : await readWholeFile(id)
+  for (const id of findMissing ? [] : await localAssetIds().catch(() => [])) {
+    const file = await readWholeFile(id)
     if (!file) continue
     const name = id + (pictureEndings[(await imageMimeOf(file)) ?? ""] ?? "")
     await zip.add(`notes/assets/${name}`, new BlobReader(file), { level: 0 })
@@ -121,7 +121,8 @@ export const packDeviceLibrary = async (
   const home = await syncDatabase.getOptional<{ id: string | null }>(
     "SELECT home_object_id AS id FROM spaces ORDER BY created_at LIMIT 1",
   )
-  const lacking = (await readFileIds()).filter(id => !files.has(id) && !sentIds.has(id))
+  const fileIds = await readFileIds()
+  const lacking = findMissing ? await findMissing(fileIds) : fileIds.filter(id => !files.has(id))
   const manifest: LibraryManifest = {
     format: packageFormat,
     version: packageVersion,

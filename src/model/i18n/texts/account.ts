@@ -127,9 +127,9 @@ export const accountTexts = {
     },
   ],
   "sessionGuard.takenFromOthers": [
-    "这台设备上的内容不全。请在其他设备上也登录，把那里的笔记放进这个账号。",
-    "這台裝置上的內容不全。請在其他裝置上也登入，把那裡的筆記放進這個帳號。",
-    "This device didn’t have everything. Sign in on your other devices, too, and put their notes into this account.",
+    "缺少的内容可能在你的其他设备上。请在那里也登录，把那里的笔记放进这个账号。",
+    "缺少的內容可能在你的其他裝置上。請在那裡也登入，把那裡的筆記放進這個帳號。",
+    "Your other devices may have what is missing. Sign in there, too, and put their notes into this account.",
   ],
   "sessionGuard.takeFailed": [
     "没能放进这个账号，笔记仍在这台设备上。{{reason}}。",
