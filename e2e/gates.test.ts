@@ -331,6 +331,24 @@ describe("with notes on the device", () => {
     await device.close()
   })
 
+  test("the owner of a lost account puts its notes into the one that has the same name and password", async () => {
+    const restore = await app.server.backUp()
+    const device = await app.openDevice("Kim")
+    const page = await openPage(device)
+    await writeLine(page, "Only on this device")
+    await waitUntilSaved(page)
+    await restore((_, copy) => copy.exec("DELETE FROM meta; DELETE FROM versions"))
+    await (await app.openDevice("Kim")).close()
+    await page.getByRole("button", { name: "Sign in", exact: true }).click()
+    await page.getByRole("button", { name: "Sign in or sign up" }).click()
+    await page.getByLabel("Name").fill("Kim")
+    await page.getByLabel("Password", { exact: true }).fill("password of Kim")
+    await page.keyboard.press("Enter")
+    await page.getByRole("button", { name: "Put them into this account" }).click()
+    await page.getByText("Only on this device").waitFor()
+    await device.close()
+  })
+
   test("an application that can't draw itself saves and starts again", async () => {
     const device = await app.openDevice("Cora")
     const page = await openPage(device)

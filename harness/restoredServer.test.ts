@@ -18,6 +18,7 @@ import {
   write,
 } from "./openNotes.ts"
 import {
+  accountIn,
   createAccount,
   openClient,
   type PageOptions,
@@ -765,8 +766,16 @@ test("notes go into the account that their owner has made anew on another device
     },
   })
   const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
-  expect(page!.isOwnerByName(held)).toBe(true)
+  expect(page!.isOwnersAccount(held)).toBe(true)
+  // The server takes no file that has been damaged.
+  const damaged = "a".repeat(64)
+  await (await page!.openDirectory("plenk-os-assets")).write(damaged, new Blob(["damaged"]))
+  const cover = "UPDATE objects SET properties = json_object('cover', json_object('assetId', ?))"
+  await page!.syncDatabase.execute(`${cover} WHERE title = 'Novel'`, [damaged])
+  const toasts: string[] = []
+  page!.setToaster({ show: ({ text }) => toasts.push(text), dismiss: () => {} })
   await page!.takeNotesIn(() => {})
+  expect(toasts).toEqual([expect.stringContaining("有 1 个图片或文件还缺着")])
   await laptop
   const find = () =>
     phone.data.syncDatabase.getOptional<{ id: string }>(
@@ -825,8 +834,19 @@ test.each([
 )
 
 test("an account whose name somebody else has taken by now is found under another one", async () => {
-  const { eve, cookie } = await deviceOfLostAccount({ beginsAnew: true })
-  await signInAt(server.url, { name: "Eve", password: "of another Eve" })
+  const { eve, cookie, reopen } = await deviceOfLostAccount({ beginsAnew: true })
+  const other = { name: "Eve", password: "of another Eve" }
+  await signInAt(server.url, other)
+  // Whoever that is may sign in on this device, too.
+  let page: TestClient["data"] | undefined
+  void reopen({
+    account: await accountIn(server, await signInAt(server.url, other, "en", cookie)),
+    beforeOpen: data => {
+      page = data
+    },
+  })
+  const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
+  expect(page!.isOwnersAccount(held)).toBe(false)
   const fields = { name: "Eve", password: "password of Eve" }
   const headers = { cookie }
   const ask = { method: "POST", headers, body: new URLSearchParams(fields) }

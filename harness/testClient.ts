@@ -41,9 +41,16 @@ export const createAccount = async (
   deviceCookie?: string,
 ): Promise<TestAccount> => {
   const fields = { name, password: `password of ${name}` }
-  const answer = await signInAt(server.url, fields, language, deviceCookie)
+  return accountIn(server, await signInAt(server.url, fields, language, deviceCookie))
+}
+
+/** The one that a sign-in has opened. */
+export const accountIn = async (
+  server: Pick<TestServer, "url">,
+  answer: Response,
+): Promise<TestAccount> => {
   const cookie = answer.headers.getSetCookie().map(text => text.split(";", 1)[0])[0]
-  if (!cookie) throw new Error(`no session for ${name}: ${answer.status}`)
+  if (!cookie) throw new Error(`no session: ${answer.status}`)
   const me = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })
   const { user } = (await me.json()) as { user: { id: string } }
   return { id: user.id, cookie }

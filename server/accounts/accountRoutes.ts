@@ -25,6 +25,7 @@ import {
   createAccount,
   createAskedAccounts,
   endSession,
+  formerAccounts,
   nameHere,
   restoreAccount,
   sessionIdOf,
@@ -104,13 +105,13 @@ export const accountRoutes: readonly Route[] = [
       const { language, name } = form
       const refuse = (problem: LoginProblem): Reply =>
         pageReply(loginPage({ ...form, problem }), statusOf[problem])
-      const enter = (account: Account | null): Reply => {
+      const enter = (account: Account | null, formerId?: string): Reply => {
         if (!account) return refuse("not_created")
         const old = sessionOf(request)
         if (old) endSession(store, old)
-        return redirect(form.redirect, {
-          "Set-Cookie": sessionCookie(request, startSession(store, account.id)),
-        })
+        const session = startSession(store, account.id)
+        if (formerId) formerAccounts(store).set(sessionIdOf(session), formerId)
+        return redirect(form.redirect, { "Set-Cookie": sessionCookie(request, session) })
       }
       const ticket = fields.get("ticket")
       if (ticket !== null) return enter(askedAccountsOf(store).open(ticket))
@@ -121,7 +122,7 @@ export const accountRoutes: readonly Route[] = [
         () => signIn(store, name, fields.get("password") ?? "", device),
         answer => "problem" in answer && answer.problem === "wrong_password",
       )
-      if (result && "account" in result) return enter(result.account)
+      if (result && "account" in result) return enter(result.account, result.formerId)
       if (result && "deviceAccount" in result) {
         const { deviceAccount } = result
         const open = () => restoreAccount(store, deviceAccount, language)
@@ -170,6 +171,7 @@ export const accountRoutes: readonly Route[] = [
         singleUser: false,
         space: { id: spaceId, homeObjectId },
         kept: keepAccount(store, account.id),
+        formerId: formerAccounts(store).get(sessionIdOf(sessionOf(request)!)) ?? null,
       })
     },
   },

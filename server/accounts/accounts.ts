@@ -28,7 +28,8 @@ interface NewAccount {
 }
 
 type SignIn =
-  | { readonly account: Account }
+  /** `formerId`: of the device's account, when it has the same name and password. */
+  | { readonly account: Account; readonly formerId?: string | undefined }
   | { readonly problem: SignInProblem }
   | { readonly newAccount: NewAccount }
   /** That of the device, which this server had lost, or has by another name. */
@@ -57,15 +58,15 @@ export const signIn = async (
     return { problem: "too_long" }
   }
   const found = findAccount(store, name)
+  const isOfDevice = device !== null && device.id !== found?.id && nameKey(device.name) === key
+  const deviceAccount = isOfDevice ? await device.prove(password) : null
   if (found && (await checkPassword(password, found.password))) {
     if (isOldHash(found.password)) {
       const renewed = await hashPassword(password)
       store.db.prepare("UPDATE accounts SET password = ? WHERE id = ?").run(renewed, found.id)
     }
-    return { account: { id: found.id, name: found.name } }
+    return { account: { id: found.id, name: found.name }, formerId: deviceAccount?.id }
   }
-  const isOfDevice = device !== null && device.id !== found?.id && nameKey(device.name) === key
-  const deviceAccount = isOfDevice ? await device.prove(password) : null
   if (deviceAccount) return { deviceAccount }
   if (found || isOfDevice) return { problem: "wrong_password" }
   if ([...password].length < minPasswordLength) return { problem: "too_short" }
@@ -174,9 +175,13 @@ export const accountOfSession = (store: Store, token: string, now = Date.now()):
 
 const endings = perStore(() => new Map<string, AbortController>())
 
+/** By session: the account whose notes the device had, when the same password has proven it. */
+export const formerAccounts = perStore(() => new Map<string, string>())
+
 export const endSession = (store: Store, token: string): void => {
   store.db.prepare("DELETE FROM sessions WHERE token_hash = ?").run(tokenHash(token))
   const id = sessionIdOf(token)
+  formerAccounts(store).delete(id)
   endings(store).get(id)?.abort()
   endings(store).delete(id)
 }

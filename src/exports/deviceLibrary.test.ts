@@ -9,7 +9,12 @@ import { setDatabaseFactory } from "#data/sync/syncDatabase.ts"
 import { rawTableStatements } from "#exchange/syncedTables.ts"
 import { loadZip } from "#shared/lib/zipLibrary.ts"
 import { openLocalDatabase } from "../../harness/nodeDatabase.ts"
+import { createNote, line, openOn, settle, stateOf, topBlocks } from "../../harness/openNotes.ts"
+import { testDevices } from "../../harness/testDevices.ts"
+import { waitUntil } from "../../harness/waitUntil.ts"
 import { packDeviceLibrary } from "./deviceLibrary.ts"
+
+const { openDevices } = testDevices()
 
 const folder = mkdtempSync(join(tmpdir(), "morvi-library-"))
 const schema = new Schema([])
@@ -20,6 +25,15 @@ afterAll(async () => {
   await database.close()
   rmSync(folder, { recursive: true })
 })
+
+const readTexts = async (file: Blob): Promise<ReadonlyMap<string, string>> => {
+  const { BlobReader, TextWriter, ZipReader } = await loadZip()
+  const texts = new Map<string, string>()
+  for (const entry of await new ZipReader(new BlobReader(file)).getEntries()) {
+    if (!entry.directory) texts.set(entry.filename, await entry.getData(new TextWriter()))
+  }
+  return texts
+}
 
 test("a damaged line keeps nothing else from being saved", async () => {
   for (const statement of [...metaStatements, ...schemaStatements]) {
@@ -42,13 +56,33 @@ test("a damaged line keeps nothing else from being saved", async () => {
   })
 
   const { file } = await packDeviceLibrary()
-  const { BlobReader, TextWriter, ZipReader } = await loadZip()
-  const texts = new Map<string, string>()
-  for (const entry of await new ZipReader(new BlobReader(file)).getEntries()) {
-    if (!entry.directory) texts.set(entry.filename, await entry.getData(new TextWriter()))
-  }
+  const texts = await readTexts(file)
   expect(texts.get("notes/sound.md")).toContain("one")
   expect(texts.get("notes/damaged.md")).toContain("two")
   expect(texts.get("data/objects.jsonl")).toContain('"title":"damaged"')
   expect(texts.get("data/blocks.jsonl")).toContain("the words")
+})
+
+test("a note counts as saved only when its whole text is on the device", async () => {
+  const [laptop, phone] = await openDevices()
+  const novel = await createNote(laptop, "Novel", line("chapter one"), line("chapter two"))
+  const read = [
+    await createNote(laptop, "Letter", line("Dear Eve")),
+    await createNote(laptop, "Only a title"),
+    await createNote(laptop, "Only another title"),
+  ]
+  await settle(laptop)
+  for (const id of [phone.data.homeObjectId(), ...read]) await openOn([phone], id)
+  await waitUntil(() => stateOf(phone).objects.has(novel), "the note's title")
+  phone.goOffline()
+  await phone.data.openNote(novel)
+  const [first] = topBlocks(phone, novel)
+  const typed = { type: "insertAfter", afterId: first!, blocks: [line("chapter three")] } as const
+  phone.data.dispatch(typed, undefined, { objectId: novel })
+  await createNote(phone, "Never sent", line("offline"))
+  await phone.data.flushSaves()
+
+  const { file, notes, withoutText } = await phone.data.packDeviceLibrary()
+  expect({ notes, withoutText }).toEqual({ notes: 5, withoutText: 1 })
+  expect((await readTexts(file)).get("notes/Novel.md")).toContain("chapter three")
 })

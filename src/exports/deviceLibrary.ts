@@ -3,6 +3,7 @@
  * needs no server, nor an open workspace.
  */
 import { localAssetIds, readLocalAsset, sha256Hex } from "#data/assets/assetFiles.ts"
+import { readWholeBodies } from "#data/bodies/bodyStream.ts"
 import { uploadQueueTable } from "#data/schema/transactionMarks.ts"
 import { readBlockRows } from "#data/store/rowReads.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
@@ -27,11 +28,11 @@ import { loadZip } from "#shared/lib/zipLibrary.ts"
 
 export interface DeviceLibrary {
   readonly file: Blob
-  /** The notes whose text is in there. */
+  /** The notes whose whole text is in there. */
   readonly notes: number
-  /** Those of which the device has no more than the title. */
+  /** Those of whose text the device has only a part, or nothing. */
   readonly withoutText: number
-  /** Files of the notes that the device doesn't have, or can't read. */
+  /** Files of the notes that aren't in there, nor were sent before. */
   readonly withoutFiles: number
 }
 
@@ -102,15 +103,15 @@ const readNotes = async () => {
   return new Map(notes.map(note => [note.id, note]))
 }
 
-/** `sentIds` are files that whoever reads the package has already. */
+/** No files go into it when they were sent before; `findMissing` tells which of them haven't arrived. */
 export const packDeviceLibrary = async (
-  sentIds: ReadonlySet<string> = new Set(),
+  findMissing?: (ids: readonly string[]) => Promise<readonly string[]>,
 ): Promise<DeviceLibrary> => {
   const { BlobReader, BlobWriter, TextReader, ZipWriter } = await loadZip()
   const zip = new ZipWriter(new BlobWriter("application/zip"))
   const files = new Map<string, string>()
-  for (const id of await localAssetIds().catch(() => [])) {
-    const file = sentIds.has(id) ? null : await readWholeFile(id)
+  for (const id of findMissing ? [] : await localAssetIds().catch(() => [])) {
+    const file = await readWholeFile(id)
     if (!file) continue
     const name = id + (pictureEndings[(await imageMimeOf(file)) ?? ""] ?? "")
     await zip.add(`notes/assets/${name}`, new BlobReader(file), { level: 0 })
@@ -120,7 +121,8 @@ export const packDeviceLibrary = async (
   const home = await syncDatabase.getOptional<{ id: string | null }>(
     "SELECT home_object_id AS id FROM spaces ORDER BY created_at LIMIT 1",
   )
-  const lacking = (await readFileIds()).filter(id => !files.has(id) && !sentIds.has(id))
+  const fileIds = await readFileIds()
+  const lacking = findMissing ? await findMissing(fileIds) : fileIds.filter(id => !files.has(id))
   const manifest: LibraryManifest = {
     format: packageFormat,
     version: packageVersion,
@@ -147,17 +149,17 @@ export const packDeviceLibrary = async (
     propertiesOf: id => objects.get(id)?.properties,
     blockOf: id => blocksById.get(id),
   })
+  const whole = await readWholeBodies()
   let notes = 0
   let withoutText = 0
   for (const [id, name] of names) {
+    const note = objects.get(id)!
     const rows = rowsOf.get(id)
-    if (!rows) {
-      // A tag has none.
-      if (objects.get(id)!.class_id !== classIds.tag) withoutText++
-      continue
-    }
-    await zip.add(`notes/${name}.md`, new TextReader(write(objects.get(id)!, rows)))
-    notes++
+    if (rows) await zip.add(`notes/${name}.md`, new TextReader(write(note, rows)))
+    // It has no text.
+    else if (note.class_id === classIds.tag) continue
+    if (whole.has(id)) notes++
+    else withoutText++
   }
   return {
     file: await zip.close(),

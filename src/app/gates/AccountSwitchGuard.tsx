@@ -2,7 +2,7 @@ import { useState } from "react"
 import { accountLabel, currentAccount, signOutRequest } from "#data/account/account.ts"
 import {
   type AccountSwitchHold,
-  isOwnerByName,
+  isOwnersAccount,
   releaseAccountSwitch,
 } from "#data/account/accountSwitch.ts"
 import { clearAssetUploads } from "#data/assets/assetUploads.ts"
@@ -133,7 +133,7 @@ const TakeIn = ({ notes, onDiscard }: StepProps & { readonly onDiscard: () => vo
 }
 
 const discardTitle = (held: Held): string => {
-  if (isOwnerByName(held)) return translate("sessionGuard.discardNotesTitle")
+  if (isOwnersAccount(held)) return translate("sessionGuard.discardNotesTitle")
   return held.pending === null
     ? translate("sessionGuard.discardTitleUnknown")
     : translate("sessionGuard.discardTitle", { count: held.pending })
@@ -159,7 +159,7 @@ const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: ()
           </Button>
           <Button look="destructive" size="lg" disabled={isBusy} onClick={discard}>
             {translate(
-              isOwnerByName(held)
+              isOwnersAccount(held)
                 ? "sessionGuard.discardNotesConfirm"
                 : "sessionGuard.discardConfirm",
             )}
@@ -176,7 +176,7 @@ const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: ()
 export const AccountSwitchGuard = ({ held }: { held: Held }) => {
   const [confirming, setConfirming] = useState(false)
   const notes = useKeptNotes()
-  const Question = isOwnerByName(held) ? TakeIn : Choice
+  const Question = isOwnersAccount(held) ? TakeIn : Choice
   return (
     <BlockingOverlay
       aria-labelledby={titleId}

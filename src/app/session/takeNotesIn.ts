@@ -4,12 +4,12 @@
  */
 
 import { releaseAccountSwitch } from "#data/account/accountSwitch.ts"
-import { localAssetIds, readLocalAsset } from "#data/assets/assetFiles.ts"
+import { readLocalAsset } from "#data/assets/assetFiles.ts"
 import { clearAssetUploads, startAssetUploads } from "#data/assets/assetUploads.ts"
 import { sendFiles } from "#data/assets/sendFiles.ts"
 import { pendingAssetCount } from "#data/assets/uploadState.ts"
 import { storedText } from "#data/prefs/localValues.ts"
-import { queueLackingFiles } from "#data/sync/restoredServer.ts"
+import { filesMissingThere, queueLackingFiles } from "#data/sync/restoredServer.ts"
 import { importFailureMessage } from "#exchange/importSources.ts"
 import { type DeviceLibrary, packDeviceLibrary } from "#exports/deviceLibrary.ts"
 import { cancelImport, confirmImport, importsRequest } from "#imports/importRequests.ts"
@@ -37,7 +37,7 @@ const endEarlierImport = async (): Promise<void> => {
 }
 
 const importNotes = async (): Promise<DeviceLibrary> => {
-  const library = await packDeviceLibrary(new Set(await localAssetIds()))
+  const library = await packDeviceLibrary(filesMissingThere)
   const named = new File([library.file], translate("sessionGuard.thisDevice"))
   await startImportUpload("plenk-os", named, begunImport.write)
   const id = begunImport.read()

@@ -1,4 +1,4 @@
-import { keptAccountCookie, nameKey } from "#exchange/serverTerms.ts"
+import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -121,11 +121,9 @@ export const holdAccountSwitch = async (
   })
 }
 
-/** Whether the notes on the device are of an account by the same name, which the server has lost. */
-export const isOwnerByName = ({ owner }: NonNullable<AccountSwitchHold["held"]>): boolean => {
-  const names = [owner, currentAccount()?.user].map(user => nameKey(user?.displayName ?? ""))
-  return names[0] !== "" && names[0] === names[1]
-}
+/** Whether the account of this page was made by the owner of the notes, whose own the server has lost. */
+export const isOwnersAccount = ({ owner }: NonNullable<AccountSwitchHold["held"]>): boolean =>
+  owner !== null && owner.id === currentAccount()?.formerId
 
 /**
  * The user gives the other account's changes up, unless they are `taken` into this one; `discard` drops

@@ -1,5 +1,6 @@
 /** What the sync client knows of the stream that brings the blocks of one note. */
 import type { SyncStatus, SyncStreamStatus, SyncStreamSubscription } from "@powersync/common"
+import { notesNotBack } from "../schema/transactionMarks.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 
 const name = "object_body"
@@ -38,14 +39,15 @@ export const unfollowBodies = (objectIds: readonly string[]): Promise<void> =>
     await tx.execute(`DELETE FROM ${streamTable} WHERE stream_name = '${name}' AND ttl IS NULL`)
   })
 
+const followedBodies = `SELECT local_params ->> 'object_id' AS id FROM ${streamTable}
+  WHERE stream_name = '${name}' AND ttl IS NOT NULL`
+
+const readIds = async (sql: string): Promise<readonly string[]> =>
+  (await syncDatabase.getAll<{ id: string }>(sql)).map(({ id }) => id)
+
 /** All bodies that the device follows, for any of its pages; the one that expires first is last. */
-export const readFollowedBodies = async (): Promise<readonly string[]> => {
-  const rows = await syncDatabase.getAll<{ id: string }>(
-    `SELECT local_params ->> 'object_id' AS id FROM ${streamTable}
-    WHERE stream_name = '${name}' AND ttl IS NOT NULL ORDER BY expires_at DESC`,
-  )
-  return rows.map(({ id }) => id)
-}
+export const readFollowedBodies = (): Promise<readonly string[]> =>
+  readIds(`${followedBodies} ORDER BY expires_at DESC`)
 
 export const followedStreams = (
   streams: readonly SyncStreamStatus[] | undefined,
@@ -62,17 +64,25 @@ export const isBodyComplete = (status: SyncStatus, objectId: string): boolean =>
   return Boolean(stream?.hasExplicitSubscription && stream.hasSynced)
 }
 
+/** A cross join begins with the blocks of a note; the other way round all that there are are read. */
+const keptBodies = `SELECT b.object_id AS id
+  FROM blocks b CROSS JOIN ps_oplog o ON o.row_type = 'blocks' AND o.row_id = b.id
+  WHERE o.data ->> 'object_id' = b.object_id`
+
 /**
  * Whether the note came from the server once and is still here. The sync client forgets a stream that
  * nobody has used for a week, but without a network it keeps the rows.
  */
 export const isBodyKept = async (objectId: string): Promise<boolean> =>
-  (await syncDatabase.getOptional(
-    // A cross join begins with the blocks of the note; the other way round all that there are are read.
-    `SELECT 1 FROM blocks b CROSS JOIN ps_oplog o ON o.row_type = 'blocks' AND o.row_id = b.id
-    WHERE b.object_id = ? AND o.data ->> 'object_id' = b.object_id LIMIT 1`,
-    [objectId],
-  )) !== null
+  (await syncDatabase.getOptional(`${keptBodies} AND b.object_id = ? LIMIT 1`, [objectId])) !== null
+
+/** The notes whose whole text is on this device, by what is stored: its sync need not have begun. */
+export const readWholeBodies = async (): Promise<ReadonlySet<string>> =>
+  new Set(
+    await readIds(
+      `${followedBodies} AND last_synced_at IS NOT NULL UNION ${notesNotBack} UNION ${keptBodies}`,
+    ),
+  )
 
 /** Resolves once they are; false when the signal comes first. */
 export const bodyCompletes = async (

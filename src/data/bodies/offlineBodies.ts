@@ -1,6 +1,6 @@
 import { createStateStore } from "#model/store/stateStore.ts"
 import { createdHere } from "../saving/creations.ts"
-import { changesNotBack } from "../schema/transactionMarks.ts"
+import { notesNotBack } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "../sync/browserOnline.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
@@ -31,8 +31,7 @@ const cachedBodyIds = async (): Promise<ReadonlySet<string>> => {
   const rows = await syncDatabase.getAll<{ id: string }>(
     `SELECT DISTINCT object_id AS id FROM blocks
     WHERE object_id NOT IN (SELECT value FROM json_each(?))
-    UNION SELECT data ->> 'id' FROM ${changesNotBack}
-    WHERE data ->> 'type' = 'objects' AND data ->> 'op' = 'PUT'`,
+    UNION ${notesNotBack}`,
     [awaited],
   )
   const synced = followedStreams(syncDatabase.currentStatus.syncStreams).filter(

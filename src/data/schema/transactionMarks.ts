@@ -13,6 +13,10 @@ export const uploadedTable = "local_uploaded"
 export const changesNotBack = `(SELECT data FROM ${uploadQueueTable}
   UNION ALL SELECT data FROM ${uploadedTable})`
 
+/** The notes that were made here and have yet to come back: all of their text is on this device. */
+export const notesNotBack = `SELECT data ->> 'id' AS id FROM ${changesNotBack}
+  WHERE data ->> 'type' = 'objects' AND data ->> 'op' = 'PUT'`
+
 /**
  * The notes in which this device has written since an operation of the server, and whose text it has let go
  * of. The words of a line that was deleted here may stand there, and a copy of the server has them only in

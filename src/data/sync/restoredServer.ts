@@ -287,7 +287,7 @@ const settledStart = storedText("plenk-os:files-known-to")
 
 const idsAtOnce = 1000
 
-const missingOf = async (ids: readonly string[]): Promise<string[]> => {
+const askForMissing = async (ids: readonly string[]): Promise<string[]> => {
   const answer = await apiFetch("/api/assets/missing", {
     method: "POST",
     credentials: "same-origin",
@@ -299,18 +299,20 @@ const missingOf = async (ids: readonly string[]): Promise<string[]> => {
   return body.missing.filter(id => ids.includes(id))
 }
 
-/**
- * Queues every file of this device that the server doesn't have, also those that it once refused. Fails when
- * the server can't be reached, also when there is no file.
- */
-export const queueLackingFiles = async (): Promise<void> => {
-  const ids = await localAssetIds()
+/** Which of these files the server lacks. Fails when it can't be reached, also when there is no file. */
+export const filesMissingThere = async (ids: readonly string[]): Promise<string[]> => {
+  const missing: string[] = []
   let at = 0
   do {
-    queueAssetUploads(await missingOf(ids.slice(at, at + idsAtOnce)))
+    missing.push(...(await askForMissing(ids.slice(at, at + idsAtOnce))))
     at += idsAtOnce
   } while (at < ids.length)
+  return missing
 }
+
+/** Queues every file of this device that the server doesn't have, also those that it once refused. */
+export const queueLackingFiles = async (): Promise<void> =>
+  queueAssetUploads(await filesMissingThere(await localAssetIds()))
 
 let stop = () => {}
 let askedStart: string | null = null

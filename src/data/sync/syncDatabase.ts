@@ -11,7 +11,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import { logText } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
-import { changesNotBack, uploadQueueTable } from "../schema/transactionMarks.ts"
+import { notesNotBack, uploadQueueTable } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 
 /** The sync client together with the device database that it fills. */
@@ -127,11 +127,9 @@ export const pendingChangeCount = async (): Promise<number> => {
  * the moment in which the server's answer comes.
  */
 export const createdHereNotBack = async (objectId: string): Promise<boolean> => {
-  const row = await syncDatabase.getOptional(
-    `SELECT 1 FROM ${changesNotBack} WHERE data ->> 'id' = ? AND data ->> 'type' = 'objects'
-    AND data ->> 'op' = 'PUT' LIMIT 1`,
-    [objectId],
-  )
+  const row = await syncDatabase.getOptional(`${notesNotBack} AND data ->> 'id' = ? LIMIT 1`, [
+    objectId,
+  ])
   return row !== null
 }
 

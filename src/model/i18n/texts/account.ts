@@ -111,11 +111,11 @@ export const accountTexts = {
   ],
   "sessionGuard.takingNotes": ["正在放入笔记…", "正在放入筆記…", "Putting in the notes…"],
   "sessionGuard.takenWithoutText": [
-    "有 {{formattedCount}} 篇笔记还没有正文。",
-    "有 {{formattedCount}} 篇筆記還沒有正文。",
+    "有 {{formattedCount}} 篇笔记的正文还不完整。",
+    "有 {{formattedCount}} 篇筆記的正文還不完整。",
     {
-      one: "{{formattedCount}} note came without its text.",
-      other: "{{formattedCount}} notes came without their text.",
+      one: "{{formattedCount}} note came without its whole text.",
+      other: "{{formattedCount}} notes came without their whole text.",
     },
   ],
   "sessionGuard.takenWithoutFiles": [
@@ -127,9 +127,9 @@ export const accountTexts = {
     },
   ],
   "sessionGuard.takenFromOthers": [
-    "这台设备上的内容不全。请在其他设备上也登录，把那里的笔记放进这个账号。",
-    "這台裝置上的內容不全。請在其他裝置上也登入，把那裡的筆記放進這個帳號。",
-    "This device didn’t have everything. Sign in on your other devices, too, and put their notes into this account.",
+    "缺少的内容可能在你的其他设备上。请在那里也登录，把那里的笔记放进这个账号。",
+    "缺少的內容可能在你的其他裝置上。請在那裡也登入，把那裡的筆記放進這個帳號。",
+    "Your other devices may have what is missing. Sign in there, too, and put their notes into this account.",
   ],
   "sessionGuard.takeFailed": [
     "没能放进这个账号，笔记仍在这台设备上。{{reason}}。",
@@ -157,11 +157,11 @@ export const accountTexts = {
     },
   ],
   "sessionGuard.notesWithoutText": [
-    "另有 {{formattedCount}} 篇的正文不在这台设备上。",
-    "另有 {{formattedCount}} 篇的正文不在這台裝置上。",
+    "另有 {{formattedCount}} 篇没有存完整，因为这台设备上没有它们的全部正文。",
+    "另有 {{formattedCount}} 篇沒有存完整，因為這台裝置上沒有它們的全部正文。",
     {
-      one: "The text of {{formattedCount}} more is not on this device.",
-      other: "The texts of {{formattedCount}} more are not on this device.",
+      one: "{{formattedCount}} more is not complete: this device doesn’t have its whole text.",
+      other: "{{formattedCount}} more are not complete: this device doesn’t have their whole text.",
     },
   ],
   "sessionGuard.notesWithoutFiles": [
