@@ -424,6 +424,11 @@ describe("with notes on the device", () => {
     await signIn(device, app.server, "Dora")
     await page.reload()
     await page.getByText("Never uploaded").waitFor()
+    await page.evaluate(() => {
+      location.hash = "/search?q=hidden"
+    })
+    const tabs = () => page.evaluate(() => localStorage.getItem("plenk-os:main-tabs"))
+    await expect.poll(tabs).toContain("hidden")
 
     await signIn(device, app.server, "Emil")
     await page.reload()
@@ -436,6 +441,8 @@ describe("with notes on the device", () => {
     await guard.waitFor({ state: "detached" })
     await waitUntilSaved(page)
     expect(await page.getByText("Never uploaded").count()).toBe(0)
+    expect(await tabs()).not.toContain("hidden")
+    expect(page.url()).not.toContain("hidden")
     await device.close()
   })
 })

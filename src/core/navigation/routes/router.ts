@@ -21,6 +21,11 @@ export const getRouter = (): Router => {
   return router
 }
 
+const hrefOf = ({ location }: RouterState): string => location.pathname + location.query
+
+/** The path with its query; null while there is no page, as where only the data are open. */
+export const currentHref = (): string | null => router && hrefOf(router.state)
+
 const go = (href: string, replace = false): void => void getRouter().navigate({ href, replace })
 
 export const navigateToHref = (href: string, replace = false): void => {
@@ -70,7 +75,6 @@ export const useRouteSearch = <Search extends object>(): Search =>
   useRoute(({ shown }) => shown?.search) as Search
 
 /** The path with its query, without the hash. */
-export const useLocationHref = (): string =>
-  useRoute(({ location }) => location.pathname + location.query)
+export const useLocationHref = (): string => useRoute(hrefOf)
 
 export const useLocationPath = (): string => useRoute(({ location }) => location.pathname)

@@ -1,11 +1,12 @@
 /** The tabs of the main area. Each holds an address; the active one follows the user around. */
+import { onNotesLeave } from "#data/account/accountSwitch.ts"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { livingNote } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { navigateToHref } from "../routes/router.ts"
+import { currentHref, navigateToHref } from "../routes/router.ts"
 import {
   isRestorableRoute,
   mapObjectPath,
@@ -50,6 +51,15 @@ export const mainTabsStore = createStateStore(mainTabsPref.read())
 
 const { getState, setState } = mainTabsStore
 
+/**
+ * The page of the one before may tell what they looked for. A link that the next one has just opened stands
+ * in no tab yet, and stays.
+ */
+onNotesLeave(() => {
+  const place = currentHref()
+  if (getState().tabs.some(({ href }) => href === place)) navigateToHref("/journal", true)
+})
+
 storeTabs<MainTabRecord, MainTabsState>(
   mainTabsStore,
   mainTabsPref,
@@ -84,17 +94,17 @@ export const followRoute = (href: string): void => {
   const outline = outlineStore.getState()
   const { saveState, objects } = outline
   if (saveState === "loading") return
-  const currentHref = (old: string) =>
+  const movedHref = (old: string) =>
     mapObjectPath(old, id => livingNote(outline, { objectId: id }) ?? id)
   setState(state =>
     mapTabs(state, tab => {
-      const moved = currentHref(tab.href)
+      const moved = movedHref(tab.href)
       return moved === tab.href ? tab : { ...tab, ...routeKey(moved) }
     }),
   )
   const isThere = ({ objectId }: RouteDescriptor) => !objectId || objects.has(objectId)
   const inMemory = saveState === "memory"
-  const route = routeKey(currentHref(href))
+  const route = routeKey(movedHref(href))
   if (isThere(route)) {
     const current = findTab(getState().active)
     openMainTab(route, inMemory && current && !isThere(current) ? "new" : "current")
