@@ -13,7 +13,7 @@ import {
   uploadQueueMaxId,
 } from "../schema/transactionMarks.ts"
 import { SyncConnector } from "./connector.ts"
-import { flushUploadResults, noticeStore } from "./notices.ts"
+import { flushUploadResults, noticeStore, removeNotices } from "./notices.ts"
 import { setDatabaseFactory } from "./syncDatabase.ts"
 import { recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 
@@ -38,6 +38,7 @@ beforeEach(async () => {
   await database.execute("DELETE FROM blocks")
   await database.execute("DELETE FROM ps_crud")
   recordUploadSuccess()
+  removeNotices(() => true)
   server.mockReset().mockImplementation(() => answer([]))
   vi.stubGlobal("fetch", async (address: string, init: RequestInit) => server(address, init))
 })
@@ -132,6 +133,8 @@ test("of an atomic transaction that is refused for good the words are noted down
     true,
     ["words", "more"],
   ])
+  flushUploadResults()
+  expect(noticeStore.getState().items[0]?.code).toBe("notices.refused")
   expect(await queued()).toBe(0)
 })
 
