@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
+import type { BlockKind } from "../src/model/blocks/blockKinds.ts"
 import { openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
@@ -10,8 +11,12 @@ beforeAll(async () => {
 afterAll(() => playground?.close())
 
 /** Pastes behind "a", types a letter behind that and returns the first block's text. */
-const paste = async (flavours: Readonly<Record<string, string>>): Promise<string> => {
-  await playground.show([{ id: "a", content: [{ type: "text", text: "a" }] }], "a")
+const paste = async (
+  flavours: Readonly<Record<string, string>>,
+  kind?: BlockKind,
+): Promise<string> => {
+  const content = [{ type: "text", text: "a" }] as const
+  await playground.show([{ id: "a", content, ...(kind && { kind }) }], "a")
   await playground.page.evaluate(all => {
     const clipboardData = new DataTransfer()
     for (const [type, text] of Object.entries(all)) clipboardData.setData(type, text)
@@ -52,4 +57,12 @@ test("a line of megabytes is pasted and edited without standing still", {
     expect((await paste({ "text/plain": line })).length).toBe(line.length + 2)
     expect(performance.now() - started, line.slice(0, 20)).toBeLessThan(15_000)
   }
+})
+
+test("a text that no row could hold is refused while the clipboard still has it", async () => {
+  const log = "a line of a log\n".repeat(3e5)
+  expect(await paste({ "text/plain": log.replaceAll("\n", " ") })).toBe("az")
+  expect(await paste({ "text/plain": log }, "code")).toBe("az")
+  const shown = await playground.page.locator('[data-block-editor="a"]').innerText()
+  expect(shown.trim()).toBe("az")
 })

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
 import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
+import { longestValue } from "#model/blocks/block.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
@@ -109,9 +110,6 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
     return rejected("server_error")
   }
 }
-
-/** In characters of one value. Books have a million, and a row can only be written in one go. */
-const longestValue = 4_000_000
 
 const isLong = (value: unknown): boolean => typeof value === "string" && value.length > longestValue
 

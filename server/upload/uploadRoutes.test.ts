@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http"
 import { Readable } from "node:stream"
 import { expect, test } from "vitest"
+import { longestValue } from "#model/blocks/block.ts"
 import { readUpload } from "./uploadRoutes.ts"
 
 const send = (text: string, pieceBytes: number) => {
@@ -21,8 +22,12 @@ test("an upload is read change by change, however it is cut on its way", async (
   await expect(send('{"ops":[{"a":}]}', 5)).rejects.toMatchObject({ reply: { status: 400 } })
 })
 
-test("of a change that no row can hold only its name is read", async () => {
-  const long = { op: "PUT", table: "blocks", id: "b", data: { content: "x".repeat(17_000_000) } }
+test("of a change that no row can hold only its name is read, and the longest text is read whole", async () => {
+  const content = "字".repeat(longestValue)
+  const whole = { ops: [{ op: "PATCH", data: { content, __before: { content } } }] }
+  const read = (await send(JSON.stringify(whole), 60_000)) as typeof whole
+  expect(read.ops[0]?.data?.content.length).toBe(longestValue)
+  const long = { op: "PUT", table: "blocks", id: "b", data: { content: "x".repeat(30_000_000) } }
   const { ops } = (await send(JSON.stringify({ ops: [long, { id: "c" }] }), 60_000)) as {
     ops: object[]
   }

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http"
+import { longestValue } from "#model/blocks/block.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { createAllowances, measureJson } from "../fairness/fairShares.ts"
 import { commitInSteps } from "../fairness/groupCommit.ts"
@@ -24,8 +25,11 @@ const backslash = 0x5c
 /** The body is a record, its changes are a list in there, and each is a record again. */
 const depthOfChange = 3
 
-/** In bytes. Of a longer change only the beginning is read, which says what it is about. */
-const longestChange = 16 * 1024 * 1024
+/**
+ * In bytes: the longest text as it is and as it was, in any script, and what stands around it. Of a longer
+ * change only the beginning is read, which says what it is about.
+ */
+const longestChange = 7 * longestValue
 const headBytes = 1000
 
 /** The device names the row before it says what stands in it. */

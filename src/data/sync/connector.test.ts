@@ -13,7 +13,7 @@ import {
   uploadQueueMaxId,
 } from "../schema/transactionMarks.ts"
 import { SyncConnector } from "./connector.ts"
-import { flushUploadResults, noticeStore } from "./notices.ts"
+import { flushUploadResults, noticeStore, removeNotices } from "./notices.ts"
 import { setDatabaseFactory } from "./syncDatabase.ts"
 import { recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 
@@ -38,6 +38,7 @@ beforeEach(async () => {
   await database.execute("DELETE FROM blocks")
   await database.execute("DELETE FROM ps_crud")
   recordUploadSuccess()
+  removeNotices(() => true)
   server.mockReset().mockImplementation(() => answer([]))
   vi.stubGlobal("fetch", async (address: string, init: RequestInit) => server(address, init))
 })
@@ -132,6 +133,8 @@ test("of an atomic transaction that is refused for good the words are noted down
     true,
     ["words", "more"],
   ])
+  flushUploadResults()
+  expect(noticeStore.getState().items[0]?.code).toBe("notices.refused")
   expect(await queued()).toBe(0)
 })
 
@@ -142,6 +145,25 @@ test("behind a proxy that takes little in one go, everything gets through in pie
   await database.execute("INSERT INTO blocks (id) VALUES ('a'), ('b'), ('c')")
   await new SyncConnector().uploadData(database)
   expect(await queued()).toBe(0)
+})
+
+test("a deletion is remembered with the version that the server told, also when it went up last", async () => {
+  await database.execute("INSERT INTO blocks (id) VALUES ('goes'), ('stays')")
+  await database.execute("DELETE FROM ps_crud")
+  server.mockImplementation((_, { body }) => {
+    const { ops } = JSON.parse(String(body))
+    if (ops.length > 1) return new Response("<html>", { status: 413 })
+    const [{ op, table, id }] = ops
+    const version = op === "DELETE" ? { version: 7 } : {}
+    return Response.json({ results: [{ table, id, status: "applied", ...version }], lastOp: 1 })
+  })
+  await database.writeTransaction(async tx => {
+    await tx.execute("DELETE FROM blocks WHERE id = 'goes'")
+    await tx.execute("UPDATE blocks SET content = 'words' WHERE id = 'stays'")
+  })
+  await new SyncConnector().uploadData(database)
+  const kept = await database.getAll("SELECT row_id, version FROM local_deletions")
+  expect(kept).toEqual([{ row_id: "goes", version: 7 }])
 })
 
 test("a clash leads to the note of its block, if that is still there", async () => {

@@ -11,7 +11,7 @@ import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
 import { followWrittenBodies } from "../bodies/writtenBodies.ts"
 import { leaveTakenLines } from "../store/ownLines.ts"
-import { queueUploadResults, type UploadResult } from "./notices.ts"
+import { cannotBeKept, queueUploadResults, type UploadResult } from "./notices.ts"
 import {
   keepUploaded,
   lastOpToTell,
@@ -189,7 +189,8 @@ const uploadTransaction = async (
   await followWrittenBodies(transaction).catch(error => console.error("[upload]", error))
   const { results } = answer
   const refused = atomic && results.some(({ status }) => status === "rejected")
-  queueUploadResults(refused ? [rejectedAsUnit] : await addResultObjectIds(database, results))
+  const told = refused ? [results.find(cannotBeKept) ?? rejectedAsUnit] : results
+  queueUploadResults(await addResultObjectIds(database, told))
   await keepUploaded(database, transaction, answer, { atomic, quiet })
   // Whatever became of each row, the server has settled it and sends its own version back.
   await transaction.complete()

@@ -39,6 +39,16 @@ test("clashes in several notes lead to none of them", async () => {
   expect([notice?.objectId, others]).toEqual([undefined, []])
 })
 
+test("what the server can't keep is told of with its note, whatever the reason", async () => {
+  const { deriveUploadFeedback } = await loadPage()
+  const refused = { table: "blocks", status: "rejected", objectId: "n" } as const
+  const { notices } = deriveUploadFeedback([
+    { ...refused, id: "long", reason: "too_large" },
+    { ...refused, id: "bad", reason: "server_error" },
+  ])
+  expect(notices).toMatchObject([{ code: "notices.refused", params: { count: 2 }, objectId: "n" }])
+})
+
 test("a line that was typed offline in a merged note is told of once, however long its upload takes", async () => {
   const page = await loadPage()
   for (let upload = 0; upload < 50; upload++) {

@@ -135,6 +135,10 @@ const groupNotice = (code: MessageKey, results: readonly UploadResult[]): Upload
   return [{ code, params: { count: group.length }, ...note, rows }]
 }
 
+/** It would be refused again, so that only its words are kept. */
+export const cannotBeKept = ({ status, reason }: UploadResult): boolean =>
+  status === "rejected" && (reason === "too_large" || reason === "server_error")
+
 export const deriveUploadFeedback = (results: readonly UploadResult[]): UploadFeedback => {
   const rejectedFor = (reason: string) =>
     results.filter(result => result.status === "rejected" && result.reason === reason)
@@ -165,6 +169,7 @@ export const deriveUploadFeedback = (results: readonly UploadResult[]): UploadFe
           : [],
       ),
       ...groupNotice("notices.editedElsewhere", rejectedFor("edited_elsewhere")),
+      ...groupNotice("notices.refused", results.filter(cannotBeKept)),
     ],
   }
 }

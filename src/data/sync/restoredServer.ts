@@ -9,6 +9,7 @@ import {
   syncedTableEntries,
   syncedTables,
 } from "#exchange/syncedTables.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { localAssetIds } from "../assets/assetFiles.ts"
@@ -32,7 +33,7 @@ interface UploadMarks {
 }
 
 interface UploadAnswer {
-  readonly results: readonly Pick<UploadResult, "status" | "version">[]
+  readonly results: readonly UploadResult[]
   /** What the server had done by then. */
   readonly lastOp?: unknown
 }
@@ -47,7 +48,9 @@ const keepDeletions = async (
   results: UploadAnswer["results"],
   lastOp: number,
 ): Promise<void> => {
-  const outcomeOf = new Map(ops.map((op, index) => [op, results[index]]))
+  // What went up in pieces is answered in another order, save for the changes of one row.
+  const ofRow = groupBy(results, ({ table, id }) => `${table} ${id}`)
+  const outcomeOf = new Map(ops.map(op => [op, ofRow.get(`${op.table} ${op.id}`)?.shift()]))
   const isTaken = (op: CrudEntry) => {
     const status = outcomeOf.get(op)?.status
     return status === "applied" || status === "unchanged"

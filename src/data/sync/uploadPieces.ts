@@ -1,5 +1,6 @@
 /** A server takes only so much in one go, and what it refuses must not hold up the rest. */
 import type { CrudEntry } from "@powersync/common"
+import { longestValue } from "#model/blocks/block.ts"
 
 /** One change of a row, as it is sent. */
 export interface UploadOp {
@@ -86,9 +87,6 @@ export const inHalves = (ops: readonly UploadOp[]): readonly (readonly UploadOp[
   const half = Math.ceil(ops.length / 2)
   return [ordered.slice(0, half), ordered.slice(half)]
 }
-
-/** Longer texts no row can hold. */
-const longestValue = 4_000_000
 
 /** What the user can look up of it. */
 export const asRefused = ({ data, ...op }: UploadOp, status: number): UploadOp => {

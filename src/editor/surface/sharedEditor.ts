@@ -210,7 +210,8 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
  */
 let composition: "none" | "begun" | "written" = "none"
 
-const writeToStore = ({ id, view }: ActiveEditor): void => {
+/** False when the store can't keep the text. */
+const writeToStore = ({ id, view }: ActiveEditor): boolean => {
   if (composition === "written") holdHistoryGroup()
   else if (composition === "begun") composition = "written"
   const content = editorDocToContent(view.state.doc.toJSON())
@@ -218,10 +219,11 @@ const writeToStore = ({ id, view }: ActiveEditor): void => {
   const op: TreeOp = cell
     ? { type: "setTableCell", id, row: cell[0], column: cell[1], content }
     : { type: "setContent", id, content }
-  dispatch(op, undefined, pane, { source: "editor" })
+  if (dispatch(op, undefined, pane, { source: "editor" }).isTooLong) return false
   // Of all else that may have changed while an input method was composing, nothing is shown yet.
   const { content: written } = shownOf(blockInPane(outlineStore.getState(), pane, id), cell)
   shown = { ...shown, content: written }
+  return true
 }
 
 /** A typed link whose name belongs to several objects fails; it stays as the text that it is. */
@@ -235,17 +237,20 @@ const updateSuggestions = ({ id, view }: ActiveEditor): void => {
 }
 
 const dispatchTransaction = (view: EditorView, transaction: Transaction): void => {
-  const { selection } = view.state
-  const { state, transactions } = view.state.applyTransaction(transaction)
+  const before = view.state
+  const { state, transactions } = before.applyTransaction(transaction)
   view.updateState(state)
   const active = activeEditor
   if (!active) return
   const isChanged = transactions.some(({ docChanged }) => docChanged)
   if (isChanged) {
     renewCaret(view)
-    writeToStore(active)
+    if (!writeToStore(active)) {
+      view.updateState(before)
+      return
+    }
   }
-  if (!isChanged && state.selection.eq(selection)) return
+  if (!isChanged && state.selection.eq(before.selection)) return
   updateSuggestions(active)
   showFormatToolbar(view, active.id)
 }

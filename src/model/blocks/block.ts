@@ -25,6 +25,12 @@ export interface Block {
 
 export type BlockProps = Readonly<Record<string, unknown>>
 
+/**
+ * In characters of JSON: longer contents or props have no place in a row. Books have a million, and a
+ * server can only write a row in one go.
+ */
+export const longestValue = 4_000_000
+
 /** The parent key of top-level blocks. */
 export const rootKey = "__root__"
 

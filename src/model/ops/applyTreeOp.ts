@@ -1,4 +1,4 @@
-import type { BlockRange, BlockTree, CaretFocus } from "../blocks/block.ts"
+import { type BlockRange, type BlockTree, type CaretFocus, longestValue } from "../blocks/block.ts"
 import { TreeDraft, type TreePatch } from "../blocks/treeDraft.ts"
 import { blockKindOps } from "./blockKindChanges.ts"
 import { foldAndRepairOps } from "./foldAndRepair.ts"
@@ -35,6 +35,8 @@ export interface OpResult {
   readonly tree: BlockTree
   /** Told by the patches alone, whatever the operation pointed at. */
   readonly changed: boolean
+  /** It would have made a text that no row can hold. */
+  readonly isTooLong?: true
   readonly focus: CaretFocus | null
   readonly select: BlockRange | null
   readonly patches: readonly TreePatch[]
@@ -60,15 +62,18 @@ export const runTreeOp = (
   const draft = new TreeDraft(tree)
   const hint = applyTreeOp(draft, op, { scope, now, titleOf })
   const pointed = typeof hint === "object" ? hint : null
+  const change = draft.finish()
+  if (change?.patches.some(isTooLong)) return { ...unchangedResult(tree), isTooLong: true }
   return {
     ...unchangedResult(tree),
     focus: pointed && "id" in pointed ? { id: pointed.id, at: pointed.at } : null,
     select: pointed && "select" in pointed ? pointed.select : null,
-    ...changeOf(draft),
+    ...(change && { ...change, changed: true }),
   }
 }
 
-const changeOf = (draft: TreeDraft): Partial<OpResult> => {
-  const change = draft.finish()
-  return change ? { ...change, changed: true } : {}
+const isTooLong = (patch: TreePatch): boolean => {
+  if (patch.type === "children") return false
+  const { content, props } = (patch.type === "block" ? patch.block : patch.members) ?? {}
+  return [content, props].some(value => value && JSON.stringify(value).length > longestValue)
 }

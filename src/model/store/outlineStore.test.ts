@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest"
-import type { BlockSpec } from "../blocks/block.ts"
+import { setToaster } from "#shared/lib/toasts.ts"
+import { type BlockSpec, longestValue } from "../blocks/block.ts"
 import { treeFromSpecs } from "../blocks/blockSpecs.ts"
+import { translate } from "../i18n/translate.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
 import { newObjectRecord } from "./newObject.ts"
@@ -37,6 +39,21 @@ test("pane keys of parts lead back to their base", () => {
   expect(partPaneKey("panel:1", "agency")).toBe("part:agency:panel:1")
   const keys = ["main", "panel:1", "part:agency:panel:1", "part:x"]
   expect(keys.map(basePaneKey)).toEqual(["main", "panel:1", "panel:1", "part:x"])
+})
+
+test("a line that would get longer than a row stays as it was, and the user is told", () => {
+  const toasts: string[] = []
+  setToaster({ show: ({ text }) => toasts.push(text), dismiss: () => {} })
+  const half = [{ type: "text", text: "x".repeat(longestValue / 2) }] as const
+  const lines = ["a", "b"].map(id => ({ id, content: half }))
+  setTree("note", treeFromSpecs(lines, 0))
+  const { trees } = getState()
+  dispatch({ type: "mergeIntoPrevious", id: "b" })
+  const pasted = { content: [...half, ...half] }
+  dispatch({ type: "paste", id: "a", before: half, after: [], blocks: [line("c"), pasted] })
+  expect(getState().trees).toBe(trees)
+  expect(toasts).toEqual([translate("errors.textTooLong"), translate("errors.textTooLong")])
+  setToaster(null)
 })
 
 test("views may register the same pane over and over", () => {

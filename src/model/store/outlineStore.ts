@@ -6,6 +6,7 @@
  * Only loading, merging and refreshing write fields themselves, with `outlineStore.setState`.
  */
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
 import {
   type BlockRange,
   type BlockTree,
@@ -17,6 +18,7 @@ import {
 } from "../blocks/block.ts"
 import { nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { opEvents, raiseEditEvents } from "../events/editEvents.ts"
+import { translate } from "../i18n/translate.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
 import { type OpResult, runTreeOp, unchangedResult } from "../ops/applyTreeOp.ts"
 import { moveToOtherTree } from "../ops/outlineMoves.ts"
@@ -285,6 +287,13 @@ interface DispatchOptions {
   readonly source?: ChangeSource
 }
 
+/** Whoever pastes or joins too much for one block hears of it while the text is still elsewhere. */
+const runOp: typeof runTreeOp = (...edit) => {
+  const result = runTreeOp(...edit)
+  if (result.isTooLong) showErrorToast(translate("errors.textTooLong"), { id: "text-too-long" })
+  return result
+}
+
 /** Runs one edit of an outline, as one step of undo unless `history` is false. */
 export const dispatch = (
   op: TreeOp,
@@ -297,7 +306,7 @@ export const dispatch = (
   if (!place) return unchangedResult(emptyTree)
   const { objectId, part, tree } = place
   const now = Date.now()
-  const result = runTreeOp(tree, op, now, place.scope, titlesIn(state))
+  const result = runOp(tree, op, now, place.scope, titlesIn(state))
   if (!result.changed) return result
   const key = treeKey(objectId, part)
   const trees = new Map(state.trees).set(key, result.tree)
@@ -362,7 +371,7 @@ export const dispatchAllParts = (
   const now = Date.now()
   const results = parts.flatMap(part => {
     const tree = state.trees.get(treeKey(objectId, part))
-    return tree ? [{ part, result: runTreeOp(tree, op, now, null, titlesIn(state)) }] : []
+    return tree ? [{ part, result: runOp(tree, op, now, null, titlesIn(state)) }] : []
   })
   const changed = results.filter(({ result }) => result.changed)
   if (!changed.length) return results

@@ -34,6 +34,11 @@ export const failuresTexts = {
     "找不到插入的位置",
     "The place to insert at could not be found",
   ],
+  "errors.textTooLong": [
+    "文字太长，一块内容放不下。请分成几块，或者作为文件添加。",
+    "文字太長，一個區塊放不下。請分成幾個區塊，或者作為檔案加入。",
+    "This is too much text for one block. Divide it, or add it as a file.",
+  ],
   "errors.databaseNotOpen": [
     "本机数据库还没有打开",
     "本機資料庫還沒有開啟",

@@ -204,6 +204,14 @@ export const frameTexts = {
       other: "{{count}} items were not deleted because another device had just changed them.",
     },
   ],
+  "notices.refused": [
+    "服务器没能保存 {{count}} 项更改，写下的内容留在“待处理的更改”里",
+    "伺服器沒能儲存 {{count}} 項變更，寫下的內容留在「待處理的變更」裡",
+    {
+      one: "The server could not keep {{count}} change. What you wrote is in “Pending changes”.",
+      other: "The server could not keep {{count}} changes. What you wrote is in “Pending changes”.",
+    },
+  ],
   "notices.title": ["通知", "通知", "Notifications"],
   "notices.empty": ["没有新的通知。", "沒有新的通知。", "You’re all caught up."],
 
