@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises"
 import type { CDPSession } from "playwright-core"
 import type { Random } from "../harness/random.ts"
 import type { OutlineModel } from "./outlineModel.ts"
@@ -80,12 +81,16 @@ const nextAction = (random: Random): Action => {
   return [0, [letter], model => model.type(letter)]
 }
 
-/** Presses keys at full speed, and in between writes with an input method. Answers the keys. */
+/**
+ * Presses keys at full speed, and in between writes with an input method, `pause` milliseconds after the last
+ * key. Answers the keys.
+ */
 export const typeRandomly = async (
   devtools: CDPSession,
   model: OutlineModel,
   random: Random,
   count: number,
+  pause = 0,
 ): Promise<string[]> => {
   const pressed: string[] = []
   const sent: Promise<unknown>[] = []
@@ -96,6 +101,7 @@ export const typeRandomly = async (
     sent.push(...keys.flatMap(key => press(devtools, key)))
   }
   await Promise.all(sent)
+  if (pause) await setTimeout(pause)
   await compose(devtools, "ni'hao", "你好")
   model.type("你好")
   return pressed

@@ -46,7 +46,8 @@ test("so they do with a keyboard on Android", async () => {
   const model = new OutlineModel(lines)
   model.endOfLine(0)
   for (let count = 0; count < 1000; count += 50) {
-    const pressed = await typeRandomly(devtools, model, random, 50)
+    // For 50 ms after a Backspace the view waits for the keyboard to have done it.
+    const pressed = await typeRandomly(devtools, model, random, 50, 60)
     expect(drawSpecs(await read()), pressed.join(" ")).toEqual(model.draw())
   }
   await openAs(String(own))
