@@ -368,9 +368,9 @@ const changedUnseen = (db: Store["db"], copy: Store["db"], devices: readonly Dev
   const sql = "SELECT id, content || ifnull(props, '') AS text FROM blocks WHERE deleted_at IS NULL"
   const read = (store: Store["db"]) => store.prepare<[], Row & { readonly text: string }>(sql).all()
   const received = new Set(devices.flatMap(device => device.receivedRows()))
-  const there = new Set(read(db).map(({ id }) => id))
+  const there = new Map(read(db).map(({ id, text }) => [id, text]))
   return read(copy)
-    .filter(({ id }) => there.has(id) && !received.has(id))
+    .filter(({ id, text }) => (there.get(id) ?? text) !== text && !received.has(id))
     .map(({ text }) => text)
     .join()
 }
@@ -399,12 +399,14 @@ const broughtBack = (db: Store["db"], copy: Store["db"], devices: readonly Devic
 
 /**
  * Where the words stood that a server has lost its data of, 0 for those that only the copy still has. About
- * the others a device knows something else, or has yet to tell it.
+ * the others a device knows something else, or has yet to tell it. What `returned` after an earlier loss
+ * counts as it did before that.
  */
 export const settledPlaces = (
   db: Store["db"],
   copy: Store["db"],
   devices: readonly Device[],
+  returned: Places,
 ): Places => {
   const there = countWords(textIn(db, living))
   const here = devices.map(device => countWords(device.storedText()))
@@ -425,26 +427,25 @@ export const settledPlaces = (
     !unseen.includes(word) &&
     !back.includes(word) &&
     here.every(places => (places.get(word) ?? 0) <= (there.get(word) ?? 0))
-  return new Map([...all].filter(isSettled).map(word => [word, there.get(word) ?? 0]))
+  const countOf = (word: string) => returned.get(word) ?? there.get(word) ?? 0
+  return new Map([...all].filter(isSettled).map(word => [word, countOf(word)]))
 }
 
-/** Words that a restored server has again or twice, though nobody has written them since. */
+/** Words that a restored server has again or twice, though nobody has written them since, as `places` has them. */
 export const returnedWords = (
-  { db }: Store,
+  db: Store["db"],
   places: Places,
   writtenSince: ReadonlySet<string>,
-): string[] => {
+): Places => {
   const now = countWords(textIn(db, living))
   // An earlier version that somebody wanted back, which the server writes.
   const restored = textIn(db, [
     `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id
     WHERE text_client_id = '${restoringClient}'`,
   ])
-  return [...places].flatMap(([word, count]) =>
-    (now.get(word) ?? 0) <= count || writtenSince.has(word) || restored.includes(word)
-      ? []
-      : [word],
-  )
+  const hasReturned = ([word, count]: readonly [string, number]) =>
+    (now.get(word) ?? 0) > count && !writtenSince.has(word) && !restored.includes(word)
+  return new Map([...places].filter(hasReturned))
 }
 
 interface PastVersion {

@@ -111,6 +111,8 @@ const wordsOfDeletedProperties = (ops: readonly UploadedChange[]): string[] => {
 
 /** At most so long do users wait before they go on to something else, or close the page. */
 const patienceMs = 2000
+/** The same for what the round asks for. */
+const longPatienceMs = 5000
 const calmMs = 60_000
 
 interface LeftLine {
@@ -283,7 +285,11 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     return items.find(([, weight]) => (at -= weight) < 0)![0]
   }
 
-  const actOnce = async (user: User, action: UserAction = pick(userActions)) => {
+  const actOnce = async (
+    user: User,
+    action: UserAction = pick(userActions),
+    patience = random.below(patienceMs),
+  ) => {
     const what = `${user.name}: ${action.name}`
     const work = whileOpen(
       user,
@@ -296,7 +302,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       })
       .finally(() => running.delete(work))
     running.set(work, what)
-    await Promise.race([work, pause(random.below(patienceMs))])
+    await Promise.race([work, pause(patience)])
   }
 
   const shared = shareDatabase()
@@ -326,7 +332,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       }
     },
     act: async action => {
-      if (users.length) await actOnce(random.pick(users), action)
+      if (users.length) await actOnce(random.pick(users), action, longPatienceMs)
     },
     storedText: () => read([...receivedTexts, "SELECT data FROM local_uploaded"]).join("\n"),
     receivedText: () => read(receivedTexts).join("\n"),

@@ -1,19 +1,21 @@
 /** What people do with whole notes, through the same calls as the screens make. */
 
 import type { ObjectPatch } from "#data/objects/updateObject.ts"
+import { changesNotBack } from "#data/schema/transactionMarks.ts"
 import type { Snapshots } from "#data/store/workedOver.ts"
-import { textToContent } from "#model/content/contentText.ts"
+import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
 import { findBlock, partPaneKey } from "#model/store/outlineState.ts"
 import { isTask } from "#model/tasks/taskModel.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { User } from "./user.ts"
 import { wordsIn } from "./wordLives.ts"
-import { moveToNote, placeOf, type UserAction } from "./writingActions.ts"
+import { dispatch, moveToNote, placeOf, type UserAction } from "./writingActions.ts"
 
 const objectsOf = ({ data }: User): ObjectRecord[] =>
   [...data.outlineStore.getState().objects.values()].sort((a, b) => (a.id < b.id ? -1 : 1))
@@ -205,13 +207,26 @@ const deleteForever: UserAction = async user => {
   if (objects.length) await deleteNote(user, user.random.pick(objects))
 }
 
-export const writeDraft = async (user: User): Promise<string> => {
+/** Waits until the server has told back what was done to this row, unless that takes long. */
+const settle = async ({ data }: User, id: string): Promise<void> => {
+  const onItsWay = `SELECT 1 FROM ${changesNotBack} WHERE data ->> 'id' = ?`
+  const end = Date.now() + 4000
+  while (data.isBrowserOnline() && Date.now() < end) {
+    if (!(await data.syncDatabase.getOptional(onItsWay, [id]))) return
+    await pause(50)
+  }
+}
+
+export const writeDraft = async (
+  user: User,
+  textsWith = (word: string): string[] => [word, "rest"],
+): Promise<string> => {
   const { data, lives } = user
   const draft = data.newObjectRecord(`Draft ${crypto.randomUUID()}`, classIds.concept)
   let creation: Promise<unknown> = Promise.resolve()
   user.write("drafts a note", word => {
     lives.tell([word], `in the draft ${short(draft.id)}`)
-    const lines = [word, "rest"].map(text => ({ content: textToContent(text) }))
+    const lines = textsWith(word).map(text => ({ content: textToContent(text) }))
     creation = data.persistNewObject(draft, lines).catch(error => {
       lives.letGo([word], `${user.name} is told that the note could not be made: ${error}`)
       throw error
@@ -219,7 +234,7 @@ export const writeDraft = async (user: User): Promise<string> => {
     return true
   })
   await creation
-  await pause(500)
+  await settle(user, draft.id)
   return draft.id
 }
 
@@ -241,6 +256,29 @@ export const clearDraft = async (user: User, id: string): Promise<void> => {
   await show(user, data.homeObjectId())
   // Does nothing where there is room for more.
   data.evictBodies()
+}
+
+/** The word stands in a line that will be deleted, and in one that will be joined to the line before it. */
+export const writeList = (user: User): Promise<string> =>
+  writeDraft(user, word => [`gone ${word}`, "kept", `joined ${word}`])
+
+export const shortenList = async (user: User, id: string): Promise<void> => {
+  const { data } = user
+  await data.loadBody(id)
+  const tree = data.outlineStore.getState().trees.get(id)
+  const lineWith = (text: string) =>
+    [...(tree?.blocks.values() ?? [])].find(({ content }) =>
+      contentPlainText(content).startsWith(text),
+    )
+  const [gone, joined] = [lineWith("gone"), lineWith("joined")]
+  // Somebody else has found the list.
+  if (!gone || !joined) return
+  const change = (op: TreeOp) => () => dispatch(user, op, { objectId: id })
+  user.act("deletes a line", change({ type: "delete", ids: [gone.id] }))
+  const join = change({ type: "mergeIntoPrevious", id: joined.id })
+  user.act("joins a line with the one before", join, "keepsText")
+  await data.flushSaves()
+  await settle(user, joined.id)
 }
 
 // Two notes at once

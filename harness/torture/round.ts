@@ -20,7 +20,7 @@ import {
 } from "./checks.ts"
 import { type Device, openTorturedDevice, type Refusal } from "./device.ts"
 import { moveIn } from "./movingIn.ts"
-import { clearDraft, writeDraft } from "./noteActions.ts"
+import { clearDraft, shortenList, writeDraft, writeList } from "./noteActions.ts"
 import { makeDayTemplate } from "./templateActions.ts"
 import { createWordLives, wordsIn } from "./wordLives.ts"
 
@@ -92,18 +92,28 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
     const restore = async () => {
       const author = random.pick(devices)
       let draft = ""
-      await author.act(async user => {
+      const drafting = author.act(async user => {
         draft = await writeDraft(user)
       })
+      const lists = new Map<Device, string>()
+      const listing = devices.map(device =>
+        device.act(async user => {
+          lists.set(device, await writeList(user))
+        }),
+      )
+      await Promise.all([drafting, ...listing])
       const goBack = await server.backUp()
       lives.report("the server's data are copied")
       // The copy may soon be the last to have what goes on to another note now.
       if (draft) await author.act(user => clearDraft(user, draft))
+      // Only the device can tell the copy what goes now. Mostly this server still hears of it.
+      const shortening = [...lists].map(([device, id]) => device.act(user => shortenList(user, id)))
+      if (random.next() < 0.8) await Promise.all(shortening)
       await pause(random.below(seconds * 500))
       await goBack((db, copy) => {
         const lost = onlyOnServer(db, copy, devices, lives)
         lives.letGo(lost, "was lost with the server that alone had it")
-        places = settledPlaces(db, copy, devices)
+        places = settledPlaces(db, copy, devices, returnedWords(db, places, written))
         written.clear()
         for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
       })
@@ -141,7 +151,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       faults.push([`After ${settleMs / 1000} s of calm ${difference}`, ...accounts].join("\n"))
     }
     const lost = lostWords(store, lives)
-    const returned = returnedWords(store, places, written)
+    const returned = returnedWords(store.db, places, written)
     faults.push(
       ...unended.flat(),
       ...brokenRows(store),
@@ -150,7 +160,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       ...(await missingFiles(store, users, lostFiles)),
       ...brokenTrees(users),
       ...unrecordedRefusals(store, refusals),
-      ...returned.map(
+      ...[...returned.keys()].map(
         word =>
           `${word} came back or stands twice. ${lives.account(word)}\n${serverAccount(store, word)}`,
       ),
