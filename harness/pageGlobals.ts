@@ -36,6 +36,13 @@ export class MemoryStorage implements Storage {
 /** Is told of each upload that the server has answered: what was sent and what came back. */
 export type OnUpload = (request: string, answer: string) => void
 
+/** Is told, before the page is, that the server has lost everything since one of its operations. */
+export type OnLoss = (since: number) => void
+
+/** Where the server says so. */
+const isAboutLoss = ({ url, status }: Response): boolean =>
+  url.includes("/api/auth/powersync/token") || (url.endsWith("/api/sync/upload") && status === 409)
+
 interface PageGlobals {
   readonly globals: Record<string, unknown>
   setOnline(online: boolean): void
@@ -48,6 +55,7 @@ export const createPageGlobals = (options: {
   readonly cookie: string
   readonly storage: Storage
   readonly onUpload?: OnUpload | undefined
+  readonly onLoss?: OnLoss | undefined
 }): PageGlobals => {
   const events = new EventTarget()
   const timers = new Set<NodeJS.Timeout>()
@@ -79,6 +87,10 @@ export const createPageGlobals = (options: {
       const response = await settled
       if (options.onUpload && request.url.endsWith("/api/sync/upload") && response.ok) {
         options.onUpload(String(init.body), await response.clone().text())
+      }
+      if (options.onLoss && isAboutLoss(response)) {
+        const { restoredFrom } = await response.clone().json()
+        if (typeof restoredFrom === "number") options.onLoss(restoredFrom)
       }
       return alive ? response : await new Promise<never>(() => {})
     } catch (error) {

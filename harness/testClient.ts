@@ -6,7 +6,7 @@ import { type ClientModules, runModules } from "./moduleScope.ts"
 import { type Network, openNetwork } from "./network.ts"
 import { type NodeDatabase, type NodeDatabaseOptions, openLocalDatabase } from "./nodeDatabase.ts"
 import { openNodeDirectory } from "./nodeFiles.ts"
-import { createPageGlobals, MemoryStorage, type OnUpload } from "./pageGlobals.ts"
+import { createPageGlobals, MemoryStorage, type OnLoss, type OnUpload } from "./pageGlobals.ts"
 import type { TestServer } from "./testServer.ts"
 
 export interface TestAccount {
@@ -75,6 +75,7 @@ export interface PageOptions {
   /** Runs before the page asks for its account and opens its database. */
   readonly beforeOpen?: (data: ClientModules) => unknown
   readonly onUpload?: OnUpload
+  readonly onLoss?: OnLoss
   /** The device has no network yet. */
   readonly isOffline?: boolean
 }
@@ -110,7 +111,7 @@ console.warn = (...texts: unknown[]) => {
 const openPage = async (
   account: TestAccount,
   device: Device,
-  { beforeOpen, onUpload, isOffline = false }: PageOptions = {},
+  { beforeOpen, onUpload, onLoss, isOffline = false }: PageOptions = {},
 ): Promise<TestClient> => {
   const { network, openPages } = device
   const tellOtherPages = (key: string, newValue: string | null) => {
@@ -123,6 +124,7 @@ const openPage = async (
     cookie: account.cookie,
     storage: new MemoryStorage(device.stored, tellOtherPages),
     onUpload,
+    onLoss,
   })
   const hear = page.globals.dispatchEvent as EventTarget["dispatchEvent"]
   openPages.add(hear)

@@ -375,26 +375,22 @@ const changedUnseen = (db: Store["db"], copy: Store["db"], devices: readonly Dev
     .join()
 }
 
-/**
- * Lines that come back with the copy, since their words may be nowhere else: those of notes that were deleted
- * for good, which lie in the trash then, and those whose deletion no device tells.
- */
-const broughtBack = (db: Store["db"], copy: Store["db"], devices: readonly Device[]): string => {
+/** Notes that were deleted for good come back with the copy, since their words may be nowhere else. */
+const broughtBack = (db: Store["db"], copy: Store["db"]): string => {
   const gone = db.prepare<[], string>(
     `SELECT id FROM objects WHERE purged_at IS NOT NULL AND id NOT IN (
       SELECT object_redirects.id FROM object_redirects JOIN objects ON objects.id = target_id
       WHERE object_redirects.deleted_at IS NULL AND purged_at IS NULL)`,
   )
-  const since = copy.prepare<[], number>("SELECT max(op_id) FROM ops").pluck().get()!
-  const untold = devices.flatMap(device => device.untoldDeletions(since))
-  const texts = copy.prepare<{ gone: string; untold: string }, string>(
+  const texts = copy.prepare<{ gone: string }, string>(
     `SELECT title || properties FROM objects WHERE id IN (SELECT value FROM json_each(@gone))
     UNION SELECT content || ifnull(props, '') FROM blocks
-    WHERE object_id IN (SELECT value FROM json_each(@gone))
-      OR id IN (SELECT value FROM json_each(@untold))`,
+    WHERE object_id IN (SELECT value FROM json_each(@gone))`,
   )
-  const ids = { gone: JSON.stringify(gone.pluck().all()), untold: JSON.stringify(untold) }
-  return texts.pluck().all(ids).join()
+  return texts
+    .pluck()
+    .all({ gone: JSON.stringify(gone.pluck().all()) })
+    .join()
 }
 
 /**
@@ -419,7 +415,7 @@ export const settledPlaces = (
   // A line that was joined to one whose new text was set aside has to stay: only this server had both.
   const aside = textIn(db, setAside)
   const unseen = changedUnseen(db, copy, devices)
-  const back = broughtBack(db, copy, devices)
+  const back = broughtBack(db, copy)
   const isSettled = (word: string) =>
     !word.startsWith(`‹${importAuthor}.`) &&
     !takenAway.includes(word) &&
@@ -436,6 +432,7 @@ export const returnedWords = (
   db: Store["db"],
   places: Places,
   writtenSince: ReadonlySet<string>,
+  devices: readonly Device[],
 ): Places => {
   const now = countWords(textIn(db, living))
   // An earlier version that somebody wanted back, which the server writes.
@@ -443,8 +440,19 @@ export const returnedWords = (
     `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id
     WHERE text_client_id = '${restoringClient}'`,
   ])
+  // Their words may be nowhere else, so that they have to stay.
+  const untold = db
+    .prepare<[string], string>(
+      "SELECT content || ifnull(props, '') FROM blocks WHERE id IN (SELECT value FROM json_each(?))",
+    )
+    .pluck()
+    .all(JSON.stringify(devices.flatMap(device => [...device.untoldDeletions])))
+    .join()
   const hasReturned = ([word, count]: readonly [string, number]) =>
-    (now.get(word) ?? 0) > count && !writtenSince.has(word) && !restored.includes(word)
+    (now.get(word) ?? 0) > count &&
+    !writtenSince.has(word) &&
+    !restored.includes(word) &&
+    !untold.includes(word)
   return new Map([...places].filter(hasReturned))
 }
 

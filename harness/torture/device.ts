@@ -32,8 +32,8 @@ export interface Device {
   receivedText(): string
   /** The ids of the rows that it has received. */
   receivedRows(): readonly string[]
-  /** The lines that it has deleted since an operation of the server, where it won't tell that a restored one. */
-  untoldDeletions(since: number): readonly string[]
+  /** The lines that it had deleted, and won't tell a restored server of. */
+  readonly untoldDeletions: ReadonlySet<string>
   /** The ids of the files that it has. */
   storedFiles(): readonly string[]
   /** Connects, and ends what is being done; answers what doesn't end. */
@@ -187,6 +187,13 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     }
   }
 
+  const untoldDeletions = new Set<string>()
+  const onLoss = (since: number) => {
+    if (read([notesLetGo(since)]).length === 0) return
+    const deleted = `SELECT row_id FROM local_deletions WHERE type = 'blocks' AND op > ${since}`
+    for (const id of read([deleted])) untoldDeletions.add(id)
+  }
+
   const takeSeat = async (next: TestClient) => {
     client = next
     if (isCrowded) Object.assign(next.data.bodyLimits, { soft: 1, target: 0 })
@@ -201,7 +208,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const openPage = async () => {
     // To open a database that is there takes no room, but here every write would fail.
     while (isDiskFull) await pause(50)
-    await takeSeat(await client.reopen({ onUpload, isOffline: !isOnline }))
+    await takeSeat(await client.reopen({ onUpload, onLoss, isOffline: !isOnline }))
   }
 
   const crash = async () => {
@@ -316,7 +323,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     }
     return opened
   }
-  client = await openClient(server, account, { openDatabase, onUpload })
+  client = await openClient(server, account, { openDatabase, onUpload, onLoss })
   client.network.slowDown(delayMs)
   await takeSeat(client)
 
@@ -337,10 +344,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     storedText: () => read([...receivedTexts, "SELECT data FROM local_uploaded"]).join("\n"),
     receivedText: () => read(receivedTexts).join("\n"),
     receivedRows: () => read(["SELECT row_id FROM ps_oplog"]),
-    untoldDeletions: since =>
-      read([notesLetGo(since)]).length > 0
-        ? read([`SELECT row_id FROM local_deletions WHERE type = 'blocks' AND op > ${since}`])
-        : [],
+    untoldDeletions,
     storedFiles: () => {
       const folder = join(dirname(client.databaseFile), "plenk-os-assets")
       return existsSync(folder) ? readdirSync(folder) : []

@@ -113,7 +113,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       await goBack((db, copy) => {
         const lost = onlyOnServer(db, copy, devices, lives)
         lives.letGo(lost, "was lost with the server that alone had it")
-        places = settledPlaces(db, copy, devices, returnedWords(db, places, written))
+        places = settledPlaces(db, copy, devices, returnedWords(db, places, written, devices))
         written.clear()
         for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
       })
@@ -151,7 +151,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       faults.push([`After ${settleMs / 1000} s of calm ${difference}`, ...accounts].join("\n"))
     }
     const lost = lostWords(store, lives)
-    const returned = returnedWords(store.db, places, written)
+    const returned = returnedWords(store.db, places, written, devices)
     faults.push(
       ...unended.flat(),
       ...brokenRows(store),
