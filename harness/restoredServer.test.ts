@@ -504,6 +504,30 @@ test("a joined line stays in the backup when the device has let go of what has i
   expect(linesOnServer(note)).toEqual(["one ", "two", "three"])
 }, 60_000)
 
+test("a line that was deleted after the backup stays so when a device brings it that hasn't heard of that", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const client of [laptop, phone]) await startPage(client)
+  const note = await createNote(laptop, "Plan", line("one"), line("two"))
+  await openOn([laptop, phone], note)
+  await shows(phone, note, "one", "two")
+  const restore = await server.backUp()
+
+  const [, two = ""] = topBlocks(laptop, note)
+  write(laptop, note, two, "two or three")
+  await shows(phone, note, "one", "two or three")
+  phone.goOffline()
+  laptop.data.dispatch({ type: "delete", ids: [two] }, undefined, { objectId: note })
+  await settle(laptop)
+  await restore()
+  await laptop.goOnline()
+  await expect.poll(() => linesOnServer(note), { timeout: 20_000 }).toEqual(["one"])
+  await phone.goOnline()
+  await settle(phone)
+  for (const client of [phone, laptop]) await shows(client, note, "one")
+  expect(linesOnServer(note)).toEqual(["one"])
+}, 60_000)
+
 test("a line that was deleted and brought back after the backup isn't deleted again", async () => {
   const account = await createAccount(server, "Ada")
   const [laptop, phone] = [await openDevice(account), await openDevice(account)]

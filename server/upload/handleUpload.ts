@@ -6,7 +6,7 @@ import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
-import { isRowEditedElsewhere } from "../history/journal.ts"
+import { isRowEditedElsewhere, writtenVersion } from "../history/journal.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { reachOf, touchedRows } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
@@ -23,10 +23,12 @@ import {
   rejected,
   type UploadAnswer,
   type UploadRequest,
+  unchanged,
 } from "./uploadProtocol.ts"
 import {
   AtomicRefusal,
   createUpload,
+  isRowThere,
   pickColumns,
   repeatsTooMuch,
   type Upload,
@@ -140,6 +142,17 @@ const withBase = (upload: Upload, op: RowOp): RowOp => {
   return isBase ? { ...op, before: pickColumns(row, writable) } : op
 }
 
+/**
+ * A line that a device has received, and not yet its deletion. Whoever deleted it has told that already, and
+ * knew it as it is here or later.
+ */
+const isKnownGone = ({ rows, store }: Upload, { table, id, baseVersion }: RowOp): boolean => {
+  const row = table === "blocks" ? rows.read(table, id) : undefined
+  if (!row || isRowThere(row)) return false
+  const version = writtenVersion(store, id)
+  return version >= baseVersion && version < Number(row.version)
+}
+
 function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<readonly Outcome[]> {
   const { store, outcomes, atomic } = upload
   const isJson = jsonTest(store)
@@ -147,9 +160,16 @@ function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<r
     yield
     const sound = refusalOf(op) ?? checkRowOp(op, index, isJson)
     const isOld = typeof sound !== "string" && isReceived(operationId)
+    const isToldDeletion =
+      typeof sound !== "string" &&
+      upload.isReturned &&
+      sound.kind === "DELETE" &&
+      sound.baseVersion > 0
     const checked = isOld ? withBase(upload, sound) : sound
-    const outcome = typeof checked === "string" ? rejected(checked) : applyOp(upload, checked)
-    if (isOld) upload.oldVersions.set(sound.id, sound.baseVersion)
+    let outcome = unchanged
+    if (typeof checked === "string") outcome = rejected(checked)
+    else if (!isOld || !isKnownGone(upload, checked)) outcome = applyOp(upload, checked)
+    if (isOld || isToldDeletion) upload.oldVersions.set(sound.id, sound.baseVersion)
     if (atomic && !isKept(outcome)) {
       const { reason } = outcome
       throw new AtomicRefusal(
