@@ -160,9 +160,14 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   let isDiskFull = false
   let client: TestClient
 
+  const untoldDeletions = new Set<string>()
   const onUpload: PageOptions["onUpload"] = (request, answer) => {
     const { ops, operationId } = JSON.parse(request)
     const { results, taken = [] } = JSON.parse(answer)
+    // Words that were set aside may have come from a line that was deleted with that.
+    if (results.some(({ status }: Refusal) => status === "conflict" || status === "rejected")) {
+      for (const { op, id } of ops) if (op === "DELETE") untoldDeletions.add(id)
+    }
     const lines = taken.map((row: { id: string }) => row.id)
     // Another tab can have filled one in after the user has looked.
     const applied = (_: unknown, index: number) => results[index]?.status === "applied"
@@ -187,7 +192,6 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     }
   }
 
-  const untoldDeletions = new Set<string>()
   const onLoss = (since: number) => {
     if (read([notesLetGo(since)]).length === 0) return
     const deleted = `SELECT row_id FROM local_deletions WHERE type = 'blocks' AND op > ${since}`

@@ -53,7 +53,9 @@ const keepDeletions = async (
   const outcomeOf = new Map(ops.map(op => [op, ofRow.get(`${op.table} ${op.id}`)?.shift()]))
   const isTaken = (op: CrudEntry) => {
     const status = outcomeOf.get(op)?.status
-    return status === "applied" || status === "unchanged"
+    // The words of a line go along when its note has been merged into another one.
+    const isInMergedNote = op.table === "blocks" && status === "redirected"
+    return status === "applied" || status === "unchanged" || isInMergedNote
   }
   // Else a line may have gone into the one before it, whose text only this server has set aside.
   const isWrittenTaken = ops.every(op => op.op === "DELETE" || isTaken(op))
