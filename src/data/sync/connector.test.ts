@@ -38,6 +38,7 @@ beforeEach(async () => {
   await database.execute("DELETE FROM blocks")
   await database.execute("DELETE FROM ps_crud")
   recordUploadSuccess()
+  flushUploadResults()
   removeNotices(() => true)
   server.mockReset().mockImplementation(() => answer([]))
   vi.stubGlobal("fetch", async (address: string, init: RequestInit) => server(address, init))
@@ -147,24 +148,27 @@ test("behind a proxy that takes little in one go, everything gets through in pie
   expect(await queued()).toBe(0)
 })
 
-test("a deletion is remembered with the version that the server told, also when it went up last", async () => {
-  await database.execute("INSERT INTO blocks (id) VALUES ('goes'), ('stays')")
-  await database.execute("DELETE FROM ps_crud")
-  server.mockImplementation((_, { body }) => {
-    const { ops } = JSON.parse(String(body))
-    if (ops.length > 1) return new Response("<html>", { status: 413 })
-    const [{ op, table, id }] = ops
-    const version = op === "DELETE" ? { version: 7 } : {}
-    return Response.json({ results: [{ table, id, status: "applied", ...version }], lastOp: 1 })
-  })
-  await database.writeTransaction(async tx => {
-    await tx.execute("DELETE FROM blocks WHERE id = 'goes'")
-    await tx.execute("UPDATE blocks SET content = 'words' WHERE id = 'stays'")
-  })
-  await new SyncConnector().uploadData(database)
-  const kept = await database.getAll("SELECT row_id, version FROM local_deletions")
-  expect(kept).toEqual([{ row_id: "goes", version: 7 }])
-})
+test.each(["applied", "redirected"])(
+  "a deletion beside words that were %s is remembered with the version that the server told",
+  async status => {
+    await database.execute("INSERT INTO blocks (id) VALUES ('goes'), ('stays')")
+    await database.execute("DELETE FROM ps_crud")
+    server.mockImplementation((_, { body }) => {
+      const { ops } = JSON.parse(String(body))
+      if (ops.length > 1) return new Response("<html>", { status: 413 })
+      const [{ op, table, id }] = ops
+      const outcome = op === "DELETE" ? { status: "applied", version: 7 } : { status }
+      return Response.json({ results: [{ table, id, ...outcome }], lastOp: 1 })
+    })
+    await database.writeTransaction(async tx => {
+      await tx.execute("DELETE FROM blocks WHERE id = 'goes'")
+      await tx.execute("UPDATE blocks SET content = 'words' WHERE id = 'stays'")
+    })
+    await new SyncConnector().uploadData(database)
+    const kept = await database.getAll("SELECT row_id, version FROM local_deletions")
+    expect(kept).toEqual([{ row_id: "goes", version: 7 }])
+  },
+)
 
 test("a clash leads to the note of its block, if that is still there", async () => {
   await insertBlock("here")
