@@ -504,29 +504,93 @@ test("a joined line stays in the backup when the device has let go of what has i
   expect(linesOnServer(note)).toEqual(["one ", "two", "three"])
 }, 60_000)
 
-test("a line that was deleted after the backup stays so when a device brings it that hasn't heard of that", async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const client of [laptop, phone]) await startPage(client)
-  const note = await createNote(laptop, "Plan", line("one"), line("two"))
-  await openOn([laptop, phone], note)
-  await shows(phone, note, "one", "two")
-  const restore = await server.backUp()
+interface SharedNote {
+  readonly laptop: TestClient
+  readonly note: string
+  readonly second: string
+}
 
-  const [, two = ""] = topBlocks(laptop, note)
-  write(laptop, note, two, "two or three")
-  await shows(phone, note, "one", "two or three")
-  phone.goOffline()
-  laptop.data.dispatch({ type: "delete", ids: [two] }, undefined, { objectId: note })
-  await settle(laptop)
-  await restore()
-  await laptop.goOnline()
-  await expect.poll(() => linesOnServer(note), { timeout: 20_000 }).toEqual(["one"])
-  await phone.goOnline()
-  await settle(phone)
-  for (const client of [phone, laptop]) await shows(client, note, "one")
-  expect(linesOnServer(note)).toEqual(["one"])
-}, 60_000)
+test.each<{
+  what: string
+  go: (shared: SharedNote) => unknown
+  /** What the laptop's user does while the other device is still away. */
+  goOn?: (shared: SharedNote) => unknown
+  expected: readonly string[]
+}>([
+  {
+    what: "a deleted line",
+    go: ({ laptop, note, second }) =>
+      laptop.data.dispatch({ type: "delete", ids: [second] }, undefined, { objectId: note }),
+    expected: ["one"],
+  },
+  {
+    what: "a line that is again as the backup has it",
+    go: ({ laptop, note, second }) => write(laptop, note, second, "two"),
+    expected: ["one", "two"],
+  },
+  {
+    what: "a line in which somebody writes on",
+    go: () => {},
+    goOn: ({ laptop, note, second }) => write(laptop, note, second, "two, three or four"),
+    expected: ["one", "two, three or four"],
+  },
+  {
+    what: "a note in the trash",
+    go: ({ laptop, note }) => laptop.data.trashObject(note),
+    expected: [],
+  },
+  {
+    what: "a note that was deleted for good",
+    go: ({ laptop, note }) => deleteForGood(laptop, note),
+    expected: [],
+  },
+  {
+    what: "a note that was deleted for good, and once more after the restore",
+    go: ({ laptop, note }) => deleteForGood(laptop, note),
+    goOn: ({ laptop, note }) => deleteForGood(laptop, note),
+    expected: [],
+  },
+])(
+  "$what stays so when a device brings it that hasn't heard of that",
+  async ({ go, goOn, expected }) => {
+    const account = await createAccount(server, "Ada")
+    const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+    for (const client of [laptop, phone]) await startPage(client)
+    const begin = async () => {
+      const note = await createNote(laptop, "Plan", line("one"), line("two"))
+      await openOn([laptop, phone], note)
+      await shows(phone, note, "one", "two")
+      return { laptop, note, second: topBlocks(laptop, note)[1]! }
+    }
+    const old = await begin()
+    const restore = await server.backUp()
+    const notes = [old, await begin()]
+    for (const { note, second } of notes) {
+      write(laptop, note, second, "two or three")
+      await shows(phone, note, "one", "two or three")
+    }
+    phone.goOffline()
+    for (const shared of notes) await go(shared)
+    await settle(laptop)
+    await restore()
+    await laptop.goOnline()
+    await settle(laptop)
+    if (goOn) for (const shared of notes) await goOn(shared)
+    await settle(laptop)
+    await phone.goOnline()
+    await settle(phone)
+
+    const { db } = server.store!
+    const lines = db.prepare<[string], string>(
+      `SELECT content ->> '$[0].text' FROM blocks JOIN objects ON objects.id = object_id
+      WHERE object_id = ? AND ifnull(blocks.deleted_at, objects.deleted_at) IS NULL AND purged_at IS NULL
+      ORDER BY sort_key`,
+    )
+    expect(notes.map(({ note }) => lines.pluck().all(note))).toEqual([expected, expected])
+    expect(db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
+  },
+  60_000,
+)
 
 test("a line that was deleted and brought back after the backup isn't deleted again", async () => {
   const account = await createAccount(server, "Ada")

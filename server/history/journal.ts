@@ -99,9 +99,6 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
        )`,
     )
     .pluck(),
-  writtenVersion: db
-    .prepare<[string], number | null>("SELECT version FROM row_writers WHERE row_id = ?")
-    .pluck(),
   textWriter: db
     .prepare<[string], string | null>("SELECT text_client_id FROM row_writers WHERE row_id = ?")
     .pluck(),
@@ -215,10 +212,6 @@ export const isRowEditedElsewhere = (
   const question = { rowId, version, clientId: knownClient }
   return statements(store).isEditedByOther.get(question) !== undefined
 }
-
-/** Of the last edit of a row; one that is told to a restored server has the version that it had before. */
-export const writtenVersion = (store: Store, rowId: string): number =>
-  statements(store).writtenVersion.get(rowId) ?? 0
 
 /** The device that wrote what a block says now; others may have moved it since. */
 export const textWriterOf = (store: Pick<Store, "db">, blockId: string): string | undefined =>

@@ -21,6 +21,12 @@ export const uploadSchema = `
   ) WITHOUT ROWID;
   CREATE INDEX IF NOT EXISTS uploads_at ON uploads (at);
 
+  -- The latest version of a row of which devices have told after a loss.
+  CREATE TABLE IF NOT EXISTS told_versions (
+    user_id TEXT NOT NULL, row_id TEXT NOT NULL, version INTEGER NOT NULL,
+    PRIMARY KEY (user_id, row_id)
+  ) WITHOUT ROWID;
+
   -- Values that lost against another device's, until someone picks or drops them.
   CREATE TABLE IF NOT EXISTS conflicts (
     id TEXT PRIMARY KEY, object_id TEXT NOT NULL, row_id TEXT NOT NULL, client_id TEXT NOT NULL,

@@ -10,6 +10,7 @@ import { type Reached, reachObject, reviveBranch } from "./deletedElsewhere.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
 import { emptyRow, placeColumns } from "./rowDraft.ts"
 import { mergeMembers, mergeTables } from "./threeWayMerge.ts"
+import { isTold } from "./toldVersions.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
 import {
   AtomicRefusal,
@@ -63,13 +64,19 @@ const asPatch = (op: RowOp): RowOp => ({
   ),
 })
 
+/** Whoever removed the note knew of a line that a restored server gets back, and it lies there, too. */
+const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
+  const way = isTold(upload, op, objectId) ? "into the trash" : "among the notes"
+  return reachObject(upload, objectId, op.index, way)
+}
+
 const put = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const { values } = op
   const row = rows.read("blocks", op.id)
   if (row && "content" in op.before) return patch(upload, asPatch(op))
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
-  const reached = reachObject(upload, String(values.object_id), op.index)
+  const reached = reachNote(upload, op, String(values.object_id))
   // Nobody misses the first body of a note that is gone.
   if (reached === "object_not_found" && upload.quiet) return unchanged
   if (typeof reached === "string") return rejected(reached)
@@ -189,7 +196,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const isWritten = "content" in values || "props" in values
   const isMoved = homeColumns.some(column => column in values)
   if (isGone && (upload.quiet || !(isWritten || isMoved))) return unchanged
-  const reached = reachObject(upload, String(values.object_id ?? row.object_id), op.index)
+  const reached = reachNote(upload, op, String(values.object_id ?? row.object_id))
   if (typeof reached === "string") return rejected(reached)
   if (row.space_id !== reached.object.space_id) return rejected("forbidden_space")
   if (values.space_id !== undefined && values.space_id !== row.space_id) {
@@ -260,7 +267,8 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
     return rejected("edited_elsewhere")
   }
   upload.deletedBy.set(op.id, op)
-  const reached = reachObject(upload, String(row.object_id), op.index, !upload.isReturned)
+  const way = upload.isReturned ? "nowhere" : "among the notes"
+  const reached = reachObject(upload, String(row.object_id), op.index, way)
   rows.write("blocks", { ...row, deleted_at: upload.now })
   return outcomeOf("applied", typeof reached === "string" ? {} : reached)
 }

@@ -102,16 +102,20 @@ const isRemovedElsewhere = (upload: Upload, object: Row): boolean => {
   return statements(upload.store).remover.get(object.id) !== upload.clientId
 }
 
-const bringBack = (upload: Upload, object: Row, index: number): Row => {
-  const { rows } = upload
+/** Where an edit brings an object that had been removed. */
+type WayBack = "among the notes" | "into the trash" | "nowhere"
+
+const bringBack = (upload: Upload, object: Row, index: number, way: WayBack): Row => {
+  const { rows, now } = upload
   if (isSet(object.purged_at)) {
     for (const block of deletedTogether(upload, object.id, String(object.purged_at))) {
       rows.write("blocks", { ...block, deleted_at: null }, "server")
     }
   }
-  const back = { ...object, deleted_at: null, purged_at: null }
+  const isTrash = way === "into the trash"
+  const back = { ...object, deleted_at: isTrash ? now : null, purged_at: null }
   rows.write("objects", back, "server")
-  upload.titledBy.set(object.id, { index, isNew: true })
+  if (!isTrash) upload.titledBy.set(object.id, { index, isNew: true })
   return back
 }
 
@@ -130,7 +134,7 @@ export const reachObject = (
   upload: Upload,
   objectId: string,
   index: number,
-  mayBringBack = true,
+  way: WayBack = "among the notes",
 ): Reached | RejectReason => {
   const { rows } = upload
   const wanted = rows.read("objects", objectId)
@@ -139,8 +143,10 @@ export const reachObject = (
   if (!object) return "object_not_found"
   const redirect = redirectTo === null ? {} : { redirectTo }
   if (!isRemoved(object)) return { object, ...redirect }
-  if (mayBringBack && !upload.quiet && !upload.atomic && isRemovedElsewhere(upload, object)) {
-    return { object: bringBack(upload, object, index), ...redirect, restored: true }
+  const lies = isObjectThere(object) && way !== "among the notes"
+  const mayComeBack = !lies && way !== "nowhere" && !upload.quiet && !upload.atomic
+  if (mayComeBack && isRemovedElsewhere(upload, object)) {
+    return { object: bringBack(upload, object, index, way), ...redirect, restored: true }
   }
   return isObjectThere(object) ? { object, ...redirect } : "object_not_found"
 }

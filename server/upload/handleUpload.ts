@@ -1,12 +1,13 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
+import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
 import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import { longestValue } from "#model/blocks/block.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
-import { isRowEditedElsewhere, writtenVersion } from "../history/journal.ts"
+import { isRowEditedElsewhere } from "../history/journal.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { reachOf, touchedRows } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
@@ -14,6 +15,7 @@ import { checkRowOp, createJsonTest, type RowOp } from "./checkRowOp.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { settleUpload } from "./settleUpload.ts"
+import { isTold, noteTold, versionTold } from "./toldVersions.ts"
 import {
   applied,
   clientOf,
@@ -28,7 +30,6 @@ import {
 import {
   AtomicRefusal,
   createUpload,
-  isRowThere,
   pickColumns,
   repeatsTooMuch,
   type Upload,
@@ -54,11 +55,8 @@ const statements = perStore(({ db }) => ({
   ),
 }))
 
-/** A device sends with a negative number what a server that was restored from a backup has lost. */
-const isReturned = (operationId: string): boolean => /:-\d+$/.test(operationId)
-
-/** The first of them has what the device had received, and not what was written there. */
-const isReceived = (operationId: string): boolean => /:-1$/.test(operationId)
+const txOf = (operationId: string): number =>
+  Number(operationId.slice(operationId.indexOf(":") + 1)) || 0
 
 const jsonTest = perStore(createJsonTest)
 
@@ -143,33 +141,39 @@ const withBase = (upload: Upload, op: RowOp): RowOp => {
 }
 
 /**
- * A line that a device has received, and not yet its deletion. Whoever deleted it has told that already, and
- * knew it as it is here or later.
+ * Another device has told more of it. A note that is deleted, and that the backup lacks, goes to the trash
+ * all the same: its lines may be the last to have some words.
  */
-const isKnownGone = ({ rows, store }: Upload, { table, id, baseVersion }: RowOp): boolean => {
-  const row = table === "blocks" ? rows.read(table, id) : undefined
-  if (!row || isRowThere(row)) return false
-  const version = writtenVersion(store, id)
-  return version >= baseVersion && version < Number(row.version)
+const applyOutdated = (upload: Upload, op: RowOp): Outcome => {
+  const isLacking =
+    op.table === "objects" && op.kind === "PUT" && !upload.rows.read("objects", op.id)
+  if (!isLacking) return unchanged
+  const { deleted_at: deletedAt } = op.values
+  return applyOp(upload, {
+    ...op,
+    values: { ...op.values, deleted_at: deletedAt ?? upload.now },
+  })
 }
 
 function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<readonly Outcome[]> {
   const { store, outcomes, atomic } = upload
   const isJson = jsonTest(store)
+  const tx = txOf(operationId)
+  const tells = tx === receivedTx || tx === deletionsTx
+  const told = new Map<string, number>()
   for (const [index, op] of ops.entries()) {
     yield
     const sound = refusalOf(op) ?? checkRowOp(op, index, isJson)
-    const isOld = typeof sound !== "string" && isReceived(operationId)
-    const isToldDeletion =
-      typeof sound !== "string" &&
-      upload.isReturned &&
-      sound.kind === "DELETE" &&
-      sound.baseVersion > 0
-    const checked = isOld ? withBase(upload, sound) : sound
-    let outcome = unchanged
-    if (typeof checked === "string") outcome = rejected(checked)
-    else if (!isOld || !isKnownGone(upload, checked)) outcome = applyOp(upload, checked)
-    if (isOld || isToldDeletion) upload.oldVersions.set(sound.id, sound.baseVersion)
+    let outcome: Outcome
+    if (typeof sound === "string") outcome = rejected(sound)
+    else {
+      if (tells) upload.oldVersions.set(sound.id, versionTold(sound))
+      if (isTold(upload, sound)) outcome = applyOutdated(upload, sound)
+      else outcome = applyOp(upload, tx === receivedTx ? withBase(upload, sound) : sound)
+      // An object that is there takes only the changes, which come after it.
+      const isHalf = sound.table === "objects" && sound.kind === "PUT"
+      if (tells && !isHalf && outcome.status !== "rejected") told.set(sound.id, versionTold(sound))
+    }
     if (atomic && !isKept(outcome)) {
       const { reason } = outcome
       throw new AtomicRefusal(
@@ -180,6 +184,7 @@ function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<r
     outcomes.push(outcome)
   }
   yield* settleUpload(upload)
+  yield* noteTold(upload, told)
   return outcomes
 }
 
@@ -258,14 +263,14 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     now: now.toISOString(),
     atomic,
     quiet,
-    isReturned: isReturned(operationId),
+    isReturned: txOf(operationId) < 0,
     ...reachOf(store, account.id),
   })
   const taken = request.yieldsLines ? takenLines(upload, ops, jsonTest(store)) : []
   if (taken.length > 0) return { results: [], taken }
   const outcomes = yield* run(upload, request)
   // This may have taken back what the copy had of later uploads. They come again now, and count anew.
-  if (isReturned(operationId)) {
+  if (upload.isReturned) {
     sql.forgetFirst.run({ userId: account.id, clientId: clientOf(operationId) })
   }
   recordRejections(upload, operationId, ops, outcomes)

@@ -114,7 +114,8 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const wantsBack = values.deleted_at === null
   // An edit that knew of the trash, such as the clean-up of a class, leaves the object there.
   const mayBringBack = wantsBack || (isEdit && !isSet(before.deleted_at))
-  const reached = reachObject(upload, op.id, op.index, mayBringBack)
+  const way = mayBringBack ? "among the notes" : "nowhere"
+  const reached = reachObject(upload, op.id, op.index, way)
   if (reached === "object_not_found" && !isEdit && !wantsBack) return unchanged
   if (typeof reached === "string") return rejected(reached)
   const { object, redirectTo } = reached

@@ -3,6 +3,7 @@
  * it again, before anything else and before they take over what the server has.
  */
 import type { CrudEntry, CrudTransaction } from "@powersync/common"
+import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
 import {
   type SyncedTable,
   type SyncedTableSpec,
@@ -157,12 +158,6 @@ export const askForLostRows = async (database: SyncDatabase): Promise<number> =>
   return countLostRows(database, restoredFrom)
 }
 
-/**
- * Transactions that people made have positive numbers, and are sent again with negative even ones. This one
- * holds what was received.
- */
-const receivedTx = -1
-
 /** An edit that waits here is no answer to what was received only because this device sends both. */
 export const writerOf = (clientId: string, txId = 0): string =>
   txId === receivedTx ? `${clientId}-received` : clientId
@@ -223,9 +218,6 @@ const queueReturned = [
   SELECT tx_id, data FROM ${uploadedTable} WHERE tx_id = ${receivedTx} ORDER BY id`,
   `DELETE FROM ${uploadedTable} WHERE tx_id = ${receivedTx}`,
 ]
-
-/** Even, as of a person, and lower than any other. */
-const deletionsTx = -(2 ** 40)
 
 /**
  * What is here again was brought back. The server has taken each already, so that only others can have

@@ -1,0 +1,49 @@
+/**
+ * After a loss each device brings the state of a row that it had received, in whatever order they come.
+ * What counts is the latest: here is noted which one that is so far, also where the backup says the same.
+ */
+import type { Steps } from "../fairness/groupCommit.ts"
+import { perStore } from "../store/openStore.ts"
+import type { RowOp } from "./checkRowOp.ts"
+import type { Upload } from "./uploadSession.ts"
+
+const statements = perStore(({ db }) => ({
+  read: db
+    .prepare<[string, string], number>(
+      "SELECT version FROM told_versions WHERE user_id = ? AND row_id = ?",
+    )
+    .pluck(),
+  note: db.prepare<[string, string, number]>(
+    `INSERT INTO told_versions (user_id, row_id, version) VALUES (?, ?, ?)
+     ON CONFLICT (user_id, row_id) DO UPDATE SET version = max(version, excluded.version)`,
+  ),
+}))
+
+/** A deletion comes after the state that was deleted. */
+export const versionTold = ({ kind, baseVersion }: RowOp): number =>
+  kind === "DELETE" && baseVersion > 0 ? baseVersion + 1 : baseVersion
+
+/**
+ * Whether a device has told as much of a row already, or more. `ofId` asks that of the note in which the
+ * row stands.
+ */
+export const isTold = (
+  { store, userId, oldVersions }: Upload,
+  { id }: Pick<RowOp, "id">,
+  ofId = id,
+): boolean => {
+  const version = oldVersions.get(id) ?? 0
+  return version > 0 && (statements(store).read.get(userId, ofId) ?? 0) >= version
+}
+
+/** To be called once the rows are written: an upload that was broken off comes again. */
+export function* noteTold(
+  { store, userId }: Upload,
+  told: Iterable<readonly [id: string, version: number]>,
+): Steps<void> {
+  const { note } = statements(store)
+  for (const [id, version] of told) {
+    if (version > 0) note.run(userId, id, version)
+    yield
+  }
+}
