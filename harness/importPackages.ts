@@ -1,5 +1,6 @@
 /** Packages of notes as people import them, and their way to the server. */
 import { buffer } from "node:stream/consumers"
+import yauzl from "yauzl"
 import { ZipFile } from "yazl"
 
 type Files = Readonly<Record<string, string | Buffer>>
@@ -9,6 +10,16 @@ export const zipOf = (files: Files): Promise<Buffer> => {
   for (const [path, content] of Object.entries(files)) zip.addBuffer(Buffer.from(content), path)
   zip.end()
   return buffer(zip.outputStream)
+}
+
+/** What each of its files says, by its path. */
+export const unzip = async (bytes: Buffer): Promise<Map<string, string>> => {
+  const files = new Map<string, string>()
+  const zip = await yauzl.fromBufferPromise(bytes)
+  for await (const entry of zip.eachEntry()) {
+    files.set(entry.fileName, String(await buffer(await zip.openReadStreamPromise(entry))))
+  }
+  return files
 }
 
 /** The folder of another application, as the browser packs it. */

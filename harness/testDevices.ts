@@ -17,13 +17,13 @@ interface DevicesByCount {
  * One server for the tests of a file. Every test gets devices of a new account, whose page has the
  * objects loaded and saves what it edits.
  */
-export const testDevices = () => {
+export const testDevices = (options?: Parameters<typeof startTestServer>[0]) => {
   let server: TestServer
   let accounts = 0
   const clients = new Set<TestClient>()
 
   beforeAll(async () => {
-    server = await startTestServer()
+    server = await startTestServer(options)
   })
   afterEach(async () => {
     await Promise.all([...clients].map(client => client.close()))

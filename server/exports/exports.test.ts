@@ -1,8 +1,7 @@
 import { createHash } from "node:crypto"
-import { buffer } from "node:stream/consumers"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import yauzl from "yauzl"
 import { exportPauseMs } from "#exchange/serverTerms.ts"
+import { unzip } from "../../harness/importPackages.ts"
 import { spaceOf, textContent } from "../../harness/simulatedDevice.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
@@ -95,15 +94,6 @@ const fillLibrary = async () => {
     }),
   ]
   await ask(ada, "POST", "/api/sync/upload", JSON.stringify({ operationId: "a:1", ops }))
-}
-
-const unzip = async (bytes: Buffer): Promise<Map<string, string>> => {
-  const files = new Map<string, string>()
-  const zip = await yauzl.fromBufferPromise(bytes)
-  for await (const entry of zip.eachEntry()) {
-    files.set(entry.fileName, String(await buffer(await zip.openReadStreamPromise(entry))))
-  }
-  return files
 }
 
 test("a library comes as one file with all that it takes to make it again", async () => {

@@ -1,12 +1,17 @@
 import { createWriteStream } from "node:fs"
+import { open } from "node:fs/promises"
 import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
 import Database from "better-sqlite3"
 import { ZipFile } from "yazl"
+import { sniffImageMime } from "#exchange/imageType.ts"
 import {
+  endingsByName,
   entryOf,
   type LibraryCounts,
   type LibraryManifest,
+  type NamedFile,
+  namedFiles,
   type PackageTable,
   packageFormat,
   packageTables,
@@ -71,28 +76,29 @@ const addTable = (
   addMadeFile(zip, `data/${table}.jsonl`, () => toLines(groups(), json))
 }
 
-/** Of the names that files had when they came here. */
-const endingsByName = (db: Database.Database, spaceId: string): Map<string, string> =>
-  new Map(
-    db
-      .prepare<[string], { id: string; name: string }>(
-        `SELECT props ->> 'assetId' AS id, props ->> 'name' AS name FROM blocks
-         WHERE object_id IN (SELECT id FROM objects WHERE space_id = ?)
-           AND kind IN ('file', 'audio') AND deleted_at IS NULL AND json_valid(props)`,
-      )
-      .all(spaceId)
-      .map(({ id, name }) => [id, /\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ""]),
-  )
+/** A device that brings back what the server had lost, or once refused, no longer knows its type. */
+const sniffedEnding = async (path: string): Promise<string> => {
+  const file = await open(path)
+  try {
+    const { buffer } = await file.read({ buffer: Buffer.alloc(16) })
+    return pictureEndings[sniffImageMime(buffer) ?? ""] ?? ""
+  } finally {
+    await file.close()
+  }
+}
 
-const addAssets = (
+const addAssets = async (
   zip: ZipFile,
   db: Database.Database,
   { assets, spaceId }: LibraryPackage,
-): Library["files"] => {
+): Promise<Library["files"]> => {
   const files = new Map<string, string>()
-  const named = endingsByName(db, spaceId)
+  const ofSpace = "object_id IN (SELECT id FROM objects WHERE space_id = ?) AND deleted_at IS NULL"
+  const named = endingsByName(
+    db.prepare<[string], NamedFile>(`${namedFiles} AND ${ofSpace}`).all(spaceId),
+  )
   for (const { id, path, mime } of assets) {
-    const name = id + (pictureEndings[mime] ?? named.get(id) ?? "")
+    const name = id + (pictureEndings[mime] ?? (named.get(id) || (await sniffedEnding(path))))
     zip.addFile(path, `notes/assets/${name}`, { compress: false })
     files.set(id, name)
   }
@@ -133,7 +139,7 @@ export const writeLibraryPackage = async (library: LibraryPackage): Promise<Libr
   // Nobody waits for it yet, should something else fail first.
   written.catch(() => {})
   try {
-    const files = addAssets(zip, db, library)
+    const files = await addAssets(zip, db, library)
     const content: Library = { db, spaceId, objects: readObjects(db, spaceId), files }
     const home = db
       .prepare<[string], string | null>("SELECT home_object_id FROM spaces WHERE id = ?")

@@ -14,7 +14,7 @@ import { testDevices } from "../../harness/testDevices.ts"
 import { waitUntil } from "../../harness/waitUntil.ts"
 import { packDeviceLibrary } from "./deviceLibrary.ts"
 
-const { openDevices } = testDevices()
+const { openDevice, openDevices } = testDevices()
 
 const folder = mkdtempSync(join(tmpdir(), "morvi-library-"))
 const schema = new Schema([])
@@ -85,4 +85,23 @@ test("a note counts as saved only when its whole text is on the device", async (
   const { file, notes, withoutText } = await phone.data.packDeviceLibrary()
   expect({ notes, withoutText }).toEqual({ notes: 5, withoutText: 1 })
   expect((await readTexts(file)).get("notes/Novel.md")).toContain("chapter three")
+})
+
+test("files are saved under names by which other programs know them", async () => {
+  const device = await openDevice()
+  const contents = { pdf: "a contract", svg: "<svg/>", gif: "GIF89a of the sea" }
+  const store = (text: string) => device.data.storeAsset(new Blob([text]))
+  const [pdf, svg, gif] = await Promise.all(Object.values(contents).map(store))
+  await createNote(
+    device,
+    "Trip",
+    { kind: "file", content: [], props: { assetId: pdf, name: "Contract.pdf" } },
+    { kind: "diagram", content: [], props: { previewId: svg } },
+    { kind: "image", content: [], props: { assetId: gif } },
+  )
+  const texts = await readTexts((await device.data.packDeviceLibrary()).file)
+  for (const [ending, id] of Object.entries({ pdf, svg, gif })) {
+    expect(texts.get("notes/Trip.md")).toContain(`](assets/${id}.${ending})`)
+    expect(texts.get(`notes/assets/${id}.${ending}`)).toBe(contents[ending as "pdf"])
+  }
 })

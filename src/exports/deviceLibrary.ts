@@ -9,8 +9,11 @@ import { readBlockRows } from "#data/store/rowReads.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
 import { imageMimeOf } from "#exchange/imageType.ts"
 import {
+  endingsByName,
   entryOf,
   type LibraryManifest,
+  type NamedFile,
+  namedFiles,
   type PackageTable,
   packageFormat,
   packageTables,
@@ -110,10 +113,11 @@ export const packDeviceLibrary = async (
   const { BlobReader, BlobWriter, TextReader, ZipWriter } = await loadZip()
   const zip = new ZipWriter(new BlobWriter("application/zip"))
   const files = new Map<string, string>()
+  const named = endingsByName(await syncDatabase.getAll<NamedFile>(namedFiles))
   for (const id of findMissing ? [] : await localAssetIds().catch(() => [])) {
     const file = await readWholeFile(id)
     if (!file) continue
-    const name = id + (pictureEndings[(await imageMimeOf(file)) ?? ""] ?? "")
+    const name = id + (named.get(id) || (pictureEndings[(await imageMimeOf(file)) ?? ""] ?? ""))
     await zip.add(`notes/assets/${name}`, new BlobReader(file), { level: 0 })
     files.set(id, name)
   }

@@ -95,3 +95,17 @@ export const pictureEndings: Readonly<Record<string, string>> = {
   "image/avif": ".avif",
   "image/svg+xml": ".svg",
 }
+
+export interface NamedFile {
+  readonly id: string
+  readonly name: string | null
+}
+
+/** The names that files had when they came here. A diagram's preview has none. */
+export const namedFiles = `SELECT props ->> iif(kind = 'diagram', 'previewId', 'assetId') AS id,
+    iif(kind = 'diagram', '.svg', props ->> 'name') AS name
+  FROM blocks WHERE kind IN ('file', 'audio', 'diagram') AND json_valid(props)`
+
+/** By which other programs know them. */
+export const endingsByName = (files: readonly NamedFile[]): ReadonlyMap<string, string> =>
+  new Map(files.map(({ id, name }) => [id, /\.[a-z\d]{1,10}$/i.exec(name ?? "")?.[0] ?? ""]))
