@@ -1,6 +1,8 @@
 import { expect, test } from "vitest"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
 import {
   createNote,
   line,
@@ -82,5 +84,52 @@ test.for([
         if (remove === deleteWeek) expect(linesOf(client, week), firstIs).not.toContain("-call Tom")
       }
     }
+  },
+)
+
+/** Takes the newest earlier version that says these lines, as one finds it in the list. */
+const restore = async ({ data }: TestClient, note: string, ...lines: readonly string[]) => {
+  const [, ...earlier] = await data.loadHistoryPoints(note)
+  for (const { at } of earlier) {
+    const { blocks } = await data.loadHistorySnapshot(note, at)
+    const texts = blocks.map(({ content }) => contentPlainText(content))
+    if (texts.toSorted().join() === lines.toSorted().join()) {
+      return data.restoreHistoryPoint(note, at)
+    }
+  }
+  throw new Error(`no version says ${lines.join(" | ")}`)
+}
+
+test.for(["at once", "some time after the cut"])(
+  "a line that went to another note %s is in the history of both when that one is restored elsewhere",
+  async way => {
+    const [laptop, phone] = await openDevices()
+    const monday = await createNote(phone, "Monday", line("shopping"))
+    const tuesday = await createNote(phone, "Tuesday", line("old"))
+    for (const note of [monday, tuesday]) await openOn([laptop, phone], note)
+    await settle(phone)
+
+    const edit = (objectId: string, op: TreeOp) => laptop.data.dispatch(op, undefined, { objectId })
+    const [shopping, old] = [topBlocks(laptop, monday)[0]!, topBlocks(laptop, tuesday)[0]!]
+    edit(monday, { type: "insertAfter", afterId: shopping, blocks: [line("call Tom")] })
+    await settle(laptop)
+    const tom = topBlocks(laptop, monday)[1]!
+    const blocks = specsFromTree(stateOf(laptop).trees.get(monday)!, [tom], true)
+    edit(monday, { type: "delete", ids: [tom] })
+    if (way !== "at once") await settle(laptop)
+    edit(tuesday, { type: "insertAfter", afterId: old, blocks })
+    await settle(laptop)
+    await shows(phone, tuesday, "old", "call Tom")
+
+    const bothShow = async (note: string, ...lines: string[]) => {
+      for (const device of [laptop, phone]) await shows(device, note, ...lines)
+    }
+    await restore(phone, tuesday, "old")
+    await bothShow(tuesday, "old")
+    await restore(phone, monday, "shopping", "call Tom")
+    await bothShow(monday, "shopping", "call Tom")
+    await restore(laptop, tuesday, "old", "call Tom")
+    await bothShow(tuesday, "old", "call Tom")
+    await bothShow(monday, "shopping", "call Tom")
   },
 )
