@@ -458,3 +458,58 @@ test("words typed in the last moment go on in their own line when the device has
     await shows(device, note, "morning", "call Tom", "it rains all day")
   }
 })
+
+interface Herbarium {
+  readonly phone: TestClient
+  readonly plant: string
+  readonly fern: string
+  readonly walk: string
+}
+
+test.for<{ what: string; go: (shared: Herbarium) => unknown; title: string }>([
+  {
+    what: "somebody writes in its last note, which was deleted as well",
+    go: ({ phone, fern }) => write(phone, fern, topBlocks(phone, fern)[0]!, "a green leaf"),
+    title: "Fern",
+  },
+  {
+    what: "somebody makes a note of it",
+    go: ({ phone: { data }, plant }) =>
+      data.persistNewObject(data.newObjectRecord("Moss", plant), [line("soft")]),
+    title: "Moss",
+  },
+  {
+    what: "somebody gives it to a note",
+    go: ({ phone, plant, walk }) => phone.data.updateObjectFields(walk, { objectClassId: plant }),
+    title: "Walk",
+  },
+])("a type that another device has just deleted is there when $what", async ({ go, title }) => {
+  for (const firstIs of ["the deletion", "the note"]) {
+    const [laptop, phone] = await openDevices()
+    const { id: plant } = (await laptop.data.createClass("Plant"))!
+    const record = laptop.data.newObjectRecord("Fern", plant)
+    await laptop.data.persistNewObject(record, [line("a leaf")])
+    const walk = await createNote(laptop, "Walk", line("to the lake"))
+    for (const note of [record.id, walk]) await openOn([laptop, phone], note)
+    await settle(laptop)
+    await waitUntil(() => phone.data.classDefinition(plant), "the type on the phone")
+
+    for (const device of [laptop, phone]) device.goOffline()
+    await laptop.data.trashObject(record.id)
+    await laptop.data.deleteForever([record.id])
+    expect(await laptop.data.removeClass(plant)).toBe(true)
+    await go({ phone, plant, fern: record.id, walk })
+    await Promise.all([laptop.data.flushSaves(), phone.data.flushSaves()])
+    for (const device of firstIs === "the deletion" ? [laptop, phone] : [phone, laptop]) {
+      await device.goOnline()
+      await settle(device)
+    }
+    for (const device of [laptop, phone]) {
+      const typeOf = () => {
+        const note = [...stateOf(device).objects.values()].find(each => each.title === title)
+        return note && device.data.classDefinition(note.objectClassId)?.name
+      }
+      await waitUntil(() => typeOf() === "Plant", `the type behind ${firstIs}`)
+    }
+  }
+})
