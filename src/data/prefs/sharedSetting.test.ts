@@ -103,16 +103,30 @@ test("a theme that this version cannot read stays stored", async () => {
   expect(parseJsonText(value)).toEqual([themes[0], { id: "a", api: 1, name: "Other" }])
 })
 
-test("themes that are made before the stored ones are read go behind them", async () => {
-  const device = await openDevice()
-  const setting = { key: "userThemes", scope: "user" } as const
-  const listOf = (...ids: string[]) => ids.map(id => ({ id }))
-  await device.data.dataStore.setSetting({ ...setting, value: JSON.stringify(listOf("z", "y")) })
-  const themes = device.data.sharedSetting({
-    ...setting,
-    parse: text => (parseJsonText(text) ?? []) as { id: string }[],
-  })
-  await themes.set(listOf("b", "a"))
-  await themes.load()
-  expect(themes.get()).toEqual(listOf("z", "y", "b", "a"))
+test("themes that are made before the account's own are read go behind them on every device", async () => {
+  const devices = await openDevices()
+  const open = ({ data }: TestClient) =>
+    data.sharedSetting({
+      ...{ key: "userThemes", scope: "user" },
+      parse: text => (parseJsonText(text) ?? []) as readonly { id: string }[],
+    })
+  const add = async (themes: ReturnType<typeof open>, ...ids: string[]) => {
+    for (const id of ids) await themes.set([...themes.get(), { id }])
+  }
+  const [laptop, phone] = devices.map(open) as [ReturnType<typeof open>, ReturnType<typeof open>]
+  const bothShow = (...ids: string[]) =>
+    vi.waitFor(async () => {
+      await Promise.all([laptop.load(), phone.load()])
+      const shown = [laptop, phone].map(themes => themes.get().map(({ id }) => id))
+      expect(shown).toEqual([ids, ids])
+    }, 5000)
+  await laptop.load()
+  await add(laptop, "z", "y")
+  const received = () => devices[1].data.dataStore.getSetting({ key: "userThemes", scope: "user" })
+  await vi.waitFor(async () => expect((await received()).value).toContain("y"), 5000)
+
+  await add(phone, "b", "a")
+  await bothShow("z", "y", "b", "a")
+  await add(laptop, "x")
+  await bothShow("z", "y", "b", "a", "x")
 })
