@@ -107,7 +107,8 @@ test("themes that are made before the account's own are read go behind them on e
   const devices = await openDevices()
   const open = ({ data }: TestClient) =>
     data.sharedSetting({
-      ...{ key: "userThemes", scope: "user" },
+      key: "userThemes",
+      scope: "user",
       parse: text => (parseJsonText(text) ?? []) as readonly { id: string }[],
     })
   const add = async (themes: ReturnType<typeof open>, ...ids: string[]) => {
