@@ -67,6 +67,13 @@ const keepForTarget = (upload: Upload, op: RowOp, target: Row): void => {
   )
 }
 
+/**
+ * What a restored server gets back of a merged note is from before the merge, which took it into account.
+ * Unless somebody has merged the notes only since the loss.
+ */
+const isInMerge = ({ store, clientId, oldVersions }: Upload, { id, baseVersion }: RowOp) =>
+  oldVersions.has(id) && !isRowEditedElsewhere(store, clientId, id, baseVersion)
+
 interface MergedColumns {
   /** What the row gets. */
   readonly next: Record<string, Row[string]>
@@ -121,7 +128,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const { object, redirectTo } = reached
   if (redirectTo !== undefined) {
     if (upload.atomic) throw new AtomicRefusal(op.index, "edited_elsewhere")
-    keepForTarget(upload, op, object)
+    if (!isInMerge(upload, op)) keepForTarget(upload, op, object)
     return { status: "redirected", redirectTo }
   }
   if (values.space_id !== undefined && values.space_id !== object.space_id) {

@@ -4,6 +4,7 @@
  */
 import type { Steps } from "../fairness/groupCommit.ts"
 import { perStore } from "../store/openStore.ts"
+import { isSameEra } from "../store/versionEras.ts"
 import type { RowOp } from "./checkRowOp.ts"
 import type { Upload } from "./uploadSession.ts"
 
@@ -23,17 +24,48 @@ const statements = perStore(({ db }) => ({
 export const versionTold = ({ kind, baseVersion }: RowOp): number =>
   kind === "DELETE" && baseVersion > 0 ? baseVersion + 1 : baseVersion
 
+/** The latest version of a row of which devices have told; 0 when none has. */
+const toldVersion = ({ store, userId }: Upload, id: string): number =>
+  statements(store).read.get(userId, id) ?? 0
+
 /**
  * Whether a device has told as much of a row already, or more. `ofId` asks that of the note in which the
  * row stands.
  */
-export const isTold = (
-  { store, userId, oldVersions }: Upload,
-  { id }: Pick<RowOp, "id">,
-  ofId = id,
-): boolean => {
-  const version = oldVersions.get(id) ?? 0
-  return version > 0 && (statements(store).read.get(userId, ofId) ?? 0) >= version
+export const isTold = (upload: Upload, { id }: Pick<RowOp, "id">, ofId = id): boolean => {
+  const version = upload.oldVersions.get(id) ?? 0
+  if (version <= 0) return false
+  const told = toldVersion(upload, ofId)
+  return told >= version && isSameEra(told, version)
+}
+
+/** Whether a row was changed or deleted after a device had told of it. */
+export const isWrittenSinceTold = (upload: Upload, { table, id }: RowOp): boolean => {
+  const told = toldVersion(upload, id)
+  return told > 0 && Number(upload.rows.read(table, id)?.version) > told
+}
+
+/**
+ * When the server has lost its data twice, one device may know a row from before the first loss and another
+ * one from after it. Neither state builds on the other, whatever their versions say. The second device to
+ * come counts as one that knew of no version, so that what both have written is kept.
+ */
+export const withSoundVersion = (upload: Upload, op: RowOp): RowOp => {
+  const told = toldVersion(upload, op.id)
+  if (told === 0 || isSameEra(told, op.baseVersion)) return op
+  // Else it was told after an earlier loss, and this device has had the row from the server since.
+  const isNews = Number(upload.rows.read(op.table, op.id)?.version) > op.baseVersion
+  return isNews ? { ...op, baseVersion: 0 } : op
+}
+
+/** To be called before the rows are written: their new versions are of the next era. */
+export const beginEra = (
+  { store, userId, spaces }: Upload,
+  told: ReadonlyMap<string, number>,
+): void => {
+  let latest = 0
+  for (const version of told.values()) latest = Math.max(latest, version)
+  if (latest > 0) for (const owner of [userId, ...spaces]) store.leaveEra(owner, latest)
 }
 
 /** To be called once the rows are written: an upload that was broken off comes again. */
