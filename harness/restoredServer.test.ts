@@ -611,8 +611,19 @@ test.each<{
   { what: "when it is the first to come after a second restore", first: "phone" },
   {
     what: "when their line was deleted between two restores",
-    go: ({ laptop, note, second }) =>
-      laptop.data.dispatch({ type: "delete", ids: [second] }, undefined, { objectId: note }),
+    go: async ({ laptop, note, second }) => {
+      laptop.data.dispatch({ type: "delete", ids: [second] }, undefined, { objectId: note })
+      await hasAllBack(laptop)
+    },
+    first: "phone",
+  },
+  {
+    what: "when their line was changed after the first restore, which the second one has yet to hear of",
+    go: async ({ laptop, note, second }) => {
+      laptop.goOffline()
+      write(laptop, note, second, "two or four")
+      await laptop.data.flushSaves()
+    },
     first: "phone",
   },
   {
@@ -640,7 +651,6 @@ test.each<{
     await laptop.goOnline()
     await hasAllBack(laptop)
     await go?.({ laptop, note, second })
-    await hasAllBack(laptop)
     if (first) {
       laptop.goOffline()
       await restore()

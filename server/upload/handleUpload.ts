@@ -19,9 +19,9 @@ import {
   beginEra,
   isTold,
   isWrittenSinceTold,
+  keepUnrelated,
   noteTold,
   versionTold,
-  withSoundVersion,
 } from "./toldVersions.ts"
 import {
   applied,
@@ -174,8 +174,8 @@ const applyLost = (upload: Upload, op: RowOp, isReceived: boolean): Outcome => {
   if (isTold(upload, op)) return applyOutdated(upload, op)
   // It may have been deleted since. Then its changes bring it back, and its lines with it.
   if (isNewObject(op) && isWrittenSinceTold(upload, op)) return unchanged
-  const sound = withSoundVersion(upload, op)
-  return applyOp(upload, isReceived ? withBase(upload, sound) : sound)
+  keepUnrelated(upload, op)
+  return applyOp(upload, isReceived ? withBase(upload, op) : op)
 }
 
 function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<readonly Outcome[]> {

@@ -3,6 +3,7 @@
  * What counts is the latest: here is noted which one that is so far, also where the backup says the same.
  */
 import type { Steps } from "../fairness/groupCommit.ts"
+import { countAsWritten } from "../history/journal.ts"
 import { perStore } from "../store/openStore.ts"
 import { isSameEra } from "../store/versionEras.ts"
 import type { RowOp } from "./checkRowOp.ts"
@@ -47,15 +48,15 @@ export const isWrittenSinceTold = (upload: Upload, { table, id }: RowOp): boolea
 
 /**
  * When the server has lost its data twice, one device may know a row from before the first loss and another
- * one from after it. Neither state builds on the other, whatever their versions say. The second device to
- * come counts as one that knew of no version, so that what both have written is kept.
+ * one from after it. Neither state builds on the other, whatever their versions say. So the one that stands
+ * here counts as written since, also for what the second device has yet to send, and both are kept.
  */
-export const withSoundVersion = (upload: Upload, op: RowOp): RowOp => {
-  const told = toldVersion(upload, op.id)
-  if (told === 0 || isSameEra(told, op.baseVersion)) return op
+export const keepUnrelated = (upload: Upload, { table, id, baseVersion }: RowOp): void => {
+  const told = toldVersion(upload, id)
+  if (told === 0 || told > baseVersion || isSameEra(told, baseVersion)) return
   // Else it was told after an earlier loss, and this device has had the row from the server since.
-  const isNews = Number(upload.rows.read(op.table, op.id)?.version) > op.baseVersion
-  return isNews ? { ...op, baseVersion: 0 } : op
+  const version = Number(upload.rows.readStored(table, id)?.version)
+  if (version > baseVersion) countAsWritten(upload.store, id, version)
 }
 
 /** To be called before the rows are written: their new versions are of the next era. */
