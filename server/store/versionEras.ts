@@ -13,6 +13,10 @@ const eraOf = (version: number): number => Math.floor(version / eraLength)
 
 export const isSameEra = (a: number, b: number): boolean => eraOf(a) === eraOf(b)
 
+/** Whether there was one loss between the two, and no more. */
+export const isNextEra = (version: number, earlier: number): boolean =>
+  eraOf(version) === eraOf(earlier) + 1
+
 /** Where the era after this version begins. */
 export const nextEra = (version: number): number =>
   Math.min(eraOf(version) + 1, lastEra) * eraLength

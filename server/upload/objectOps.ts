@@ -3,6 +3,7 @@ import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
+import { isNextEra } from "../store/versionEras.ts"
 import type { RowOp } from "./checkRowOp.ts"
 import { isFromAside, setAside, type ValuePath } from "./conflicts.ts"
 import { reachObject } from "./deletedElsewhere.ts"
@@ -69,10 +70,15 @@ const keepForTarget = (upload: Upload, op: RowOp, target: Row): void => {
 
 /**
  * What a restored server gets back of a merged note is from before the merge, which took it into account.
- * Unless somebody has merged the notes only since the loss.
+ * Unless the notes were merged only since then: after this loss, or after an earlier one.
  */
-const isInMerge = ({ store, clientId, oldVersions }: Upload, { id, baseVersion }: RowOp) =>
-  oldVersions.has(id) && !isRowEditedElsewhere(store, clientId, id, baseVersion)
+const isInMerge = (
+  { store, rows, clientId, oldVersions }: Upload,
+  { id, baseVersion }: RowOp,
+): boolean =>
+  oldVersions.has(id) &&
+  isNextEra(Number(rows.read("objects", id)?.version), baseVersion) &&
+  !isRowEditedElsewhere(store, clientId, id, baseVersion)
 
 interface MergedColumns {
   /** What the row gets. */
