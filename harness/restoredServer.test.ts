@@ -242,6 +242,7 @@ test("a note that the backup lacks stays merged when a device brings it that has
     "SELECT id FROM objects WHERE purged_at IS NULL AND id LIKE 'note%'",
   )
   expect(there.pluck().all()).toEqual(["note1"])
+  expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
 }, 60_000)
 
 const linesOnServer = (note: string) =>
@@ -588,6 +589,82 @@ test.each<{
     )
     expect(notes.map(({ note }) => lines.pluck().all(note))).toEqual([expected, expected])
     expect(db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
+  },
+  60_000,
+)
+
+/** Whatever was sent has come back. */
+const hasAllBack = async (client: TestClient) => {
+  await settle(client)
+  const uploaded = () => client.data.syncDatabase.getAll("SELECT 1 FROM local_uploaded")
+  await expect.poll(uploaded, { timeout: 20_000 }).toEqual([])
+}
+
+test.each<{
+  what: string
+  /** What the laptop's user does after the first restore. */
+  go?: (shared: SharedNote) => unknown
+  /** Who comes first after the second one. */
+  first?: "laptop" | "phone"
+}>([
+  { what: "when the server is restored twice", first: "laptop" },
+  { what: "when it is the first to come after a second restore", first: "phone" },
+  {
+    what: "when their line was deleted between two restores",
+    go: async ({ laptop, note, second }) => {
+      laptop.data.dispatch({ type: "delete", ids: [second] }, undefined, { objectId: note })
+      await hasAllBack(laptop)
+    },
+    first: "phone",
+  },
+  {
+    what: "when their line was changed after the first restore, which the second one has yet to hear of",
+    go: async ({ laptop, note, second }) => {
+      laptop.goOffline()
+      write(laptop, note, second, "two or four")
+      await laptop.data.flushSaves()
+    },
+    first: "phone",
+  },
+  {
+    what: "when their note was deleted for good after the restore, and come back with all of it",
+    go: ({ laptop, note }) => deleteForGood(laptop, note),
+  },
+])(
+  "words that only a device has that was away are kept $what",
+  async ({ go, first }) => {
+    const account = await createAccount(server, "Ada")
+    const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+    for (const client of [laptop, phone]) await startPage(client)
+    const restore = await server.backUp()
+    const note = await createNote(laptop, "Plan", line("one"), line("two"))
+    await openOn([laptop, phone], note)
+    await shows(phone, note, "one", "two")
+    await hasAllBack(laptop)
+    laptop.goOffline()
+    const [, second = ""] = topBlocks(phone, note)
+    write(phone, note, second, "two or three")
+    await hasAllBack(phone)
+    phone.goOffline()
+
+    await restore()
+    await laptop.goOnline()
+    await hasAllBack(laptop)
+    await go?.({ laptop, note, second })
+    if (first) {
+      laptop.goOffline()
+      await restore()
+    }
+    for (const client of first === "laptop" ? [laptop, phone] : [phone, laptop]) {
+      await client.goOnline()
+      await hasAllBack(client)
+    }
+    const texts = server.store!.db.prepare<[], string>(
+      `SELECT content FROM blocks JOIN objects ON objects.id = object_id
+      WHERE blocks.deleted_at IS NULL AND purged_at IS NULL UNION SELECT changes FROM conflicts`,
+    )
+    const all = texts.pluck().all().join()
+    expect(["one", "two or three"].filter(text => !all.includes(text))).toEqual([])
   },
   60_000,
 )

@@ -87,6 +87,11 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
        other_version = iif(client_id = excluded.client_id, other_version, version),
        client_id = excluded.client_id, version = max(ifnull(version, 0), excluded.version)`,
   ),
+  countAsWritten: db.prepare<{ rowId: string; version: number }>(
+    `UPDATE row_writers
+     SET version = max(version, @version), other_version = max(other_version, @version)
+     WHERE row_id = @rowId`,
+  ),
   noteText: db.prepare<[string, string]>(
     `INSERT INTO row_writers (row_id, text_client_id) VALUES (?, ?)
      ON CONFLICT (row_id) DO UPDATE SET text_client_id = excluded.text_client_id`,
@@ -211,6 +216,11 @@ export const isRowEditedElsewhere = (
   const knownClient = version < 0 ? "" : clientId
   const question = { rowId, version, clientId: knownClient }
   return statements(store).isEditedByOther.get(question) !== undefined
+}
+
+/** For a row that has come back with the version that it had before a loss: from now on its own one counts. */
+export const countAsWritten = (store: Store, rowId: string, version: number): void => {
+  statements(store).countAsWritten.run({ rowId, version })
 }
 
 /** The device that wrote what a block says now; others may have moved it since. */

@@ -64,7 +64,10 @@ const asPatch = (op: RowOp): RowOp => ({
   ),
 })
 
-/** Whoever removed the note knew of a line that a restored server gets back, and it lies there, too. */
+/**
+ * A line that a restored server gets back doesn't bring its note back when whoever removed that knew of the
+ * line: it joins the note in the trash.
+ */
 const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
   const way = isTold(upload, op, objectId) ? "into the trash" : "among the notes"
   return reachObject(upload, objectId, op.index, way)

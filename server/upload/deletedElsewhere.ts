@@ -143,8 +143,8 @@ export const reachObject = (
   if (!object) return "object_not_found"
   const redirect = redirectTo === null ? {} : { redirectTo }
   if (!isRemoved(object)) return { object, ...redirect }
-  const lies = isObjectThere(object) && way !== "among the notes"
-  const mayComeBack = !lies && way !== "nowhere" && !upload.quiet && !upload.atomic
+  const staysInTrash = isObjectThere(object) && way !== "among the notes"
+  const mayComeBack = !staysInTrash && way !== "nowhere" && !upload.quiet && !upload.atomic
   if (mayComeBack && isRemovedElsewhere(upload, object)) {
     return { object: bringBack(upload, object, index, way), ...redirect, restored: true }
   }

@@ -15,7 +15,14 @@ import { checkRowOp, createJsonTest, type RowOp } from "./checkRowOp.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { settleUpload } from "./settleUpload.ts"
-import { isTold, noteTold, versionTold } from "./toldVersions.ts"
+import {
+  beginEra,
+  isTold,
+  isWrittenSinceTold,
+  keepUnrelated,
+  noteTold,
+  versionTold,
+} from "./toldVersions.ts"
 import {
   applied,
   clientOf,
@@ -30,6 +37,7 @@ import {
 import {
   AtomicRefusal,
   createUpload,
+  isRowThere,
   pickColumns,
   repeatsTooMuch,
   type Upload,
@@ -134,20 +142,25 @@ const isKept = ({ status }: Outcome): boolean => status === "applied" || status 
  * away, unless others have changed the row since.
  */
 const withBase = (upload: Upload, op: RowOp): RowOp => {
-  const row = upload.rows.read(op.table, op.id)
+  const { store, rows, clientId } = upload
+  const row = rows.read(op.table, op.id)
   const { writable = [] }: SyncedTableSpec = syncedTables[op.table]
-  const isBase = row && !isRowEditedElsewhere(upload.store, upload.clientId, op.id, op.baseVersion)
+  // A line that comes back with its note was deleted with it, and that is no edit of its text.
+  const isBack =
+    op.table === "blocks" && isRowThere(row) && !isRowThere(rows.readStored("blocks", op.id))
+  const isBase = row && (isBack || !isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
   return isBase ? { ...op, before: pickColumns(row, writable) } : op
 }
 
+/** Devices tell of each object twice: first like this, and then by its changes, for a server that has it. */
+const isNewObject = ({ table, kind }: RowOp): boolean => table === "objects" && kind === "PUT"
+
 /**
- * Another device has told more of it. A note that is deleted, and that the backup lacks, goes to the trash
- * all the same: its lines may be the last to have some words.
+ * For what another device has told already, as it is here or later. A note that was deleted, and that the
+ * backup lacks, goes to the trash all the same: its lines may be the last to have some words.
  */
 const applyOutdated = (upload: Upload, op: RowOp): Outcome => {
-  const isLacking =
-    op.table === "objects" && op.kind === "PUT" && !upload.rows.read("objects", op.id)
-  if (!isLacking) return unchanged
+  if (!isNewObject(op) || upload.rows.read("objects", op.id)) return unchanged
   const { deleted_at: deletedAt } = op.values
   return applyOp(upload, {
     ...op,
@@ -155,25 +168,32 @@ const applyOutdated = (upload: Upload, op: RowOp): Outcome => {
   })
 }
 
+/** What a device had received, or deleted, before the server lost it. */
+const applyLost = (upload: Upload, op: RowOp, isReceived: boolean): Outcome => {
+  upload.oldVersions.set(op.id, versionTold(op))
+  if (isTold(upload, op)) return applyOutdated(upload, op)
+  // It may have been deleted since. Then its changes bring it back, and its lines with it.
+  if (isNewObject(op) && isWrittenSinceTold(upload, op)) return unchanged
+  keepUnrelated(upload, op)
+  return applyOp(upload, isReceived ? withBase(upload, op) : op)
+}
+
 function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<readonly Outcome[]> {
   const { store, outcomes, atomic } = upload
   const isJson = jsonTest(store)
   const tx = txOf(operationId)
-  const tells = tx === receivedTx || tx === deletionsTx
   const told = new Map<string, number>()
   for (const [index, op] of ops.entries()) {
     yield
     const sound = refusalOf(op) ?? checkRowOp(op, index, isJson)
     let outcome: Outcome
     if (typeof sound === "string") outcome = rejected(sound)
-    else {
-      if (tells) upload.oldVersions.set(sound.id, versionTold(sound))
-      if (isTold(upload, sound)) outcome = applyOutdated(upload, sound)
-      else outcome = applyOp(upload, tx === receivedTx ? withBase(upload, sound) : sound)
-      // An object that is there takes only the changes, which come after it.
-      const isHalf = sound.table === "objects" && sound.kind === "PUT"
-      if (tells && !isHalf && outcome.status !== "rejected") told.set(sound.id, versionTold(sound))
-    }
+    else if (tx === receivedTx || tx === deletionsTx) {
+      outcome = applyLost(upload, sound, tx === receivedTx)
+      if (!isNewObject(sound) && outcome.status !== "rejected") {
+        told.set(sound.id, versionTold(sound))
+      }
+    } else outcome = applyOp(upload, sound)
     if (atomic && !isKept(outcome)) {
       const { reason } = outcome
       throw new AtomicRefusal(
@@ -183,6 +203,7 @@ function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<r
     }
     outcomes.push(outcome)
   }
+  beginEra(upload, told)
   yield* settleUpload(upload)
   yield* noteTold(upload, told)
   return outcomes

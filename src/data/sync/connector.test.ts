@@ -148,10 +148,17 @@ test("behind a proxy that takes little in one go, everything gets through in pie
   expect(await queued()).toBe(0)
 })
 
-test.each(["applied", "redirected"])(
-  "a deletion beside words that were %s is remembered with the version that the server told",
-  async status => {
-    await database.execute("INSERT INTO blocks (id) VALUES ('goes'), ('stays')")
+test.each([
+  ["applied", 0, 7],
+  ["redirected", 0, 7],
+  // A server that was restored, and has the line as it was before.
+  ["applied", 9, 9],
+])(
+  "a deletion beside words that were %s is remembered with the later version of %d and 7",
+  async (status, known, version) => {
+    await database.execute("INSERT INTO blocks (id, version) VALUES ('goes', ?), ('stays', 0)", [
+      known,
+    ])
     await database.execute("DELETE FROM ps_crud")
     server.mockImplementation((_, { body }) => {
       const { ops } = JSON.parse(String(body))
@@ -166,7 +173,7 @@ test.each(["applied", "redirected"])(
     })
     await new SyncConnector().uploadData(database)
     const kept = await database.getAll("SELECT row_id, version FROM local_deletions")
-    expect(kept).toEqual([{ row_id: "goes", version: 7 }])
+    expect(kept).toEqual([{ row_id: "goes", version }])
   },
 )
 

@@ -68,9 +68,10 @@ const keepDeletions = async (
     idList(last.map(({ id }) => id)),
   ])
   if (deleted.length === 0) return
-  // What was written a moment before has no version here yet, and the server has told it.
-  const versionOf = (op: CrudEntry): unknown =>
-    outcomeOf.get(op)?.version ?? op.opData?.base_version
+  // What was written a moment before has no version here yet, and the server tells it. A restored one may
+  // tell that of an older state.
+  const versionOf = (op: CrudEntry): number =>
+    Math.max(outcomeOf.get(op)?.version ?? 0, Number(op.opData?.base_version) || 0)
   await database.execute(
     `INSERT INTO local_deletions (row_id, type, version, op)
     SELECT value ->> 0, value ->> 1, value ->> 2, ? FROM json_each(?)`,
