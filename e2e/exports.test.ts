@@ -1,4 +1,5 @@
 /** What leaves the device as a file. */
+import { readFile } from "node:fs/promises"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { openApp, openNote, outline, type TestApp } from "./browser.ts"
@@ -75,4 +76,45 @@ test("an export tells what it would lack, and may be repeated then", async () =>
     { status: "expired", error: "incomplete" },
     { status: "done", error: null },
   ])
+})
+
+test("a first visit whose connection ends soon gives out what it has, and says what it lacks", async () => {
+  const notes = [{ title: "Near", lines: ["Passport"] }, { title: "Far" }]
+  const { device, ids } = await openWithNotes(app, "Ivy", notes)
+  // Before the browser has had time for what nobody waits for.
+  await device.addInitScript(() => {
+    globalThis.requestIdleCallback = () => 0
+  })
+  const page = await openNote(device, ids.Near)
+  const more = page.getByRole("button", { name: "More", exact: true })
+  const exportItem = page.getByRole("menuitem", { name: "Export as Markdown" })
+  await more.click()
+  await exportItem.waitFor()
+  await page.keyboard.press("Escape")
+  await page.getByRole("region", { name: "Notifications" }).waitFor({ state: "attached" })
+  await app.server.stop()
+  await device.setOffline(true)
+
+  const download = page.waitForEvent("download")
+  await more.click()
+  await exportItem.click()
+  expect(await readFile(await (await download).path(), "utf8")).toContain("- Passport")
+  const missing = "This part of the app isn’t on this device yet"
+  await page.locator(outline).getByText("Passport").click()
+  for (const key of ["Escape", "ControlOrMeta+c"]) await page.keyboard.press(key)
+  await page.getByText(missing).waitFor()
+  await page.evaluate(`location.hash = "#/o/${ids.Far}"`)
+  await page.locator("[data-offline-uncached-notice]").waitFor()
+  await more.click()
+  await exportItem.click()
+  await page.getByText("Part of this note isn’t on this device yet").waitFor()
+
+  await page.keyboard.press("ControlOrMeta+p")
+  const notice = page.locator("[data-module-load-error]")
+  await notice.getByText(missing).waitFor()
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/firstVisit.png` })
+  await app.server.restart()
+  await device.setOffline(false)
+  await notice.getByRole("button", { name: "Retry" }).click()
+  await page.locator("[data-print-dialog]").waitFor()
 })

@@ -5,6 +5,7 @@ import {
   appDir,
   openApp,
   openPage,
+  openReady,
   outline,
   type TestApp,
   waitUntilSaved,
@@ -171,9 +172,12 @@ test("a note that isn't here says so until it is, whatever is written in it", as
     { title: "Far", lines: ["Far line"] },
   ]
   const { device, ids } = await openWithNotes(app, "Far", notes, { serviceWorkers: "allow" })
-  const page = await openPage(device, `/o/${ids.Near}`)
+  const page = await openReady(device, `/o/${ids.Near}`)
   await page.getByText("Near line").waitFor()
   await waitUntilSaved(page)
+  await page.keyboard.press("k")
+  const structure = page.locator("[data-note-visualization]")
+  await structure.getByText("This note has no headings").waitFor()
   await waitForWorker(page)
   await app.server.stop()
   await device.setOffline(true)
@@ -181,6 +185,7 @@ test("a note that isn't here says so until it is, whatever is written in it", as
   await goTo("Far")
   const notice = page.locator("[data-offline-uncached-notice]")
   await notice.waitFor()
+  await structure.getByText("This note has not reached this device yet").waitFor()
   await writeLine(page, "Written meanwhile")
   await waitUntilSaved(page)
   // The notes on the device are counted anew every two seconds.

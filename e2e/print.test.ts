@@ -2,7 +2,15 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { spacesOfUser } from "../server/store/ownRows.ts"
-import { accessProblems, collectErrors, openApp, openNote, type TestApp } from "./browser.ts"
+import {
+  accessProblems,
+  collectErrors,
+  openApp,
+  openNote,
+  outline,
+  type TestApp,
+  writeLine,
+} from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -105,4 +113,42 @@ test("a note is printed whole, and nothing of the print stays in the page", asyn
   await page.locator("#print-root").waitFor({ state: "detached" })
   expect(await page.locator("[data-print-page]").count()).toBe(0)
   expect(errors).toEqual([])
+})
+
+test("a note that is only partly on the device isn't printed until it is whole", async () => {
+  const { device, ids } = await openWithNotes(app, "Traveller", [
+    { title: "Near" },
+    { title: "Trip", lines: ["Passport", "Charger"] },
+  ])
+  const page = await openNote(device, ids.Near)
+  await page.evaluate(() => {
+    globalThis.print = () => {
+      document.body.dataset.printed = document.querySelector("#print-root")!.textContent!
+    }
+  })
+  const dialog = page.locator("[data-print-dialog]")
+  const openDialog = async () => {
+    await page.keyboard.press("ControlOrMeta+p")
+    await dialog.waitFor()
+  }
+  await openDialog()
+  await page.keyboard.press("Escape")
+  await app.server.stop()
+  await device.setOffline(true)
+  await page.evaluate(`location.hash = "#/o/${ids.Trip}"`)
+  await page.locator("[data-offline-uncached-notice]").waitFor()
+  await writeLine(page, "Sunscreen")
+  await openDialog()
+  await page.keyboard.press("Enter")
+  await page.getByText("Part of this note isn’t on this device yet").waitFor()
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/notPrinted.png` })
+  expect(await page.locator("body[data-printed], #print-root").count()).toBe(0)
+
+  await app.server.restart()
+  await device.setOffline(false)
+  await page.locator(outline).getByText("Passport").waitFor()
+  await openDialog()
+  await page.keyboard.press("Enter")
+  const printed = page.locator("body[data-printed]")
+  expect(await printed.getAttribute("data-printed")).toMatch(/Passport.*Charger.*Sunscreen/)
 })

@@ -22,7 +22,7 @@ test("a note that is only partly on this device is not exported as if it were wh
   phone.goOffline()
   await phone.data.openNote(note)
   write(phone, note, topBlocks(phone, note)[0]!, "Passport")
-  await expect(phone.data.exportObjectMarkdown(note)).rejects.toThrow("errors.bodyNotCached")
+  await expect(phone.data.exportObjectMarkdown(note)).rejects.toThrow("export.notWhole")
 
   await phone.goOnline()
   const text = (await phone.data.exportObjectMarkdown(note))!.text
@@ -39,7 +39,7 @@ test("nor is one that was begun on this page, once the device has let go of its 
     laptop.data.syncDatabase.getAll("SELECT id FROM blocks WHERE object_id = ?", [note])
   await waitUntil(async () => (await rows()).length === 0, "the text to leave")
   laptop.goOffline()
-  await expect(laptop.data.exportObjectMarkdown(note)).rejects.toThrow("errors.bodyNotCached")
+  await expect(laptop.data.exportObjectMarkdown(note)).rejects.toThrow("export.notWhole")
   await laptop.goOnline()
   expect((await laptop.data.exportObjectMarkdown(note))!.text).toContain("- Pack")
 })

@@ -105,7 +105,7 @@ export const waitUntilWritten = async (): Promise<void> => {
 
 /** Fails rather than leaving out what can't be read now. */
 export const readNoteRows = async (objectId: string): Promise<readonly BlockRow[]> => {
-  if (!(await wholeBodyArrives(objectId))) throw new AppError("errors.bodyNotCached")
+  if (!(await wholeBodyArrives(objectId))) throw new AppError("export.notWhole")
   return (await dataStore.loadBlocks({ objectId })).rows
 }
 

@@ -23,6 +23,7 @@ import { panelStore } from "#core/navigation/tabs/panel.ts"
 import { useIsZen, useZenFullscreen } from "#core/navigation/tabs/zen.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
+import { firstSyncStore } from "#data/sync/firstSync.ts"
 import { keepCaretWhileBusy } from "#editor/surface/caretWhileBusy.ts"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
@@ -132,7 +133,9 @@ const Toaster = lazyInBackground(
   async () => (await import("#shared/controls/Toaster.tsx")).Toaster,
   () => {
     const isWanted = useSyncExternalStore(onToastWaiting, isToastWaiting)
-    return useHasPreloadingBegun() || isWanted
+    // On a first visit the line may break soon, and then nothing else could say what doesn't work.
+    const hasDownloaded = useStateStore(firstSyncStore, ({ endedAt }) => endedAt !== null)
+    return useHasPreloadingBegun() || isWanted || hasDownloaded
   },
 )
 

@@ -17,6 +17,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
+import { useLacksText } from "#outline/pane/OfflineMarks.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -93,9 +94,10 @@ const useShownTree = (objectId: string) => {
   const [level, setLevel] = useState(treeLevelPref.read)
   const [foldOverride, setFoldOverride] = useState<FoldOverride | null>(null)
   const object = objects.get(objectId)
+  const lacksText = useLacksText(objectId)
   const tree = useMemo(
-    () => (object && blocks ? buildNoteTree(object, blocks, objects) : null),
-    [object, blocks, objects, language],
+    () => (object && blocks && !lacksText ? buildNoteTree(object, blocks, objects) : null),
+    [object, blocks, lacksText, objects, language],
   )
   const shownLevel = (level ?? (tree ? defaultTreeLevel(tree) : 0)) as Level
   const key = `${objectId}:${shownLevel}`
@@ -112,6 +114,7 @@ const useShownTree = (objectId: string) => {
     objects,
     blocks,
     object,
+    lacksText,
     shown,
     key,
     level: shownLevel,
@@ -126,7 +129,8 @@ const useShownTree = (objectId: string) => {
 }
 
 export const TreeView = ({ objectId }: { readonly objectId: string }) => {
-  const { objects, blocks, object, shown, key, level, setLevel, setFolded } = useShownTree(objectId)
+  const { objects, blocks, object, lacksText, shown, key, level, setLevel, setFolded } =
+    useShownTree(objectId)
   const form = usePref(treeFormPref)
   const [path, setPath] = useState<readonly string[]>([])
   const [isFocused, setFocused] = useState(false)
@@ -218,7 +222,9 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
       <h1 className="sr-only">{object?.title}</h1>
       <div className="relative min-h-0 flex-1 overflow-auto">
         {!tree && (
-          <p className="p-4 text-sm text-muted-foreground">{translate("treeView.loadingNote")}</p>
+          <p className="p-4 text-sm text-muted-foreground">
+            {translate(lacksText ? "offlineLimits.uncachedNotice" : "treeView.loadingNote")}
+          </p>
         )}
         {tree && form === "outline" && <TreeOutline {...tree} presenting={fullscreen} />}
         {tree && form === "mindmap" && (

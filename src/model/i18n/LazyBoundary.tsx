@@ -21,21 +21,30 @@ export const setReloadAfterUpdate = (reload: () => void): void => {
   reloadPage = reload
 }
 
-const ModuleUpdatedNotice = () => {
+/** Without a network nobody knows whether the file is gone, and a reload could take the whole page. */
+export const moduleFailureText = (): string =>
+  translate(navigator.onLine ? "loadable.moduleUpdated" : "loadable.offline")
+
+interface NoticeProps {
+  readonly drawAgain: () => void
+}
+
+const ModuleLoadNotice = ({ drawAgain }: NoticeProps) => {
   useLanguage()
+  const isOnline = navigator.onLine
   return (
     <div
       role="alert"
       data-module-load-error=""
       className="flex flex-wrap items-center gap-x-3.5 gap-y-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm text-foreground"
     >
-      <span>{translate("loadable.moduleUpdated")}</span>
+      <span>{moduleFailureText()}</span>
       <button
         type="button"
-        onClick={() => reloadPage()}
+        onClick={isOnline ? () => reloadPage() : drawAgain}
         className="h-8 rounded-md bg-primary px-3 font-medium text-primary-foreground outline-none focus-visible:ring-2 focus-visible:ring-ring focus-visible:ring-offset-2 pointer-coarse:h-11"
       >
-        {translate("loadable.reload")}
+        {translate(isOnline ? "loadable.reload" : "common.retry")}
       </button>
     </div>
   )
@@ -46,6 +55,8 @@ interface Props {
   readonly fallback?: ReactNode
   /** For what has no place of its own in the page: the notice then stands above it. */
   readonly isFloating?: boolean
+  /** Draws the children anew, which loads what was missing. */
+  readonly drawAgain?: () => void
   readonly children: ReactNode
 }
 
@@ -67,14 +78,18 @@ export class LazyBoundary extends Component<Props, State> {
     return children === state.children ? null : { failure: null, children }
   }
 
+  private readonly drawAgain = () =>
+    this.props.drawAgain ? this.props.drawAgain() : this.setState({ failure: null })
+
   override render() {
     const { failure } = this.state
     if (!failure) return <Suspense fallback={this.props.fallback}>{this.props.children}</Suspense>
     if (!isChunkLoadError(failure.error)) throw failure.error
-    if (!this.props.isFloating) return <ModuleUpdatedNotice />
+    const notice = <ModuleLoadNotice drawAgain={this.drawAgain} />
+    if (!this.props.isFloating) return notice
     return (
       <div className="fixed inset-x-4 bottom-20 z-50 mx-auto w-fit rounded-lg shadow-lg">
-        <ModuleUpdatedNotice />
+        {notice}
       </div>
     )
   }

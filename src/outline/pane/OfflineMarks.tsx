@@ -32,12 +32,17 @@ export const OfflineUncachedMark = ({ objectId, className }: OfflineMarkProps) =
   )
 }
 
-/** Above the notes themselves. It stays until the connection or the notes are there. */
-export const OfflineUncachedNotice = ({ objectId }: OfflineMarkProps) => {
+/** Whether a note that is shown lacks what it says until the connection is back. */
+export const useLacksText = (objectId: string): boolean => {
   useEffect(watchOffline, [])
   const isUncached = useStateStore(offlineStore, state => isUncachedWhileOffline(state, objectId))
   const isPending = useIsPending(objectId)
-  if (!isUncached || !isPending) return null
+  return isUncached && isPending
+}
+
+/** Above the notes themselves. It stays until the connection or the notes are there. */
+export const OfflineUncachedNotice = ({ objectId }: OfflineMarkProps) => {
+  if (!useLacksText(objectId)) return null
   return (
     <p
       role="status"

@@ -3,7 +3,9 @@
  * is copied, cut or pasted before that waits for them.
  */
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { moduleFailureText } from "#model/i18n/LazyBoundary.tsx"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
+import { showErrorToast } from "#shared/lib/toasts.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
 
 type Formats = typeof import("./selectionClipboard.ts")
@@ -32,7 +34,10 @@ export const runClipboardEvent = (
   clipboard: DataTransfer,
 ): boolean => {
   if (!formats) {
-    repeatOnceLoaded(type, copyOfClipboard(clipboard)).catch(error => console.error(error))
+    repeatOnceLoaded(type, copyOfClipboard(clipboard)).catch(error => {
+      console.error(error)
+      showErrorToast(moduleFailureText())
+    })
     return true
   }
   if (type === "paste") return formats.pasteAfterSelected(selected, clipboard)

@@ -5,6 +5,7 @@ import {
   type ReactNode,
   use,
   useEffect,
+  useReducer,
   useState,
 } from "react"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
@@ -109,10 +110,12 @@ const lazyView =
     isFloating = false,
   ) =>
   (props: Props) => {
+    const [, drawAgain] = useReducer((count: number) => count + 1, 0)
     const component = load()
     useEffect(() => void forgetFailure(component), [component])
     return (
       <LazyBoundary
+        drawAgain={drawAgain}
         fallback={typeof fallback === "function" ? fallback(props) : fallback}
         isFloating={isFloating}
       >

@@ -95,6 +95,11 @@ export const exportsTexts = {
 
   "export.noteMenu": ["导出为 Markdown", "匯出為 Markdown", "Export as Markdown"],
   "export.noNote": ["请先打开一篇笔记", "請先開啟一篇筆記", "Open a note first"],
+  "export.notWhole": [
+    "这篇笔记还没有全部同步到这台设备，请联网后再试",
+    "這篇筆記還沒有全部同步到這台裝置，請連線後再試",
+    "Part of this note isn’t on this device yet. Try again with a connection.",
+  ],
   "export.type": ["类型：{{value}}", "類型：{{value}}", "Type: {{value}}"],
   "export.property": ["{{name}}：{{value}}", "{{name}}：{{value}}", "{{name}}: {{value}}"],
   "export.tags": ["标签：{{value}}", "標籤：{{value}}", "Tags: {{value}}"],

@@ -311,6 +311,11 @@ export const failuresTexts = {
     "應用程式已更新，重新載入後就能開啟這裡",
     "The app has been updated. Reload the page to open this.",
   ],
+  "loadable.offline": [
+    "这个功能还没有下载到这台设备，请联网后再试",
+    "這個功能還沒有下載到這台裝置，請連線後再試",
+    "This part of the app isn’t on this device yet. Try again with a connection.",
+  ],
   "loadable.reload": ["重新加载", "重新載入", "Reload"],
 
   "shellCreate.notSaved": [
