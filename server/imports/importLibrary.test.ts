@@ -330,6 +330,24 @@ test("a day that was thrown away comes back with an import, with what was writte
   expect(notesOf(bea)).toEqual(["2026-03-04: one and only, two", "Home: "])
 })
 
+test("a note that an import put into the trash can be deleted for good", async () => {
+  const [ann, bea] = [
+    await createAccount(server, "Meg", "en"),
+    await createAccount(server, "Ned", "en"),
+  ]
+  await fill(ann)
+  const content = await exported(ann)
+  await importInto(bea, content)
+  await importInto(bea, content)
+  const id = idOf(bea, "objects", "Old")
+  const deletion = () => ({
+    ...{ op: "DELETE", table: "objects", id },
+    data: { base_version: server.store!.readRow("objects", id)?.version },
+  })
+  await change(bea, deletion())
+  expect(server.store!.readRow("objects", id)?.purged_at).toBeTruthy()
+})
+
 test("an older package takes nothing back that a newer one brought", async () => {
   const [ann, bea] = [
     await createAccount(server, "Jim", "en"),

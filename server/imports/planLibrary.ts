@@ -10,7 +10,7 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { mergeValue } from "#shared/lib/sameValue.ts"
-import { textWriterOf } from "../history/journal.ts"
+import { importClient, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
@@ -24,7 +24,6 @@ import {
   pickColumns,
   sameStored,
 } from "../upload/uploadSession.ts"
-import { importClient } from "./importedLines.ts"
 import { importedId } from "./importNames.ts"
 import { type LibraryFiles, topDown } from "./libraryFiles.ts"
 import type { ReadStore } from "./readStore.ts"

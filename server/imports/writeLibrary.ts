@@ -2,6 +2,7 @@
 
 import { isHomeTitle } from "../accounts/starterSpace.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
+import { importClient } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -20,7 +21,7 @@ import {
   sameStored,
   type Upload,
 } from "../upload/uploadSession.ts"
-import { createLinePlaces, importClient } from "./importedLines.ts"
+import { createLinePlaces } from "./importedLines.ts"
 import { isBlank, type LibraryLine, type LibraryObject, type LibraryRow } from "./planLibrary.ts"
 
 interface LibraryTarget {
