@@ -5,13 +5,13 @@ import Database from "better-sqlite3"
 import { ZipFile } from "yazl"
 import {
   entryOf,
+  fileEnding,
   type LibraryCounts,
   type LibraryManifest,
   type PackageTable,
   packageFormat,
   packageTables,
   packageVersion,
-  pictureEndings,
 } from "#exchange/library/libraryFormat.ts"
 import type { LibraryNote } from "#exchange/library/libraryNotes.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
@@ -71,8 +71,7 @@ const addTable = (
   addMadeFile(zip, `data/${table}.jsonl`, () => toLines(groups(), json))
 }
 
-/** Of the names that files had when they came here. */
-const endingsByName = (db: Database.Database, spaceId: string): Map<string, string> =>
+const fileNames = (db: Database.Database, spaceId: string): Map<string, string> =>
   new Map(
     db
       .prepare<[string], { id: string; name: string }>(
@@ -81,7 +80,7 @@ const endingsByName = (db: Database.Database, spaceId: string): Map<string, stri
            AND kind IN ('file', 'audio') AND deleted_at IS NULL AND json_valid(props)`,
       )
       .all(spaceId)
-      .map(({ id, name }) => [id, /\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ""]),
+      .map(({ id, name }) => [id, name]),
   )
 
 const addAssets = (
@@ -90,9 +89,9 @@ const addAssets = (
   { assets, spaceId }: LibraryPackage,
 ): Library["files"] => {
   const files = new Map<string, string>()
-  const named = endingsByName(db, spaceId)
+  const names = fileNames(db, spaceId)
   for (const { id, path, mime } of assets) {
-    const name = id + (pictureEndings[mime] ?? named.get(id) ?? "")
+    const name = id + fileEnding(mime, names.get(id))
     zip.addFile(path, `notes/assets/${name}`, { compress: false })
     files.set(id, name)
   }

@@ -86,3 +86,14 @@ test("a note counts as saved only when its whole text is on the device", async (
   expect({ notes, withoutText }).toEqual({ notes: 5, withoutText: 1 })
   expect((await readTexts(file)).get("notes/Novel.md")).toContain("chapter three")
 })
+
+test("a file that is kept opens by its name in other programs", async () => {
+  const [laptop] = await openDevices()
+  const assetId = await laptop.data.storeAsset(new Blob(["%PDF-1.4"]))
+  const props = { assetId, name: "合同 副本.pdf", mime: "application/pdf", bytes: 8 }
+  await createNote(laptop, "Flat", { kind: "file", content: [], props })
+  await laptop.data.flushSaves()
+  const texts = await readTexts((await laptop.data.packDeviceLibrary()).file)
+  expect(texts.get(`notes/assets/${assetId}.pdf`)).toBe("%PDF-1.4")
+  expect(texts.get("notes/Flat.md")).toContain(`(assets/${assetId}.pdf)`)
+})

@@ -10,12 +10,12 @@ import { syncDatabase } from "#data/sync/syncDatabase.ts"
 import { imageMimeOf } from "#exchange/imageType.ts"
 import {
   entryOf,
+  fileEnding,
   type LibraryManifest,
   type PackageTable,
   packageFormat,
   packageTables,
   packageVersion,
-  pictureEndings,
 } from "#exchange/library/libraryFormat.ts"
 import { createNoteWriter, type LibraryNote } from "#exchange/library/libraryNotes.ts"
 import { type ClassRow, typesFromRows } from "#exchange/library/typesFromRows.ts"
@@ -95,6 +95,14 @@ const readFileIds = async (): Promise<string[]> => {
   return rows.map(({ id }) => id).filter(isAssetId)
 }
 
+const readFileNames = async (): Promise<ReadonlyMap<string, string>> => {
+  const rows = await syncDatabase.getAll<{ id: string; name: string }>(
+    `SELECT props ->> 'assetId' AS id, props ->> 'name' AS name FROM blocks
+    WHERE kind IN ('file', 'audio') AND json_valid(props)`,
+  )
+  return new Map(rows.map(({ id, name }) => [id, name]))
+}
+
 const readNotes = async () => {
   const notes = await syncDatabase.getAll<LibraryNote & { properties: string }>(
     `SELECT id, title, class_id, deleted_at, properties,
@@ -110,10 +118,11 @@ export const packDeviceLibrary = async (
   const { BlobReader, BlobWriter, TextReader, ZipWriter } = await loadZip()
   const zip = new ZipWriter(new BlobWriter("application/zip"))
   const files = new Map<string, string>()
+  const fileNames = await readFileNames()
   for (const id of findMissing ? [] : await localAssetIds().catch(() => [])) {
     const file = await readWholeFile(id)
     if (!file) continue
-    const name = id + (pictureEndings[(await imageMimeOf(file)) ?? ""] ?? "")
+    const name = id + fileEnding((await imageMimeOf(file)) ?? "", fileNames.get(id))
     await zip.add(`notes/assets/${name}`, new BlobReader(file), { level: 0 })
     files.set(id, name)
   }

@@ -86,8 +86,7 @@ export const entryOf = (
       ]),
   )
 
-/** By which other programs know a picture. */
-export const pictureEndings: Readonly<Record<string, string>> = {
+const pictureEndings: Readonly<Record<string, string>> = {
   "image/png": ".png",
   "image/jpeg": ".jpg",
   "image/gif": ".gif",
@@ -95,3 +94,7 @@ export const pictureEndings: Readonly<Record<string, string>> = {
   "image/avif": ".avif",
   "image/svg+xml": ".svg",
 }
+
+/** By which other programs know a file, of its kind or else the name that it had when it came here. */
+export const fileEnding = (mime: string, name = ""): string =>
+  pictureEndings[mime] ?? /\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ""
