@@ -4,7 +4,7 @@
  */
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { type PackageTable, packageTables } from "#exchange/library/libraryFormat.ts"
-import { syncedTables } from "#exchange/syncedTables.ts"
+import { type SyncedTable, syncedTables } from "#exchange/syncedTables.ts"
 import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -30,11 +30,14 @@ import type { ReadStore } from "./readStore.ts"
 
 type Json = Readonly<Record<string, unknown>>
 
-/** What is to be written of a row of the package. */
-export interface LibraryRow {
+export interface LibraryChange {
   readonly op: RowOp
   /** When it was made and changed where it comes from. */
   readonly times: Values
+}
+
+/** What is to be written of a row of the package. */
+export interface LibraryRow extends LibraryChange {
   /** Of the row here when it was looked at: one that has changed since stays as it is. */
   readonly version: Row[string] | undefined
 }
@@ -311,6 +314,38 @@ export async function* linesToWrite(
   }
 }
 
+const unsentColumns = new Map<unknown, readonly string[]>([
+  ["objects", ["title", "class_id", "properties"]],
+  ["blocks", textColumns],
+])
+
+/**
+ * A device that saved its notes still had these changes to send. Where its notes themselves are here, they
+ * come as it would have sent them, and only once.
+ */
+export async function* unsentToWrite({
+  store,
+  spaceId,
+  files,
+  isJson,
+}: LibraryPlan): AsyncGenerator<LibraryChange> {
+  const known = new Map<string, boolean>()
+  const isWanted = (table: SyncedTable, id: string) =>
+    store.readRow(table, id)?.space_id === spaceId &&
+    !(String(broughtAt(store).get(id) ?? "") >= files.exportedAt)
+  for await (const { type, id, data } of files.rows("unsent")) {
+    const columns = unsentColumns.get(type)
+    if (!columns || typeof id !== "string" || !isRecord(data)) continue
+    const table = type as SyncedTable
+    if (!known.has(id)) known.set(id, isWanted(table, id))
+    if (!known.get(id)) continue
+    const names = ["base_version", "__before", ...columns].filter(name => name in data)
+    const change = { op: "PATCH", table, id, data: pickColumns(data as Values, names) }
+    const op = checkRowOp(change, 0, isJson)
+    if (typeof op !== "string") yield { op, times: { updated_at: files.exportedAt } }
+  }
+}
+
 /** What there is one of by these columns. */
 const plainTables = [
   ["object_classes", ["class_id"]],
@@ -322,9 +357,7 @@ const plainTables = [
  * Classes, settings and the like that this library has are left as they are. A class that an import has
  * brought gets what a later state of it has besides: the values of new properties would show nowhere.
  */
-export async function* plainRowsToWrite(
-  plan: LibraryPlan,
-): AsyncGenerator<Pick<LibraryRow, "op" | "times">> {
+export async function* plainRowsToWrite(plan: LibraryPlan): AsyncGenerator<LibraryChange> {
   const { store, spaceId, files, idOf } = plan
   for (const [table, names] of plainTables) {
     const find = store.db

@@ -7,7 +7,7 @@ import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"
-import { textColumns } from "../upload/blockOps.ts"
+import { applyBlockOp, textColumns } from "../upload/blockOps.ts"
 import { applyObjectOp, recordOf } from "../upload/objectOps.ts"
 import { applyPlainOp } from "../upload/plainOps.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
@@ -22,7 +22,7 @@ import {
   type Upload,
 } from "../upload/uploadSession.ts"
 import { createLinePlaces } from "./importedLines.ts"
-import { isBlank, type LibraryLine, type LibraryObject, type LibraryRow } from "./planLibrary.ts"
+import { isBlank, type LibraryChange, type LibraryLine, type LibraryObject } from "./planLibrary.ts"
 
 interface LibraryTarget {
   readonly store: Store
@@ -46,7 +46,7 @@ const rememberTimes = perStore(({ db }) => {
     `INSERT INTO imported_rows SELECT value ->> 0, value ->> 1 FROM json_each(?) WHERE true
      ON CONFLICT (row_id) DO UPDATE SET changed_at = max(changed_at, excluded.changed_at)`,
   )
-  return (rows: readonly Pick<LibraryRow, "op" | "times">[]) => {
+  return (rows: readonly LibraryChange[]) => {
     const times = rows.flatMap(({ op, times }) =>
       times.updated_at ? [[op.id, times.updated_at]] : [],
     )
@@ -159,11 +159,22 @@ export function* writeLibraryLines(
   rememberTimes(target.store)(brought)
 }
 
-/** Classes, settings and the like, which hang on nothing. */
-export const writePlainRows = (
+/** What others have changed meanwhile stands, and the change is set aside for the note's history. */
+export function* writeUnsent(
   target: LibraryTarget,
-  rows: readonly Pick<LibraryRow, "op" | "times">[],
-): void =>
+  changes: readonly LibraryChange[],
+): Steps<void> {
+  const upload = { ...startUpload(target), quiet: false }
+  for (const [index, { op }] of changes.entries()) {
+    const apply = op.table === "objects" ? applyObjectOp : applyBlockOp
+    upload.outcomes.push(apply(upload, { ...op, index }))
+  }
+  yield* settleUpload(upload)
+  rememberTimes(target.store)(changes)
+}
+
+/** Classes, settings and the like, which hang on nothing. */
+export const writePlainRows = (target: LibraryTarget, rows: readonly LibraryChange[]): void =>
   target.store.transaction(() => {
     const upload = startUpload(target)
     for (const { op } of rows) applyPlainOp(upload, op)
