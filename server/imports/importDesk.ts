@@ -5,7 +5,7 @@ import { assetsOf } from "../assets/assetStore.ts"
 import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
 import type { Store } from "../store/openStore.ts"
 import { changeJob, type StoredJob } from "./importJobs.ts"
-import type { LibraryChange, LibraryLine, LibraryObject } from "./planLibrary.ts"
+import type { LibraryChange, LibraryLine, LibraryObject, UnsentChange } from "./planLibrary.ts"
 import {
   writeLibraryLines,
   writeLibraryObjects,
@@ -46,7 +46,7 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
     writeLibraryObjects: (batch: readonly LibraryObject[]) =>
       write(writeLibraryObjects(target, batch)),
     writeLibraryLines: (batch: readonly LibraryLine[]) => write(writeLibraryLines(target, batch)),
-    writeUnsent: (batch: readonly LibraryChange[]) => write(writeUnsent(target, batch)),
+    writeUnsent: (batch: readonly UnsentChange[]) => write(writeUnsent(target, batch)),
     writePlainRows: (batch: readonly LibraryChange[]) =>
       commitTogether(store, userId, () => writePlainRows(target, batch)),
   }

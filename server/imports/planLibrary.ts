@@ -56,6 +56,12 @@ export interface LibraryLine extends LibraryRow {
   readonly above: string | null
 }
 
+export interface UnsentChange {
+  readonly op: RowOp
+  /** What this very change is remembered by. */
+  readonly mark: string
+}
+
 /** An object of the package as it is here, or will be. */
 interface Counterpart {
   readonly id: string
@@ -319,30 +325,46 @@ const unsentColumns = new Map<unknown, readonly string[]>([
   ["blocks", textColumns],
 ])
 
+/** Of an update: its columns, of which some hold JSON as text. */
+const withNewIdsInside = (data: Json, names: readonly string[], idOf: FindId): Json =>
+  Object.fromEntries(
+    names.flatMap(name => {
+      const value = data[name]
+      if (value === undefined) return []
+      const json = typeof value === "string" && name !== "title" ? parseJsonText(value) : null
+      return [[name, json === null ? value : JSON.stringify(withNewIds(json, idOf))]]
+    }),
+  )
+
 /**
- * A device that saved its notes still had these changes to send. Where its notes themselves are here, they
- * come as it would have sent them, and only once.
+ * A device that saved its notes still had these changes to send. They come as it would have sent them, and
+ * only once: what somebody has written here in their place stands, and else it would be all that is left.
  */
 export async function* unsentToWrite({
   store,
   spaceId,
   files,
+  objects,
+  idOf,
   isJson,
-}: LibraryPlan): AsyncGenerator<LibraryChange> {
-  const known = new Map<string, boolean>()
-  const isWanted = (table: SyncedTable, id: string) =>
-    store.readRow(table, id)?.space_id === spaceId &&
-    !(String(broughtAt(store).get(id) ?? "") >= files.exportedAt)
+}: LibraryPlan): AsyncGenerator<UnsentChange> {
+  const isOwn = (id: string) => {
+    const { id: here, takes } = objects.get(id) ?? {}
+    return here === id || takes === "changes"
+  }
   for await (const { type, id, data } of files.rows("unsent")) {
-    const columns = unsentColumns.get(type)
-    if (!columns || typeof id !== "string" || !isRecord(data)) continue
-    const table = type as SyncedTable
-    if (!known.has(id)) known.set(id, isWanted(table, id))
-    if (!known.get(id)) continue
-    const names = ["base_version", "__before", ...columns].filter(name => name in data)
-    const change = { op: "PATCH", table, id, data: pickColumns(data as Values, names) }
-    const op = checkRowOp(change, 0, isJson)
-    if (typeof op !== "string") yield { op, times: { updated_at: files.exportedAt } }
+    const names = unsentColumns.get(type)
+    if (!names || typeof id !== "string" || !isRecord(data)) continue
+    const here = type === "blocks" || isOwn(id) ? idOf(id) : undefined
+    if (here === undefined || store.readRow(type as SyncedTable, here)?.space_id !== spaceId)
+      continue
+    const mark = importedId(spaceId, `unsent ${files.exportedAt}`, here)
+    if (broughtAt(store).get(mark) !== undefined) continue
+    const { base_version, __before: before } = data
+    const known = isRecord(before) ? withNewIdsInside(before, names, idOf) : {}
+    const change = { ...withNewIdsInside(data, names, idOf), base_version, __before: known }
+    const op = checkRowOp({ op: "PATCH", table: type, id: here, data: change }, 0, isJson)
+    if (typeof op !== "string") yield { op, mark }
   }
 }
 

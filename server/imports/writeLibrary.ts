@@ -8,6 +8,7 @@ import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"
 import { applyBlockOp, textColumns } from "../upload/blockOps.ts"
+import type { RowOp, Values } from "../upload/checkRowOp.ts"
 import { applyObjectOp, recordOf } from "../upload/objectOps.ts"
 import { applyPlainOp } from "../upload/plainOps.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
@@ -22,7 +23,13 @@ import {
   type Upload,
 } from "../upload/uploadSession.ts"
 import { createLinePlaces } from "./importedLines.ts"
-import { isBlank, type LibraryChange, type LibraryLine, type LibraryObject } from "./planLibrary.ts"
+import {
+  isBlank,
+  type LibraryChange,
+  type LibraryLine,
+  type LibraryObject,
+  type UnsentChange,
+} from "./planLibrary.ts"
 
 interface LibraryTarget {
   readonly store: Store
@@ -31,7 +38,10 @@ interface LibraryTarget {
   readonly jobId: string
 }
 
-const startUpload = ({ store, userId }: LibraryTarget): Upload =>
+const startUpload = (
+  { store, userId }: LibraryTarget,
+  own: Partial<Pick<Upload, "clientId" | "quiet">> = {},
+): Upload =>
   createUpload({
     store,
     clientId: importClient,
@@ -39,6 +49,7 @@ const startUpload = ({ store, userId }: LibraryTarget): Upload =>
     historyKind: "import",
     quiet: true,
     ...reachOf(store, userId),
+    ...own,
   })
 
 const rememberTimes = perStore(({ db }) => {
@@ -46,7 +57,7 @@ const rememberTimes = perStore(({ db }) => {
     `INSERT INTO imported_rows SELECT value ->> 0, value ->> 1 FROM json_each(?) WHERE true
      ON CONFLICT (row_id) DO UPDATE SET changed_at = max(changed_at, excluded.changed_at)`,
   )
-  return (rows: readonly LibraryChange[]) => {
+  return (rows: readonly { readonly op: Pick<RowOp, "id">; readonly times: Values }[]) => {
     const times = rows.flatMap(({ op, times }) =>
       times.updated_at ? [[op.id, times.updated_at]] : [],
     )
@@ -160,17 +171,16 @@ export function* writeLibraryLines(
 }
 
 /** What others have changed meanwhile stands, and the change is set aside for the note's history. */
-export function* writeUnsent(
-  target: LibraryTarget,
-  changes: readonly LibraryChange[],
-): Steps<void> {
-  const upload = { ...startUpload(target), quiet: false }
+export function* writeUnsent(target: LibraryTarget, changes: readonly UnsentChange[]): Steps<void> {
+  // As one of its own: what another import has brought is no earlier version of these.
+  const upload = startUpload(target, { clientId: target.jobId, quiet: false })
   for (const [index, { op }] of changes.entries()) {
     const apply = op.table === "objects" ? applyObjectOp : applyBlockOp
     upload.outcomes.push(apply(upload, { ...op, index }))
   }
   yield* settleUpload(upload)
-  rememberTimes(target.store)(changes)
+  const times = { updated_at: upload.now }
+  rememberTimes(target.store)(changes.map(({ mark }) => ({ op: { id: mark }, times })))
 }
 
 /** Classes, settings and the like, which hang on nothing. */
