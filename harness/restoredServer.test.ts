@@ -963,12 +963,16 @@ test.each([
     const devices = [await openDevice(eve), await openDevice(eve)]
     for (const device of devices) await startPage(device)
     const [laptop, tablet] = devices as [TestClient, TestClient]
-    const note = await createNote(laptop, "Novel", line("chapter one"), line(""))
+    const note = await createNote(laptop, "Novel", line("chapter one"), line(""), line("end"))
     await openOn(devices, note)
     await settle(laptop)
-    await shows(tablet, note, "chapter one", "")
+    await shows(tablet, note, "chapter one", "", "end")
     for (const device of devices) device.goOffline()
-    write(laptop, note, topBlocks(laptop, note)[1]!, "chapter two")
+    const [, second, last] = topBlocks(laptop, note)
+    write(tablet, note, last!, "sad end")
+    await tablet.data.flushSaves()
+    write(laptop, note, second!, "chapter two")
+    write(laptop, note, last!, "happy end")
     await laptop.data.updateObjectFields(note, { title: "Long novel" })
     await laptop.data.flushSaves()
     await restore((_, copy) => copy.exec("DELETE FROM meta; DELETE FROM versions"))
@@ -993,7 +997,10 @@ test.each([
     expect(texts.all()).toEqual([
       { title: "Long novel", text: "chapter one" },
       { title: "Long novel", text: "chapter two" },
+      { title: "Long novel", text: "happy end" },
     ])
+    const kept = "SELECT changes FROM conflicts UNION SELECT before FROM history_rows"
+    expect(server.store!.db.prepare(kept).pluck().all().join()).toContain("sad end")
   },
   60_000,
 )

@@ -44,6 +44,9 @@ export interface HistoryEntry {
  */
 export const restoringClient = "history"
 
+/** The device that imports write as. */
+export const importClient = "import"
+
 interface HistoryAuthor {
   /** Empty for the server itself. */
   readonly clientId: string

@@ -5,8 +5,13 @@ import { assetsOf } from "../assets/assetStore.ts"
 import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
 import type { Store } from "../store/openStore.ts"
 import { changeJob, type StoredJob } from "./importJobs.ts"
-import type { LibraryLine, LibraryObject } from "./planLibrary.ts"
-import { writeLibraryLines, writeLibraryObjects, writePlainRows } from "./writeLibrary.ts"
+import type { LibraryChange, LibraryLine, LibraryObject, UnsentChange } from "./planLibrary.ts"
+import {
+  writeLibraryLines,
+  writeLibraryObjects,
+  writePlainRows,
+  writeUnsent,
+} from "./writeLibrary.ts"
 import { type ImportBatch, noteSteps } from "./writeNotes.ts"
 
 const pieceBytes = 1024 * 1024
@@ -41,7 +46,8 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
     writeLibraryObjects: (batch: readonly LibraryObject[]) =>
       write(writeLibraryObjects(target, batch)),
     writeLibraryLines: (batch: readonly LibraryLine[]) => write(writeLibraryLines(target, batch)),
-    writePlainRows: (batch: Parameters<typeof writePlainRows>[1]) =>
+    writeUnsent: (batch: readonly UnsentChange[]) => write(writeUnsent(target, batch)),
+    writePlainRows: (batch: readonly LibraryChange[]) =>
       commitTogether(store, userId, () => writePlainRows(target, batch)),
   }
 }

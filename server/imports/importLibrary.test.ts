@@ -1,8 +1,10 @@
 import { createHash, randomUUID } from "node:crypto"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import { uploadPackage } from "../../harness/importPackages.ts"
+import { createNote, line, settle, topBlocks, write } from "../../harness/openNotes.ts"
 import { spaceOf, textContent } from "../../harness/simulatedDevice.ts"
-import { createAccount, type TestAccount } from "../../harness/testClient.ts"
+import { createAccount, openClient, type TestAccount } from "../../harness/testClient.ts"
+import { startPage } from "../../harness/testDevices.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
 import { assetsOf } from "../assets/assetStore.ts"
 
@@ -330,6 +332,24 @@ test("a day that was thrown away comes back with an import, with what was writte
   expect(notesOf(bea)).toEqual(["2026-03-04: one and only, two", "Home: "])
 })
 
+test("a note that an import put into the trash can be deleted for good", async () => {
+  const [ann, bea] = [
+    await createAccount(server, "Meg", "en"),
+    await createAccount(server, "Ned", "en"),
+  ]
+  await fill(ann)
+  const content = await exported(ann)
+  await importInto(bea, content)
+  await importInto(bea, content)
+  const id = idOf(bea, "objects", "Old")
+  const deletion = () => ({
+    ...{ op: "DELETE", table: "objects", id },
+    data: { base_version: server.store!.readRow("objects", id)?.version },
+  })
+  await change(bea, deletion())
+  expect(server.store!.readRow("objects", id)?.purged_at).toBeTruthy()
+})
+
 test("an older package takes nothing back that a newer one brought", async () => {
   const [ann, bea] = [
     await createAccount(server, "Jim", "en"),
@@ -348,4 +368,38 @@ test("an older package takes nothing back that a newer one brought", async () =>
     await importInto(bea, content)
     expect(notesOf(bea)).toEqual(["Aims: Month, ", "Home: "])
   }
+})
+
+test("what a device had yet to send comes with its saved notes into the account that has them", async () => {
+  const account = await createAccount(server, "Ole", "en")
+  const phone = await openClient(server, account)
+  await startPage(phone)
+  const note = await createNote(phone, "Trip", line("train"), line("hotel"), line("boat"))
+  await settle(phone)
+  await phone.data.openNote(note)
+  phone.goOffline()
+  const [train, hotel] = topBlocks(phone, note)
+  for (const text of ["train at", "train at nine"]) {
+    write(phone, note, train!, text)
+    await phone.data.flushSaves()
+  }
+  write(phone, note, hotel!, "hotel Astoria")
+  await phone.data.flushSaves()
+  const { file } = await phone.data.packDeviceLibrary()
+  await phone.close()
+  await change(account, writeLine(hotel!, "hotel Bristol"))
+
+  const content = Buffer.from(await file.arrayBuffer())
+  const conflicts = server
+    .store!.db.prepare<[string], string>("SELECT changes FROM conflicts WHERE object_id = ?")
+    .pluck()
+  for (const _time of ["first", "again"]) {
+    await importInto(account, content)
+    expect(notesOf(account)).toContain("Trip: train at nine, hotel Bristol, boat")
+    expect(conflicts.all(note)).toEqual([expect.stringContaining("hotel Astoria")])
+  }
+  await change(account, writeLine(train!, "train at ten"))
+  await importInto(account, content)
+  expect(notesOf(account)).toContain("Trip: train at ten, hotel Bristol, boat")
+  expect(conflicts.all(note)).toHaveLength(1)
 })

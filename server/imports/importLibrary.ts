@@ -9,7 +9,13 @@ import type { Ask } from "./importDesk.ts"
 import { collectRenamed, progressTeller } from "./importReport.ts"
 import type { LibraryFiles } from "./libraryFiles.ts"
 import { type PackageFile, PackageRefused } from "./openPackage.ts"
-import { linesToWrite, objectsToWrite, plainRowsToWrite, planLibrary } from "./planLibrary.ts"
+import {
+  linesToWrite,
+  objectsToWrite,
+  plainRowsToWrite,
+  planLibrary,
+  unsentToWrite,
+} from "./planLibrary.ts"
 import type { ReadStore } from "./readStore.ts"
 import type { ImportTask } from "./runImport.ts"
 
@@ -102,6 +108,9 @@ export const importLibrary = async (
     await ask("writeLibraryLines", lines)
     blocksDone += lines.length
     await tell({ blocksDone })
+  }
+  for await (const changes of inBatches(unsentToWrite(plan), 200)) {
+    await ask("writeUnsent", changes)
   }
   for await (const rows of inBatches(plainRowsToWrite(plan), 200)) {
     await ask("writePlainRows", rows)

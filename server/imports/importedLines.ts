@@ -8,7 +8,7 @@ import { contentDisplayText, type TitleOf } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { textWriterOf } from "../history/journal.ts"
+import { importClient, textWriterOf } from "../history/journal.ts"
 import type { Row } from "../store/buckets.ts"
 import { childrenOf, emptyRow, type RowDraft, samePart, topLevelOf } from "../upload/rowDraft.ts"
 import { isRowThere, sameStored, type Upload } from "../upload/uploadSession.ts"
@@ -88,9 +88,6 @@ export const createLinePlaces = (rows: RowDraft) => {
     return key
   }
 }
-
-/** The device that imports write as. */
-export const importClient = "import"
 
 const part = "notes"
 

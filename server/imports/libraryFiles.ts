@@ -19,7 +19,7 @@ export interface LibraryFiles {
   readonly homeObjectId: string | null
   /** ISO text. */
   readonly exportedAt: string
-  rows(table: keyof typeof packageTables): AsyncIterable<Json>
+  rows(table: keyof typeof packageTables | "unsent"): AsyncIterable<Json>
   /** By the SHA-256 of their bytes. */
   readonly assets: ReadonlyMap<string, PackageFile>
 }

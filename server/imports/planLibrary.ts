@@ -4,13 +4,13 @@
  */
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { type PackageTable, packageTables } from "#exchange/library/libraryFormat.ts"
-import { syncedTables } from "#exchange/syncedTables.ts"
+import { type SyncedTable, syncedTables } from "#exchange/syncedTables.ts"
 import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { mergeValue } from "#shared/lib/sameValue.ts"
-import { textWriterOf } from "../history/journal.ts"
+import { importClient, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
@@ -24,18 +24,20 @@ import {
   pickColumns,
   sameStored,
 } from "../upload/uploadSession.ts"
-import { importClient } from "./importedLines.ts"
 import { importedId } from "./importNames.ts"
 import { type LibraryFiles, topDown } from "./libraryFiles.ts"
 import type { ReadStore } from "./readStore.ts"
 
 type Json = Readonly<Record<string, unknown>>
 
-/** What is to be written of a row of the package. */
-export interface LibraryRow {
+export interface LibraryChange {
   readonly op: RowOp
   /** When it was made and changed where it comes from. */
   readonly times: Values
+}
+
+/** What is to be written of a row of the package. */
+export interface LibraryRow extends LibraryChange {
   /** Of the row here when it was looked at: one that has changed since stays as it is. */
   readonly version: Row[string] | undefined
 }
@@ -52,6 +54,12 @@ export interface LibraryLine extends LibraryRow {
   readonly joins: boolean
   /** The one before it under the same parent. */
   readonly above: string | null
+}
+
+export interface UnsentChange {
+  readonly op: RowOp
+  /** What this very change is remembered by. */
+  readonly mark: string
 }
 
 /** An object of the package as it is here, or will be. */
@@ -312,6 +320,54 @@ export async function* linesToWrite(
   }
 }
 
+const unsentColumns = new Map<unknown, readonly string[]>([
+  ["objects", ["title", "class_id", "properties"]],
+  ["blocks", textColumns],
+])
+
+/** Of an update: its columns, of which some hold JSON as text. */
+const withNewIdsInside = (data: Json, names: readonly string[], idOf: FindId): Json =>
+  Object.fromEntries(
+    names.flatMap(name => {
+      const value = data[name]
+      if (value === undefined) return []
+      const json = typeof value === "string" && name !== "title" ? parseJsonText(value) : null
+      return [[name, json === null ? value : JSON.stringify(withNewIds(json, idOf))]]
+    }),
+  )
+
+/**
+ * A device that saved its notes still had these changes to send. They come as it would have sent them, and
+ * only once: what somebody has written here in their place stands, and else it would be all that is left.
+ */
+export async function* unsentToWrite({
+  store,
+  spaceId,
+  files,
+  objects,
+  idOf,
+  isJson,
+}: LibraryPlan): AsyncGenerator<UnsentChange> {
+  const isOwn = (id: string) => {
+    const { id: here, takes } = objects.get(id) ?? {}
+    return here === id || takes === "changes"
+  }
+  for await (const { type, id, data } of files.rows("unsent")) {
+    const names = unsentColumns.get(type)
+    if (!names || typeof id !== "string" || !isRecord(data)) continue
+    const here = type === "blocks" || isOwn(id) ? idOf(id) : undefined
+    if (here === undefined || store.readRow(type as SyncedTable, here)?.space_id !== spaceId)
+      continue
+    const mark = importedId(spaceId, `unsent ${files.exportedAt}`, here)
+    if (broughtAt(store).get(mark) !== undefined) continue
+    const { base_version, __before: before } = data
+    const known = isRecord(before) ? withNewIdsInside(before, names, idOf) : {}
+    const change = { ...withNewIdsInside(data, names, idOf), base_version, __before: known }
+    const op = checkRowOp({ op: "PATCH", table: type, id: here, data: change }, 0, isJson)
+    if (typeof op !== "string") yield { op, mark }
+  }
+}
+
 /** What there is one of by these columns. */
 const plainTables = [
   ["object_classes", ["class_id"]],
@@ -323,9 +379,7 @@ const plainTables = [
  * Classes, settings and the like that this library has are left as they are. A class that an import has
  * brought gets what a later state of it has besides: the values of new properties would show nowhere.
  */
-export async function* plainRowsToWrite(
-  plan: LibraryPlan,
-): AsyncGenerator<Pick<LibraryRow, "op" | "times">> {
+export async function* plainRowsToWrite(plan: LibraryPlan): AsyncGenerator<LibraryChange> {
   const { store, spaceId, files, idOf } = plan
   for (const [table, names] of plainTables) {
     const find = store.db

@@ -2,11 +2,13 @@
 
 import { isHomeTitle } from "../accounts/starterSpace.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
+import { importClient } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"
-import { textColumns } from "../upload/blockOps.ts"
+import { applyBlockOp, textColumns } from "../upload/blockOps.ts"
+import type { RowOp, Values } from "../upload/checkRowOp.ts"
 import { applyObjectOp, recordOf } from "../upload/objectOps.ts"
 import { applyPlainOp } from "../upload/plainOps.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
@@ -20,8 +22,14 @@ import {
   sameStored,
   type Upload,
 } from "../upload/uploadSession.ts"
-import { createLinePlaces, importClient } from "./importedLines.ts"
-import { isBlank, type LibraryLine, type LibraryObject, type LibraryRow } from "./planLibrary.ts"
+import { createLinePlaces } from "./importedLines.ts"
+import {
+  isBlank,
+  type LibraryChange,
+  type LibraryLine,
+  type LibraryObject,
+  type UnsentChange,
+} from "./planLibrary.ts"
 
 interface LibraryTarget {
   readonly store: Store
@@ -30,7 +38,10 @@ interface LibraryTarget {
   readonly jobId: string
 }
 
-const startUpload = ({ store, userId }: LibraryTarget): Upload =>
+const startUpload = (
+  { store, userId }: LibraryTarget,
+  own: Partial<Pick<Upload, "clientId" | "quiet">> = {},
+): Upload =>
   createUpload({
     store,
     clientId: importClient,
@@ -38,6 +49,7 @@ const startUpload = ({ store, userId }: LibraryTarget): Upload =>
     historyKind: "import",
     quiet: true,
     ...reachOf(store, userId),
+    ...own,
   })
 
 const rememberTimes = perStore(({ db }) => {
@@ -45,7 +57,7 @@ const rememberTimes = perStore(({ db }) => {
     `INSERT INTO imported_rows SELECT value ->> 0, value ->> 1 FROM json_each(?) WHERE true
      ON CONFLICT (row_id) DO UPDATE SET changed_at = max(changed_at, excluded.changed_at)`,
   )
-  return (rows: readonly Pick<LibraryRow, "op" | "times">[]) => {
+  return (rows: readonly { readonly op: Pick<RowOp, "id">; readonly times: Values }[]) => {
     const times = rows.flatMap(({ op, times }) =>
       times.updated_at ? [[op.id, times.updated_at]] : [],
     )
@@ -158,11 +170,21 @@ export function* writeLibraryLines(
   rememberTimes(target.store)(brought)
 }
 
+/** What others have changed meanwhile stands, and the change is set aside for the note's history. */
+export function* writeUnsent(target: LibraryTarget, changes: readonly UnsentChange[]): Steps<void> {
+  // As one of its own: what another import has brought is no earlier version of these.
+  const upload = startUpload(target, { clientId: target.jobId, quiet: false })
+  for (const [index, { op }] of changes.entries()) {
+    const apply = op.table === "objects" ? applyObjectOp : applyBlockOp
+    upload.outcomes.push(apply(upload, { ...op, index }))
+  }
+  yield* settleUpload(upload)
+  const times = { updated_at: upload.now }
+  rememberTimes(target.store)(changes.map(({ mark }) => ({ op: { id: mark }, times })))
+}
+
 /** Classes, settings and the like, which hang on nothing. */
-export const writePlainRows = (
-  target: LibraryTarget,
-  rows: readonly Pick<LibraryRow, "op" | "times">[],
-): void =>
+export const writePlainRows = (target: LibraryTarget, rows: readonly LibraryChange[]): void =>
   target.store.transaction(() => {
     const upload = startUpload(target)
     for (const { op } of rows) applyPlainOp(upload, op)

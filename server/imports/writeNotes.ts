@@ -3,7 +3,7 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
-import { textWriterOf } from "../history/journal.ts"
+import { importClient, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
@@ -12,7 +12,7 @@ import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isObjectLive, sameStored, type Upload } from "../upload/uploadSession.ts"
-import { type ImportedLine, importClient, mergeLines } from "./importedLines.ts"
+import { type ImportedLine, mergeLines } from "./importedLines.ts"
 import type { NamedObject } from "./importNames.ts"
 
 export interface NewNote extends NamedObject {

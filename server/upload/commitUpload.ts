@@ -170,7 +170,11 @@ export function* commitUpload(upload: Upload): Steps<void> {
   const isRelinked = relinkedBy(upload)
   const kind = kindOf(upload)
   const rescued = yield* rescuedLines(upload, changes)
-  const anew = new Set(Array.from(rescued, ({ before }) => String(before!.object_id)))
+  // What an import takes the place of may have come with another one a moment ago.
+  const replaced = kind === "import" ? changes.filter(({ before }) => isRowThere(before)) : []
+  const anew = new Set(
+    [...rescued, ...replaced].map(({ before }) => String(before!.object_id ?? before!.id)),
+  )
 
   const writeObject = (change: RowChange): Row => {
     const { before, after, author } = change

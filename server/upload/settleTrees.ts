@@ -1,5 +1,5 @@
 import type { Steps } from "../fairness/groupCommit.ts"
-import { isRowEditedElsewhere } from "../history/journal.ts"
+import { importClient, isRowEditedElsewhere, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
@@ -31,13 +31,16 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
     let isEdited = false
     const wasEdited = (id: string) =>
       isRowEditedElsewhere(store, clientId, id, op?.baseVersion ?? 0)
+    // The lines that an import puts into the trash are younger than the version of their note.
+    const isKnownTrash = isSet(before.deleted_at) && before.version === op?.baseVersion
+    const isImported = (id: string) => isKnownTrash && textWriterOf(store, id) === importClient
     const blocks: Row[] = []
     for (const id of rows.blockIdsBy("object_id", after.id)) {
       yield
       const block = rows.read("blocks", id)
       if (!isRowThere(block) || block.object_id !== after.id) continue
       blocks.push(block)
-      isEdited ||= op !== undefined && !target && wasEdited(id)
+      isEdited ||= op !== undefined && !target && wasEdited(id) && !isImported(id)
     }
     if (op && !target && (isEdited || wasEdited(after.id))) {
       // Someone wrote into it meanwhile, and this device deleted it without having seen that.

@@ -22,6 +22,7 @@ import {
 } from "#exchange/library/libraryFormat.ts"
 import { createNoteWriter, type LibraryNote } from "#exchange/library/libraryNotes.ts"
 import { type ClassRow, typesFromRows } from "#exchange/library/typesFromRows.ts"
+import { receivedTx } from "#exchange/returnedRows.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -98,6 +99,27 @@ const readFileIds = async (): Promise<string[]> => {
   return rows.map(({ id }) => id).filter(isAssetId)
 }
 
+type Change = Row & { readonly data: Row & { readonly __before: Row } }
+
+/** An account that has the notes themselves can take a change only when it knows what was there before. */
+const readUnsent = async (): Promise<string[]> => {
+  const queued = await syncDatabase.getAll<{ data: string }>(
+    `SELECT data FROM ${uploadQueueTable}
+    WHERE data ->> 'op' = 'PATCH' AND data ->> 'type' IN ('objects', 'blocks')
+      AND tx_id <> ${receivedTx} ORDER BY id`,
+  )
+  const changes = new Map<unknown, Change>()
+  for (const { data: text } of queued) {
+    const next: Change = JSON.parse(text)
+    const first = changes.get(next.id) ?? next
+    const { base_version, __before } = first.data
+    const before = { ...next.data.__before, ...__before }
+    const data = { ...first.data, ...next.data, base_version, __before: before }
+    changes.set(next.id, { ...next, data })
+  }
+  return Array.from(changes.values(), change => `${JSON.stringify(change)}\n`)
+}
+
 const readNotes = async () => {
   const notes = await syncDatabase.getAll<LibraryNote & { properties: string }>(
     `SELECT id, title, class_id, deleted_at, properties,
@@ -139,6 +161,8 @@ export const packDeviceLibrary = async (
     const lines = (await readTable(table, rule)).map(row => lineOf(row, rule.json ?? []))
     await zip.add(`data/${table}.jsonl`, new BlobReader(new Blob(lines)))
   }
+
+  await zip.add("data/unsent.jsonl", new BlobReader(new Blob(await readUnsent())))
 
   const blocks = await readBlockRows("true", [])
   const rowsOf = groupBy(blocks, row => row.object_id)

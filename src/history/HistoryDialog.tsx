@@ -136,7 +136,12 @@ const RestoreBar = ({ objectId, point, snapshot, onWrite }: RestoreBarProps) => 
   return (
     <footer className="sticky -bottom-5 flex flex-wrap items-center justify-end gap-2 bg-popover pt-3 max-sm:pb-5">
       {step !== "offer" && snapshot && <GoneLines objectId={objectId} snapshot={snapshot} />}
-      <p className="me-auto min-w-40 flex-1 text-compact text-muted-foreground">
+      <p
+        className={classNames(
+          "me-auto min-w-40 flex-1 text-compact text-muted-foreground",
+          step !== "offer" && "max-sm:basis-full",
+        )}
+      >
         {translate(step === "offer" ? "history.legend" : "history.confirm")}
       </p>
       {step === "offer" ? (

@@ -32,6 +32,13 @@ test.each<[string, string, string | null, unknown, object]>([
     { what: ["trash", { v0: "Note" }], texts: [], objectId: "note" },
   ],
   [
+    "a deletion of what is no longer loaded",
+    "objects",
+    "x",
+    { op: "DELETE", data: { __before: { title: "Old" } } },
+    { what: ["object", { v0: "Old" }], texts: [] },
+  ],
+  [
     "a block that only the device can place",
     "blocks",
     "one",

@@ -116,7 +116,8 @@ const describeObject = (
     return describe("pending.what.rename", { v0: present, v1: title })
   }
   const code = "deleted_at" in data ? "pending.what.trash" : "pending.what.object"
-  return describe(code, { v0: present || title })
+  // A deletion names its note only as it was before.
+  return describe(code, { v0: present || title || textOf(record(data.__before).title) })
 }
 
 const describeBlock = (

@@ -33,17 +33,19 @@ export const TrashBanner = ({ objectId, main = true }: TrashBannerProps) => {
   return (
     <div ref={banner} role="status" data-trash-banner="" className={noteBannerClass}>
       <Trash2 aria-hidden className="size-4 flex-none text-muted-foreground" />
-      <span className="me-auto">{translate("trashBanner.thisObjectIsInTheTrash")}</span>
-      <Button
-        size="sm"
-        look="outline"
-        onClick={() => restoreObject(objectId).then(() => tellRestored(1), showSaveFailure)}
-      >
-        {translate("trashBanner.restore")}
-      </Button>
-      <Button size="sm" look="quiet" className="text-destructive" onClick={() => setAsking(true)}>
-        {translate("trashBanner.deletePermanently")}
-      </Button>
+      <span>{translate("trashBanner.thisObjectIsInTheTrash")}</span>
+      <div className="ms-auto flex gap-2">
+        <Button
+          size="sm"
+          look="outline"
+          onClick={() => restoreObject(objectId).then(() => tellRestored(1), showSaveFailure)}
+        >
+          {translate("trashBanner.restore")}
+        </Button>
+        <Button size="sm" look="quiet" className="text-destructive" onClick={() => setAsking(true)}>
+          {translate("trashBanner.deletePermanently")}
+        </Button>
+      </div>
       {isAsking && (
         <DeleteForeverConfirm
           ids={[objectId]}

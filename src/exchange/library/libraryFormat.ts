@@ -7,6 +7,7 @@
  *   `packageTables`. What is JSON in the table is JSON here, not text. Ids are those of the library and
  *   hold the rows together; whoever reads them into another one gives each a new id, everywhere.
  *   Objects in the trash are there and have a `deleted_at`.
+ * - `data/unsent.jsonl`: the changes that the device still had to send, when a device has made the package.
  * - `notes/assets/<id>`: the files, by the SHA-256 of their bytes, as blocks and covers name them.
  *   Since version 2 they have their ending behind it, by which other programs know them.
  * - `notes/<title>.md`: the notes to read. Their pictures are those of `notes/assets`.
