@@ -242,7 +242,6 @@ test("a note that the backup lacks stays merged when a device brings it that has
     "SELECT id FROM objects WHERE purged_at IS NULL AND id LIKE 'note%'",
   )
   expect(there.pluck().all()).toEqual(["note1"])
-  expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
 }, 60_000)
 
 const linesOnServer = (note: string) =>
@@ -661,7 +660,8 @@ test.each<{
     }
     const texts = server.store!.db.prepare<[], string>(
       `SELECT content FROM blocks JOIN objects ON objects.id = object_id
-      WHERE blocks.deleted_at IS NULL AND purged_at IS NULL UNION SELECT changes FROM conflicts`,
+      WHERE blocks.deleted_at IS NULL AND purged_at IS NULL
+      UNION SELECT changes FROM conflicts UNION SELECT before FROM history_rows`,
     )
     const all = texts.pluck().all().join()
     expect(["one", "two or three"].filter(text => !all.includes(text))).toEqual([])

@@ -35,6 +35,8 @@ export interface HistoryEntry {
   readonly oldVersion?: number
   /** What the row says changed, and not only its place. */
   readonly isText: boolean
+  /** Nobody changed the row now: only what it once was has become known. */
+  readonly isPast?: true
 }
 
 /**
@@ -89,11 +91,6 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
        other_id = iif(client_id = excluded.client_id, other_id, client_id),
        other_version = iif(client_id = excluded.client_id, other_version, version),
        client_id = excluded.client_id, version = max(ifnull(version, 0), excluded.version)`,
-  ),
-  countAsWritten: db.prepare<{ rowId: string; version: number }>(
-    `UPDATE row_writers
-     SET version = max(version, @version), other_version = max(other_version, @version)
-     WHERE row_id = @rowId`,
   ),
   noteText: db.prepare<[string, string]>(
     `INSERT INTO row_writers (row_id, text_client_id) VALUES (?, ?)
@@ -158,7 +155,7 @@ export const recordHistory = (
     return { id: Number(id), isStart, blocks: 0, object: 0 }
   }
   for (const entry of entries) {
-    const { table, objectId, rowId, before, version, oldVersion, isText } = entry
+    const { table, objectId, rowId, before, version, oldVersion, isText, isPast } = entry
     let point = points.get(objectId)
     if (!point) points.set(objectId, (point = openPoint(entry)))
     const kept =
@@ -168,6 +165,7 @@ export const recordHistory = (
       : sql.keepRow.run(point.id, rowId, version, kept && JSON.stringify(kept)).changes > 0
     if (table === "objects") point.object = 1
     else if (isFirst) point.blocks++
+    if (isPast) continue
     if (clientId !== "" && kind !== "seed") {
       sql.noteEdit.run(rowId, clientId, oldVersion ?? version)
     }
@@ -219,11 +217,6 @@ export const isRowEditedElsewhere = (
   const knownClient = version < 0 ? "" : clientId
   const question = { rowId, version, clientId: knownClient }
   return statements(store).isEditedByOther.get(question) !== undefined
-}
-
-/** For a row that has come back with the version that it had before a loss: from now on its own one counts. */
-export const countAsWritten = (store: Store, rowId: string, version: number): void => {
-  statements(store).countAsWritten.run({ rowId, version })
 }
 
 /** The device that wrote what a block says now; others may have moved it since. */

@@ -10,7 +10,6 @@ import {
   uploadSchema,
 } from "./ownTables.ts"
 import { addNewColumns, createRowStore, type RowStore, rowStoreSchema } from "./rowStore.ts"
-import { eraLength, nextEra } from "./versionEras.ts"
 
 /**
  * Everything that the server keeps, in one SQLite file. What a transaction wrote is on the disk
@@ -31,8 +30,6 @@ export interface Store extends RowStore {
    * belong to a user.
    */
   nextVersion(ownerId: string): number
-  /** To be called when a device tells of a version that was lost: all further ones are of a later era. */
-  leaveEra(ownerId: string, lostVersion: number): void
   /** Hears after each commit the buckets that changed (see `buckets.ts`). Returns the way out. */
   onCommit(listener: (buckets: ReadonlySet<string>) => void): () => void
   /** Hears when a transaction, or a part of one, is undone: what was read in it may never have been. */
@@ -87,15 +84,10 @@ export const openStore = (dataDir: string): Store => {
   const raiseVersion = db
     .prepare<[string, number], number>(
       `INSERT INTO versions (owner_id, version) VALUES (?, ?)
-       ON CONFLICT (owner_id) DO UPDATE SET
-         version = max(version + 1, version - version % ${eraLength} + excluded.version)
+       ON CONFLICT (owner_id) DO UPDATE SET version = max(version + 1, excluded.version)
        RETURNING version`,
     )
     .pluck()
-  const raiseEra = db.prepare<[string, number]>(
-    `INSERT INTO versions (owner_id, version) VALUES (?, ?)
-     ON CONFLICT (owner_id) DO UPDATE SET version = max(version, excluded.version)`,
-  )
 
   return {
     db,
@@ -108,9 +100,6 @@ export const openStore = (dataDir: string): Store => {
     writeRow: (table, row) => transaction(() => rows.writeRow(table, row)),
     removeRow: (table, id) => transaction(() => rows.removeRow(table, id)),
     nextVersion: ownerId => raiseVersion.get(ownerId, firstVersion)!,
-    leaveEra: (ownerId, lostVersion) => {
-      raiseEra.run(ownerId, nextEra(lostVersion) + firstVersion)
-    },
     onCommit: listener => {
       listeners.add(listener)
       return () => listeners.delete(listener)

@@ -16,7 +16,6 @@ import { finish } from "../fairness/groupCommit.ts"
 import { rowsAfterPoint } from "../history/journal.ts"
 import type { Row } from "../store/buckets.ts"
 import { openStore } from "../store/openStore.ts"
-import { eraLength } from "../store/versionEras.ts"
 import { conflictsOf } from "./conflicts.ts"
 import { foldDuplicates, watchEarlierDuplicates } from "./datedDuplicates.ts"
 import { handleUpload, uploadSteps } from "./handleUpload.ts"
@@ -617,32 +616,6 @@ test("an upload that was broken off anywhere comes again and is the same as in o
     isDone = broken.isDone
   }
 }, 60_000)
-
-test.each([
-  { merged: "before the server lost its data", era: 0, aside: [] },
-  { merged: "between two losses", era: eraLength, aside: [{ title: "Later title" }] },
-])("a restored server hears of a note's title after the merge: $merged", ({ era, aside }) => {
-  const { store, account, spaceId } = server
-  const tell = (device: string, ...ops: object[]) =>
-    handleUpload(store, account, { operationId: `${device}-received:-1`, ops })
-  const version = Number(read("objects", "note")!.version)
-  const { title, class_id, properties } = read("objects", "other")!
-  const other = { space_id: spaceId, title, class_id, properties, base_version: version + era }
-  tell(
-    "a",
-    { op: "PATCH", table: "objects", id: "other", data: other },
-    { op: "DELETE", table: "objects", id: "note", data: {} },
-    {
-      op: "PUT",
-      table: "object_redirects",
-      id: "note",
-      data: { space_id: spaceId, target_id: "other" },
-    },
-  )
-  const data = { title: "Later title", base_version: version + 1 }
-  tell("b", { op: "PATCH", table: "objects", id: "note", data })
-  expect(conflictsOf(store, "other").map(({ changes }) => changes)).toEqual(aside)
-})
 
 test("bad rows are refused by themselves, with what they said", () => {
   const { store, spaceId } = server

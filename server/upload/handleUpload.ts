@@ -1,28 +1,18 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
-import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
-import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import { longestValue } from "#model/blocks/block.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
-import { isRowEditedElsewhere } from "../history/journal.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { reachOf, touchedRows } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
 import { checkRowOp, createJsonTest, type RowOp } from "./checkRowOp.ts"
+import { createLostRows } from "./lostRows.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { settleUpload } from "./settleUpload.ts"
-import {
-  beginEra,
-  isTold,
-  isWrittenSinceTold,
-  keepUnrelated,
-  noteTold,
-  versionTold,
-} from "./toldVersions.ts"
 import {
   applied,
   clientOf,
@@ -32,16 +22,8 @@ import {
   rejected,
   type UploadAnswer,
   type UploadRequest,
-  unchanged,
 } from "./uploadProtocol.ts"
-import {
-  AtomicRefusal,
-  createUpload,
-  isRowThere,
-  pickColumns,
-  repeatsTooMuch,
-  type Upload,
-} from "./uploadSession.ts"
+import { AtomicRefusal, createUpload, repeatsTooMuch, type Upload } from "./uploadSession.ts"
 
 /** An unanswered upload comes again within this time, or its device has been given up. */
 const answerDays = 180
@@ -137,63 +119,16 @@ const refusedData = (op: unknown) =>
 
 const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
 
-/**
- * What a device had received grew out of what the copy still has. So what is missing from it was taken
- * away, unless others have changed the row since.
- */
-const withBase = (upload: Upload, op: RowOp): RowOp => {
-  const { store, rows, clientId } = upload
-  const row = rows.read(op.table, op.id)
-  const { writable = [] }: SyncedTableSpec = syncedTables[op.table]
-  // A line that comes back with its note was deleted with it, and that is no edit of its text.
-  const isBack =
-    op.table === "blocks" && isRowThere(row) && !isRowThere(rows.readStored("blocks", op.id))
-  const isBase = row && (isBack || !isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
-  return isBase ? { ...op, before: pickColumns(row, writable) } : op
-}
-
-/** Devices tell of each object twice: first like this, and then by its changes, for a server that has it. */
-const isNewObject = ({ table, kind }: RowOp): boolean => table === "objects" && kind === "PUT"
-
-/**
- * For what another device has told already, as it is here or later. A note that was deleted, and that the
- * backup lacks, goes to the trash all the same: its lines may be the last to have some words.
- */
-const applyOutdated = (upload: Upload, op: RowOp): Outcome => {
-  if (!isNewObject(op) || upload.rows.read("objects", op.id)) return unchanged
-  const { deleted_at: deletedAt } = op.values
-  return applyOp(upload, {
-    ...op,
-    values: { ...op.values, deleted_at: deletedAt ?? upload.now },
-  })
-}
-
-/** What a device had received, or deleted, before the server lost it. */
-const applyLost = (upload: Upload, op: RowOp, isReceived: boolean): Outcome => {
-  upload.oldVersions.set(op.id, versionTold(op))
-  if (isTold(upload, op)) return applyOutdated(upload, op)
-  // It may have been deleted since. Then its changes bring it back, and its lines with it.
-  if (isNewObject(op) && isWrittenSinceTold(upload, op)) return unchanged
-  keepUnrelated(upload, op)
-  return applyOp(upload, isReceived ? withBase(upload, op) : op)
-}
-
 function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<readonly Outcome[]> {
   const { store, outcomes, atomic } = upload
   const isJson = jsonTest(store)
-  const tx = txOf(operationId)
-  const told = new Map<string, number>()
+  const lost = createLostRows(upload, txOf(operationId), applyOp)
   for (const [index, op] of ops.entries()) {
     yield
     const sound = refusalOf(op) ?? checkRowOp(op, index, isJson)
     let outcome: Outcome
     if (typeof sound === "string") outcome = rejected(sound)
-    else if (tx === receivedTx || tx === deletionsTx) {
-      outcome = applyLost(upload, sound, tx === receivedTx)
-      if (!isNewObject(sound) && outcome.status !== "rejected") {
-        told.set(sound.id, versionTold(sound))
-      }
-    } else outcome = applyOp(upload, sound)
+    else outcome = lost ? lost.apply(sound) : applyOp(upload, sound)
     if (atomic && !isKept(outcome)) {
       const { reason } = outcome
       throw new AtomicRefusal(
@@ -203,9 +138,8 @@ function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<r
     }
     outcomes.push(outcome)
   }
-  beginEra(upload, told)
   yield* settleUpload(upload)
-  yield* noteTold(upload, told)
+  if (lost) yield* lost.finish()
   return outcomes
 }
 

@@ -3,7 +3,6 @@ import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
-import { isNextEra } from "../store/versionEras.ts"
 import type { RowOp } from "./checkRowOp.ts"
 import { isFromAside, setAside, type ValuePath } from "./conflicts.ts"
 import { reachObject } from "./deletedElsewhere.ts"
@@ -68,18 +67,6 @@ const keepForTarget = (upload: Upload, op: RowOp, target: Row): void => {
   )
 }
 
-/**
- * What a restored server gets back of a merged note is from before the merge, which took it into account.
- * Unless the notes were merged only since then: after this loss, or after an earlier one.
- */
-const isInMerge = (
-  { store, rows, clientId, oldVersions }: Upload,
-  { id, baseVersion }: RowOp,
-): boolean =>
-  oldVersions.has(id) &&
-  isNextEra(Number(rows.read("objects", id)?.version), baseVersion) &&
-  !isRowEditedElsewhere(store, clientId, id, baseVersion)
-
 interface MergedColumns {
   /** What the row gets. */
   readonly next: Record<string, Row[string]>
@@ -134,7 +121,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const { object, redirectTo } = reached
   if (redirectTo !== undefined) {
     if (upload.atomic) throw new AtomicRefusal(op.index, "edited_elsewhere")
-    if (!isInMerge(upload, op)) keepForTarget(upload, op, object)
+    keepForTarget(upload, op, object)
     return { status: "redirected", redirectTo }
   }
   if (values.space_id !== undefined && values.space_id !== object.space_id) {
