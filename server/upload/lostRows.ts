@@ -42,9 +42,12 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
     const row = rows.read(table, id)
     const columns = table === "objects" ? ["title", "properties"] : textColumns
     if (columns.every(column => sameStored(row?.[column], values[column]))) continue
+    const objectId = table === "objects" ? id : String(row?.object_id ?? values.object_id)
+    // Nobody adds to the history of what isn't theirs.
+    if (!rows.read("objects", objectId)) continue
     const entry: HistoryEntry = {
       table,
-      objectId: table === "objects" ? id : String(row?.object_id ?? values.object_id),
+      objectId,
       rowId: id,
       before: { id, ...values },
       version: baseVersion,

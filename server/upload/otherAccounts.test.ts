@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
+import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
 import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import {
   addAccount,
@@ -131,6 +132,20 @@ test("nobody redirects a note that isn't theirs, not even before it exists", () 
     .commit({ atomic: true })
   expect(owner.upload().map(({ status }) => status)).toEqual(Array(3).fill("applied"))
   expect(read("object_redirects", "tomorrow")?.target_id).toBe("other")
+})
+
+test("nobody writes into the history of another's note what a restored server had lost", () => {
+  const tell = (tx: number, op: string, data: Columns) =>
+    handleUpload(server.store, stranger, {
+      operationId: `stranger:${tx}`,
+      ops: [{ op, table: "blocks", id: "gone", data }],
+    }).results[0]?.status
+  const points = () => server.store.db.prepare("SELECT * FROM history_points").all()
+  const before = points()
+  expect(tell(deletionsTx, "DELETE", { base_version: 9 })).toBe("unchanged")
+  const line = { ...block, props: null, space_id: den, content: textContent("mine") }
+  expect(tell(receivedTx, "PUT", { ...line, object_id: "note", base_version: 5 })).toBe("unchanged")
+  expect(points()).toEqual(before)
 })
 
 test("links to a stranger's block tell nothing of it", () => {
