@@ -304,6 +304,17 @@ const living = [
   `SELECT definition FROM object_classes`,
 ]
 
+/**
+ * The same without the trash, to which notes that were deleted for good come back with the copy: their
+ * words may be nowhere else.
+ */
+const shown = [
+  `SELECT content || ifnull(props, '') FROM blocks JOIN objects ON objects.id = object_id
+  WHERE ifnull(blocks.deleted_at, objects.deleted_at) IS NULL AND purged_at IS NULL`,
+  `SELECT title || properties FROM objects WHERE ifnull(deleted_at, purged_at) IS NULL`,
+  `SELECT definition FROM object_classes`,
+]
+
 /** What the server alone goes on to keep, once the device has its answer. */
 const setAside = [`SELECT changes FROM conflicts`, `SELECT payload FROM rejected_changes`]
 
@@ -375,24 +386,6 @@ const changedUnseen = (db: Store["db"], copy: Store["db"], devices: readonly Dev
     .join()
 }
 
-/** Notes that were deleted for good come back with the copy, since their words may be nowhere else. */
-const broughtBack = (db: Store["db"], copy: Store["db"]): string => {
-  const gone = db.prepare<[], string>(
-    `SELECT id FROM objects WHERE purged_at IS NOT NULL AND id NOT IN (
-      SELECT object_redirects.id FROM object_redirects JOIN objects ON objects.id = target_id
-      WHERE object_redirects.deleted_at IS NULL AND purged_at IS NULL)`,
-  )
-  const texts = copy.prepare<{ gone: string }, string>(
-    `SELECT title || properties FROM objects WHERE id IN (SELECT value FROM json_each(@gone))
-    UNION SELECT content || ifnull(props, '') FROM blocks
-    WHERE object_id IN (SELECT value FROM json_each(@gone))`,
-  )
-  return texts
-    .pluck()
-    .all({ gone: JSON.stringify(gone.pluck().all()) })
-    .join()
-}
-
 /**
  * Where the words stood that a server has lost its data of, 0 for those that only the copy still has. About
  * the others a device knows something else, or has yet to tell it. What `returned` after an earlier loss
@@ -415,15 +408,14 @@ export const settledPlaces = (
   // A line that was joined to one whose new text was set aside has to stay: only this server had both.
   const aside = textIn(db, setAside)
   const unseen = changedUnseen(db, copy, devices)
-  const back = broughtBack(db, copy)
   const isSettled = (word: string) =>
     !word.startsWith(`‹${importAuthor}.`) &&
     !takenAway.includes(word) &&
     !aside.includes(word) &&
     !unseen.includes(word) &&
-    !back.includes(word) &&
-    here.every(places => (places.get(word) ?? 0) <= (there.get(word) ?? 0))
-  const countOf = (word: string) => returned.get(word) ?? there.get(word) ?? 0
+    here.every(words => (words.get(word) ?? 0) <= (there.get(word) ?? 0))
+  const places = countWords(textIn(db, shown))
+  const countOf = (word: string) => returned.get(word) ?? places.get(word) ?? 0
   return new Map([...all].filter(isSettled).map(word => [word, countOf(word)]))
 }
 
@@ -434,7 +426,7 @@ export const returnedWords = (
   writtenSince: ReadonlySet<string>,
   devices: readonly Device[],
 ): Places => {
-  const now = countWords(textIn(db, living))
+  const now = countWords(textIn(db, shown))
   // An earlier version that somebody wanted back, which the server writes.
   const restored = textIn(db, [
     `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id
