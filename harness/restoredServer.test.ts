@@ -504,6 +504,25 @@ test("a joined line stays in the backup when the device has let go of what has i
   expect(linesOnServer(note)).toEqual(["one ", "two", "three"])
 }, 60_000)
 
+test("a note stays in the trash when a line of it had been changed there", async () => {
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  await startPage(laptop)
+  const note = await createNote(laptop, "Plan", line("one"))
+  await openOn([laptop], note)
+  await laptop.data.trashObject(note)
+  await settle(laptop)
+  const restore = await server.backUp()
+  write(laptop, note, topBlocks(laptop, note)[0]!, "one or two")
+  await settle(laptop)
+  await restore()
+  await laptop.goOnline()
+  await expect.poll(() => linesOnServer(note), { timeout: 20_000 }).toEqual(["one or two"])
+  expect(server.store!.readRow("objects", note)).toMatchObject({
+    deleted_at: expect.any(String),
+    purged_at: null,
+  })
+}, 60_000)
+
 interface SharedNote {
   readonly laptop: TestClient
   readonly note: string

@@ -10,7 +10,7 @@ import { type Reached, reachObject, reviveBranch } from "./deletedElsewhere.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
 import { emptyRow, placeColumns } from "./rowDraft.ts"
 import { mergeMembers, mergeTables } from "./threeWayMerge.ts"
-import { isTold } from "./toldVersions.ts"
+import { isNoteTold } from "./toldVersions.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
 import {
   AtomicRefusal,
@@ -69,7 +69,7 @@ const asPatch = (op: RowOp): RowOp => ({
  * line: it joins the note in the trash.
  */
 const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
-  const way = isTold(upload, op, objectId) ? "into the trash" : "among the notes"
+  const way = isNoteTold(upload, op, objectId) ? "into the trash" : "among the notes"
   return reachObject(upload, objectId, op.index, way)
 }
 

@@ -23,17 +23,20 @@ const statements = perStore(({ db }) => ({
 export const versionTold = ({ kind, baseVersion }: RowOp): number =>
   kind === "DELETE" && baseVersion > 0 ? baseVersion + 1 : baseVersion
 
-/**
- * Whether a device has told as much of a row already, or more. `ofId` asks that of the note in which the
- * row stands.
- */
-export const isTold = (
-  { store, userId, oldVersions }: Upload,
-  { id }: Pick<RowOp, "id">,
-  ofId = id,
-): boolean => {
-  const version = oldVersions.get(id) ?? 0
-  return version > 0 && (statements(store).read.get(userId, ofId) ?? 0) >= version
+const latestTold = ({ store, userId }: Upload, id: string): number =>
+  statements(store).read.get(userId, id) ?? 0
+
+/** Whether a device has told as much of a row already, or more. */
+export const isTold = (upload: Upload, { id }: RowOp): boolean => {
+  const version = upload.oldVersions.get(id) ?? 0
+  return version > 0 && latestTold(upload, id) >= version
+}
+
+/** Whether a note has been told of, be it in this upload, as it was when it had the line as it comes now. */
+export const isNoteTold = (upload: Upload, { id }: RowOp, noteId: string): boolean => {
+  const version = upload.oldVersions.get(id) ?? 0
+  const ofNote = Math.max(upload.oldVersions.get(noteId) ?? 0, latestTold(upload, noteId))
+  return version > 0 && ofNote >= version
 }
 
 export function* noteTold({ store, userId }: Upload, ops: readonly RowOp[]): Steps<void> {
