@@ -410,11 +410,14 @@ export const settledPlaces = (
   const unseen = changedUnseen(db, copy, devices)
   const isSettled = (word: string) =>
     !word.startsWith(`‹${importAuthor}.`) &&
+    !isInTrash(word) &&
     !takenAway.includes(word) &&
     !aside.includes(word) &&
     !unseen.includes(word) &&
     here.every(words => (words.get(word) ?? 0) <= (there.get(word) ?? 0))
   const places = countWords(textIn(db, shown))
+  // Who writes in a note that another one has just put into the trash brings it back.
+  const isInTrash = (word: string) => places.get(word) !== there.get(word)
   const countOf = (word: string) => returned.get(word) ?? places.get(word) ?? 0
   return new Map([...all].filter(isSettled).map(word => [word, countOf(word)]))
 }
