@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
-import { uploadPackage } from "../../harness/importPackages.ts"
+import { unzip, uploadPackage, zipOf } from "../../harness/importPackages.ts"
 import { createNote, line, settle, topBlocks, write } from "../../harness/openNotes.ts"
 import { spaceOf, textContent } from "../../harness/simulatedDevice.ts"
 import { createAccount, openClient, type TestAccount } from "../../harness/testClient.ts"
@@ -402,4 +402,23 @@ test("what a device had yet to send comes with its saved notes into the account 
   await importInto(account, content)
   expect(notesOf(account)).toContain("Trip: train at ten, hotel Bristol, boat")
   expect(conflicts.all(note)).toHaveLength(1)
+})
+
+test("a change in a package that doesn't know what stands here replaces nothing", async () => {
+  const account = await createAccount(server, "Pat", "en")
+  const { home, firstLine } = homeOf(account)
+  const name = { op: "PATCH", table: "objects", id: home, data: { title: "Start" } }
+  await change(account, writeLine(firstLine, "mine"), name)
+  const files = Object.fromEntries(await unzip(await exported(account)))
+  const deep = "[".repeat(100_000) + "]".repeat(100_000)
+  const changes = [
+    { content: textContent("theirs") },
+    { content: textContent("theirs"), __before: { content: textContent("a guess") } },
+    { content: deep, __before: { content: textContent("mine") } },
+  ].map(data => ({ type: "blocks", id: firstLine, data: { ...data, base_version: 1e15 } }))
+  const title = { title: "Theirs", __before: { title: "a guess" }, base_version: 1e15 }
+  const unsent = [...changes, { type: "objects", id: home, data: title }]
+  const lines = unsent.map(each => JSON.stringify(each)).join("\n")
+  await importInto(account, await zipOf({ ...files, "data/unsent.jsonl": lines }))
+  expect(notesOf(account)).toEqual(["Start: mine"])
 })

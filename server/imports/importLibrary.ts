@@ -56,8 +56,11 @@ const storeAsset = async (
 /** The server writes each batch in one go, and answers nobody meanwhile. */
 const mostCharacters = 4 * 1024 ** 2
 
-const lengthOf = ({ values }: RowOp): number =>
-  Object.values(values).reduce<number>((sum, value) => sum + String(value).length, 0)
+const lengthOf = ({ values, before }: RowOp): number =>
+  [...Object.values(values), ...Object.values(before)].reduce<number>(
+    (sum, value) => sum + String(value).length,
+    0,
+  )
 
 async function* inBatches<T extends { readonly op: RowOp }>(
   items: AsyncIterable<T>,

@@ -326,43 +326,45 @@ const unsentColumns = new Map<unknown, readonly string[]>([
 ])
 
 /** Of an update: its columns, of which some hold JSON as text. */
-const withNewIdsInside = (data: Json, names: readonly string[], idOf: FindId): Json =>
+const withNewIdsInside = (
+  { idOf, isJson }: Pick<LibraryPlan, "idOf" | "isJson">,
+  data: Json,
+  names: readonly string[],
+): Json =>
   Object.fromEntries(
     names.flatMap(name => {
       const value = data[name]
       if (value === undefined) return []
-      const json = typeof value === "string" && name !== "title" ? parseJsonText(value) : null
-      return [[name, json === null ? value : JSON.stringify(withNewIds(json, idOf))]]
+      const holdsJson = typeof value === "string" && name !== "title" && isJson(value)
+      return [[name, holdsJson ? JSON.stringify(withNewIds(JSON.parse(value), idOf)) : value]]
     }),
   )
 
 /**
- * A device that saved its notes still had these changes to send. They come as it would have sent them, and
- * only once: what somebody has written here in their place stands, and else it would be all that is left.
+ * A device that saved its notes still had these changes to send. They come only once: what somebody has
+ * written here in their place stands, and else it would be all that is left.
  */
-export async function* unsentToWrite({
-  store,
-  spaceId,
-  files,
-  objects,
-  idOf,
-  isJson,
-}: LibraryPlan): AsyncGenerator<UnsentChange> {
+export async function* unsentToWrite(plan: LibraryPlan): AsyncGenerator<UnsentChange> {
+  const { store, spaceId, files, objects, idOf, isJson } = plan
   const isOwn = (id: string) => {
     const { id: here, takes } = objects.get(id) ?? {}
     return here === id || takes === "changes"
   }
   for await (const { type, id, data } of files.rows("unsent")) {
-    const names = unsentColumns.get(type)
-    if (!names || typeof id !== "string" || !isRecord(data)) continue
+    const columns = unsentColumns.get(type)
+    if (!columns || typeof id !== "string" || !isRecord(data) || !isRecord(data.__before)) continue
     const here = type === "blocks" || isOwn(id) ? idOf(id) : undefined
     if (here === undefined || store.readRow(type as SyncedTable, here)?.space_id !== spaceId)
       continue
     const mark = importedId(spaceId, `unsent ${files.exportedAt}`, here)
     if (broughtAt(store).get(mark) !== undefined) continue
-    const { base_version, __before: before } = data
-    const known = isRecord(before) ? withNewIdsInside(before, names, idOf) : {}
-    const change = { ...withNewIdsInside(data, names, idOf), base_version, __before: known }
+    // Anybody can have made the package: it must know what it changes, and its versions prove nothing.
+    const { __before: before } = data
+    const names = columns.filter(name => before[name] !== undefined)
+    const change = {
+      ...withNewIdsInside(plan, data, names),
+      __before: withNewIdsInside(plan, before, names),
+    }
     const op = checkRowOp({ op: "PATCH", table: type, id: here, data: change }, 0, isJson)
     if (typeof op !== "string") yield { op, mark }
   }

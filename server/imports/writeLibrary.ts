@@ -175,6 +175,7 @@ export function* writeUnsent(target: LibraryTarget, changes: readonly UnsentChan
   // As one of its own: what another import has brought is no earlier version of these.
   const upload = startUpload(target, { clientId: target.jobId, quiet: false })
   for (const [index, { op }] of changes.entries()) {
+    yield
     const apply = op.table === "objects" ? applyObjectOp : applyBlockOp
     upload.outcomes.push(apply(upload, { ...op, index }))
   }
