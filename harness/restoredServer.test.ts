@@ -2,6 +2,7 @@ import { createHash } from "node:crypto"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { addProperty, deleteClassProperty } from "#model/objects/classEditing.ts"
 import { json } from "../server/http/reply.ts"
@@ -687,6 +688,76 @@ test.each<{
   },
   60_000,
 )
+
+/** What the earlier versions of a note say, the newest first. */
+const versionsOf = async ({ data }: TestClient, note: string): Promise<string[]> => {
+  const [, ...earlier] = await data.loadHistoryPoints(note)
+  const snapshots = await Promise.all(earlier.map(({ at }) => data.loadHistorySnapshot(note, at)))
+  return snapshots.map(({ blocks }) =>
+    blocks
+      .toSorted((a, b) => (a.sortKey < b.sortKey ? -1 : 1))
+      .map(({ content }) => contentPlainText(content))
+      .join(),
+  )
+}
+
+test("what devices had before a loss comes into the history of a note once, and changes no other version", async () => {
+  const account = await createAccount(server, "Ada")
+  const devices = [await openDevice(account), await openDevice(account), await openDevice(account)]
+  const [laptop, phone, tablet] = devices as [TestClient, TestClient, TestClient]
+  for (const client of devices) await startPage(client)
+  const note = await createNote(laptop, "Plan", line("one"), line("two"))
+  await openOn(devices, note)
+  await shows(phone, note, "one", "two")
+  const restore = await server.backUp()
+  const [one = "", two = ""] = topBlocks(laptop, note)
+  write(laptop, note, one, "one!")
+  write(laptop, note, two, "two or three")
+  for (const client of devices) await shows(client, note, "one!", "two or three")
+  for (const client of [phone, tablet]) client.goOffline()
+  write(laptop, note, two, "two or four")
+  await hasAllBack(laptop)
+
+  await restore()
+  await laptop.goOnline()
+  await hasAllBack(laptop)
+  write(laptop, note, one, "first")
+  await settle(laptop)
+  for (const client of [phone, tablet]) {
+    await client.goOnline()
+    await hasAllBack(client)
+  }
+  expect(await versionsOf(laptop, note)).toEqual([
+    "first,two or three",
+    "first,two or four",
+    "one!,two or four",
+    "one,two",
+  ])
+}, 60_000)
+
+test("words that somebody writes offline into a line that the backup lacks, and others had deleted, are kept", async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const client of [laptop, phone]) await startPage(client)
+  const restore = await server.backUp()
+  const note = await createNote(laptop, "Plan", line("one"), line("two"))
+  await openOn([laptop, phone], note)
+  await shows(phone, note, "one", "two")
+  await hasAllBack(laptop)
+  phone.goOffline()
+  const [, two = ""] = topBlocks(phone, note)
+  write(phone, note, two, "two or three")
+  await phone.data.flushSaves()
+  laptop.data.dispatch({ type: "delete", ids: [two] }, undefined, { objectId: note })
+  await hasAllBack(laptop)
+
+  await restore()
+  for (const client of [laptop, phone]) {
+    await client.goOnline()
+    await hasAllBack(client)
+  }
+  expect(linesOnServer(note)).toEqual(["one", "two or three"])
+}, 60_000)
 
 test("a line that was deleted and brought back after the backup isn't deleted again", async () => {
   const account = await createAccount(server, "Ada")

@@ -174,6 +174,12 @@ export const recordHistory = (
   for (const { id, blocks, object } of points.values()) sql.endPoint.run(now, blocks, object, id)
 }
 
+/** What a row of an object had been before it changed last, as far as the history has that. */
+export const lastKept = (store: Store, objectId: string, rowId: string): PastRow | undefined => {
+  const before = statements(store).lastBefore.get(objectId, rowId)
+  return before ? JSON.parse(before) : undefined
+}
+
 /**
  * A line can be written, and cut, within one point of a note, whose history then never had it. That is
  * fine for a line that goes, and not for one that goes on to another note: whoever loses it there looks

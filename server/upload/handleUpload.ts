@@ -6,7 +6,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { reachOf, touchedRows } from "../store/ownRows.ts"
+import { reachOf } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
 import { checkRowOp, createJsonTest, type RowOp } from "./checkRowOp.ts"
 import { createLostRows } from "./lostRows.ts"
@@ -23,7 +23,13 @@ import {
   type UploadAnswer,
   type UploadRequest,
 } from "./uploadProtocol.ts"
-import { AtomicRefusal, createUpload, repeatsTooMuch, type Upload } from "./uploadSession.ts"
+import {
+  AtomicRefusal,
+  createUpload,
+  namesForeign,
+  repeatsTooMuch,
+  type Upload,
+} from "./uploadSession.ts"
 
 /** An unanswered upload comes again within this time, or its device has been given up. */
 const answerDays = 180
@@ -81,10 +87,7 @@ const toAnswer = (ops: readonly unknown[], outcomes: readonly Outcome[]): Upload
 })
 
 const applyOp = (upload: Upload, op: RowOp): Outcome => {
-  const touched = touchedRows(op.table, op.id, { ...op.before, ...op.values })
-  if (touched.some(({ table, id }) => upload.rows.isTaken(table, id))) {
-    return rejected("forbidden_space")
-  }
+  if (namesForeign(upload, op)) return rejected("forbidden_space")
   try {
     if (op.table !== "objects" && op.table !== "blocks") return applyPlainOp(upload, op)
     const row = upload.rows.read(op.table, op.id)

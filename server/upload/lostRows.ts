@@ -5,12 +5,18 @@
 import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
 import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
-import { type HistoryEntry, isRowEditedElsewhere, recordHistory } from "../history/journal.ts"
+import {
+  type HistoryEntry,
+  isRowEditedElsewhere,
+  lastKept,
+  recordHistory,
+} from "../history/journal.ts"
 import { textColumns } from "./blockOps.ts"
-import type { RowOp } from "./checkRowOp.ts"
+import type { RowOp, Values } from "./checkRowOp.ts"
+import { emptyRow } from "./rowDraft.ts"
 import { isTold, noteTold, versionTold } from "./toldVersions.ts"
 import { type Outcome, unchanged } from "./uploadProtocol.ts"
-import { isRowThere, pickColumns, sameStored, type Upload } from "./uploadSession.ts"
+import { isRowThere, namesForeign, pickColumns, sameStored, type Upload } from "./uploadSession.ts"
 
 /**
  * What a device had received grew out of what the copy still has. So what is missing from it was taken
@@ -32,29 +38,52 @@ const isNewObject = ({ table, kind }: RowOp): boolean => table === "objects" && 
 
 /**
  * A state of which others have told a later one goes into the history of its note, as it had been there
- * before the loss. After two losses it can be the last to have some words.
+ * before the loss. After two losses it can be the last to have some words. The note is as it was before
+ * and after that, so this takes two points.
  */
 function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
   const { store, rows, clientId, now } = upload
+  const present: HistoryEntry[] = []
+  const past: HistoryEntry[] = []
   for (const { table, kind, id, values, baseVersion } of ops) {
     yield
     if (kind === "DELETE" || (table !== "objects" && table !== "blocks")) continue
     const row = rows.read(table, id)
-    const columns = table === "objects" ? ["title", "properties"] : textColumns
-    if (columns.every(column => sameStored(row?.[column], values[column]))) continue
     const objectId = table === "objects" ? id : String(row?.object_id ?? values.object_id)
     // Nobody adds to the history of what isn't theirs.
     if (!rows.read("objects", objectId)) continue
-    const entry: HistoryEntry = {
-      table,
-      objectId,
-      rowId: id,
-      before: { id, ...values },
-      version: baseVersion,
-      isText: false,
-      isPast: true,
-    }
-    recordHistory(store, { clientId, kind: "edit", now }, [entry])
+    const columns = table === "objects" ? ["title", "properties"] : textColumns
+    const isSame = (state: Values | undefined) =>
+      columns.every(column => sameStored(state?.[column], values[column]))
+    if (isSame(row) || isSame(lastKept(store, objectId, id))) continue
+    const entry = { table, objectId, rowId: id, version: baseVersion, isText: false } as const
+    const isThere = table === "objects" || isRowThere(row)
+    present.push({ ...entry, before: (isThere && row) || null, isPast: true })
+    past.push({ ...entry, before: { id, ...values }, isPast: true })
+  }
+  const author = { clientId, kind: "edit" } as const
+  // Points are found by their time.
+  const justBefore = new Date(Date.parse(now) - 1).toISOString()
+  for (const entry of present) {
+    yield
+    recordHistory(store, { ...author, now: justBefore }, [entry])
+  }
+  const anew = new Set(past.map(({ objectId }) => objectId))
+  for (const entry of past) {
+    yield
+    recordHistory(store, { ...author, now, anew }, [entry])
+  }
+}
+
+/** Where the backup lacks a line that others have deleted: an edit of it may follow, and brings it back. */
+function* keepDeleted({ store, rows, now }: Upload, ops: readonly RowOp[]): Steps<void> {
+  const times = { created_at: now, updated_at: now, deleted_at: now }
+  for (const { table, kind, id, values, baseVersion: version } of ops) {
+    yield
+    const note = rows.read("objects", String(values.object_id))
+    if (table !== "blocks" || kind !== "PUT" || !note || rows.read(table, id)) continue
+    const space_id = note.space_id ?? null
+    store.writeRow(table, { ...emptyRow(table, id), ...values, space_id, version, ...times })
   }
 }
 
@@ -85,7 +114,8 @@ export const createLostRows = (
       return applyOp(upload, { ...op, values: { ...op.values, deleted_at: deletedAt } })
     }
     if (isKnown) {
-      outdated.push(op)
+      // The same state has been here since the loss, and the history has it.
+      if (isTold(upload, op, "more") && !namesForeign(upload, op)) outdated.push(op)
       return unchanged
     }
     return applyOp(upload, tx === receivedTx ? withBase(upload, op) : op)
@@ -100,6 +130,7 @@ export const createLostRows = (
     },
     *finish() {
       yield* keepPast(upload, outdated)
+      yield* keepDeleted(upload, outdated)
       yield* noteTold(upload, told)
     },
   }

@@ -27,9 +27,10 @@ const latestTold = ({ store, userId }: Upload, id: string): number =>
   statements(store).read.get(userId, id) ?? 0
 
 /** Whether a device has told as much of a row already, or more. */
-export const isTold = (upload: Upload, { id }: RowOp): boolean => {
+export const isTold = (upload: Upload, { id }: RowOp, least: "as much" | "more" = "as much") => {
   const version = upload.oldVersions.get(id) ?? 0
-  return version > 0 && latestTold(upload, id) >= version
+  const latest = latestTold(upload, id)
+  return version > 0 && (least === "more" ? latest > version : latest >= version)
 }
 
 /** Whether a note has been told of, be it in this upload, as it was when it had the line as it comes now. */

@@ -2,7 +2,7 @@ import { sameValue } from "#shared/lib/sameValue.ts"
 import type { HistoryKind } from "../history/journal.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
-import type { Reach } from "../store/ownRows.ts"
+import { type Reach, touchedRows } from "../store/ownRows.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { createRowDraft, type RowDraft } from "./rowDraft.ts"
 import { type Outcome, type RejectReason, rejected } from "./uploadProtocol.ts"
@@ -79,6 +79,12 @@ export const createUpload = (options: UploadOptions): Upload => ({
   oldVersions: new Map(),
   repeats: { changed: new Set(), characters: 0 },
 })
+
+/** Whether a change is one of another account's rows, or leads to one. */
+export const namesForeign = ({ rows }: Upload, { table, id, values, before }: RowOp): boolean =>
+  touchedRows(table, id, { ...before, ...values }).some(named =>
+    rows.isTaken(named.table, named.id),
+  )
 
 /** Devices hardly ever change a row twice in one go. */
 const mostRepeated = 16 * 1024 * 1024
