@@ -2,6 +2,9 @@
 import { buffer } from "node:stream/consumers"
 import yauzl from "yauzl"
 import { ZipFile } from "yazl"
+import type { TestAccount } from "./testClient.ts"
+import type { TestServer } from "./testServer.ts"
+import { waitUntil } from "./waitUntil.ts"
 
 type Files = Readonly<Record<string, string | Buffer>>
 
@@ -64,4 +67,20 @@ export const uploadPackage = async (
   }
   await post(`/${id}/complete`, { parts })
   return id
+}
+
+/** Up to where the account's owner has agreed. */
+export const startImport = async (server: TestServer, account: TestAccount, file: ImportFile) => {
+  const send = (path: string, init: RequestInit) =>
+    fetch(server.url + path, { ...init, headers: { ...init.headers, cookie: account.cookie } })
+  const id = await uploadPackage(send, file)
+  const reach = (status: string) =>
+    waitUntil(
+      () => server.store?.readRow("import_jobs", id)?.status === status,
+      `the import to be ${status}`,
+      20_000,
+    )
+  await reach("ready")
+  await send(`/api/imports/${id}/confirm`, { method: "POST" })
+  return { isDone: () => reach("done") }
 }

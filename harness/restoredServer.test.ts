@@ -1,12 +1,11 @@
 import { createHash } from "node:crypto"
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { addProperty, deleteClassProperty } from "#model/objects/classEditing.ts"
 import { json } from "../server/http/reply.ts"
-import { folderOf, type ImportFile, uploadPackage } from "./importPackages.ts"
+import { folderOf, type ImportFile, startImport } from "./importPackages.ts"
 import {
   createNote,
   line,
@@ -18,15 +17,7 @@ import {
   topBlocks,
   write,
 } from "./openNotes.ts"
-import {
-  accountIn,
-  createAccount,
-  openClient,
-  type PageOptions,
-  signInAt,
-  type TestAccount,
-  type TestClient,
-} from "./testClient.ts"
+import { createAccount, openClient, type TestAccount, type TestClient } from "./testClient.ts"
 import { startPage } from "./testDevices.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
 import { waitUntil } from "./waitUntil.ts"
@@ -39,6 +30,21 @@ const openDevice = async (account: TestAccount) => {
   clients.push(client)
   client.data.startAssetUploads(client.data.readLocalAsset)
   return client
+}
+
+const openBoth = async () => {
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
+  for (const client of [laptop, phone]) await startPage(client)
+  return { laptop, phone }
+}
+
+/** A note that both devices show. */
+const sharePlan = async (laptop: TestClient, phone: TestClient, ...lines: string[]) => {
+  const note = await createNote(laptop, "Plan", ...lines.map(text => line(text)))
+  await openOn([laptop, phone], note)
+  await shows(phone, note, ...lines)
+  return note
 }
 
 let takesUploads = true
@@ -255,9 +261,7 @@ const linesOnServer = (note: string) =>
     .all(note)
 
 test("lines that were joined or deleted after the backup stay so, and so do notes", async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const client of [laptop, phone]) await startPage(client)
+  const { laptop, phone } = await openBoth()
   const note = await createNote(laptop, "Plan", line("one "), line("two"), line("three"))
   const draft = await createNote(laptop, "Draft", line("no good"))
   await openOn([laptop, phone], note)
@@ -292,12 +296,8 @@ test("lines that were joined or deleted after the backup stay so, and so do note
 }, 60_000)
 
 test("a line that was deleted after the backup stays so when another one had been changed elsewhere", async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const client of [laptop, phone]) await startPage(client)
-  const note = await createNote(laptop, "Plan", line("one"), line("two"), line("three"))
-  await openOn([laptop, phone], note)
-  await shows(phone, note, "one", "two", "three")
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two", "three")
   const restore = await server.backUp()
 
   laptop.goOffline()
@@ -349,9 +349,7 @@ test("a note that was made of a line, and undone after the backup, stays away", 
 }, 60_000)
 
 test("what was taken out of notes, types and settings after the backup stays so", async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const client of [laptop, phone]) await startPage(client)
+  const { laptop, phone } = await openBoth()
   const { data } = laptop
   const type = await data.createClass("Book")
   const addField = (id: string) =>
@@ -573,13 +571,9 @@ test.each<{
 ])(
   "$what stays so when a device brings it that hasn't heard of that",
   async ({ go, goOn, expected }) => {
-    const account = await createAccount(server, "Ada")
-    const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-    for (const client of [laptop, phone]) await startPage(client)
+    const { laptop, phone } = await openBoth()
     const begin = async () => {
-      const note = await createNote(laptop, "Plan", line("one"), line("two"))
-      await openOn([laptop, phone], note)
-      await shows(phone, note, "one", "two")
+      const note = await sharePlan(laptop, phone, "one", "two")
       return { laptop, note, second: topBlocks(laptop, note)[1]! }
     }
     const old = await begin()
@@ -652,13 +646,9 @@ test.each<{
 ])(
   "words that only a device has that was away are kept $what",
   async ({ go, first }) => {
-    const account = await createAccount(server, "Ada")
-    const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-    for (const client of [laptop, phone]) await startPage(client)
+    const { laptop, phone } = await openBoth()
     const restore = await server.backUp()
-    const note = await createNote(laptop, "Plan", line("one"), line("two"))
-    await openOn([laptop, phone], note)
-    await shows(phone, note, "one", "two")
+    const note = await sharePlan(laptop, phone, "one", "two")
     await hasAllBack(laptop)
     laptop.goOffline()
     const [, second = ""] = topBlocks(phone, note)
@@ -736,13 +726,9 @@ test("what devices had before a loss comes into the history of a note once, and 
 }, 60_000)
 
 test("words that somebody writes offline into a line that the backup lacks, and others had deleted, are kept", async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const client of [laptop, phone]) await startPage(client)
+  const { laptop, phone } = await openBoth()
   const restore = await server.backUp()
-  const note = await createNote(laptop, "Plan", line("one"), line("two"))
-  await openOn([laptop, phone], note)
-  await shows(phone, note, "one", "two")
+  const note = await sharePlan(laptop, phone, "one", "two")
   await hasAllBack(laptop)
   phone.goOffline()
   const [, two = ""] = topBlocks(phone, note)
@@ -760,12 +746,8 @@ test("words that somebody writes offline into a line that the backup lacks, and 
 }, 60_000)
 
 test("a line that was deleted and brought back after the backup isn't deleted again", async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const client of [laptop, phone]) await startPage(client)
-  const note = await createNote(laptop, "Plan", line("one"), line("two"))
-  await openOn([laptop, phone], note)
-  await shows(phone, note, "one", "two")
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two")
   const restore = await server.backUp()
 
   phone.goOffline()
@@ -785,12 +767,8 @@ test("a line that was deleted and brought back after the backup isn't deleted ag
 }, 60_000)
 
 test("a line stays in the backup when what it was joined to was changed elsewhere, too", async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const client of [laptop, phone]) await startPage(client)
-  const note = await createNote(laptop, "Plan", line("one"), line("two"))
-  await openOn([laptop, phone], note)
-  await shows(phone, note, "one", "two")
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two")
   const restore = await server.backUp()
 
   const inNote = { objectId: note }
@@ -921,222 +899,11 @@ test("of two texts for a line both are kept when one device was letting go of th
   expect([all.includes("by the phone"), all.includes("by the laptop")]).toEqual([true, true])
 }, 60_000)
 
-/**
- * A device whose account and note the server no longer has, and the cookie that it keeps. There may have
- * been no backup at all.
- */
-const deviceOfLostAccount = async ({ beginsAnew = false } = {}) => {
-  await createAccount(server, "Ada")
-  const restore = await server.backUp()
-  const eve = await createAccount(server, "Eve")
-  const laptop = await openDevice(eve)
-  await startPage(laptop)
-  const note = await createNote(laptop, "Novel", line("chapter one"))
-  await openOn([laptop], note)
-  const picture = await laptop.data.storeAsset(new Blob(["a picture"], { type: "image/png" }))
-  await settle(laptop)
-  const cookie = `${keptAccountCookie}=${laptop.data.currentAccount()!.kept}`
-  await restore((_, copy) => beginsAnew && copy.exec("DELETE FROM meta; DELETE FROM versions"))
-  laptop.kill()
-  const reopen = async (options: PageOptions) => {
-    const next = await laptop.reopen(options)
-    clients.splice(clients.indexOf(laptop), 1, next)
-    return next
-  }
-  return { eve, note, picture, cookie, reopen }
-}
-
-test.each([
-  ["was restored from an older backup", false],
-  ["begins anew", true],
-])(
-  "on a server that %s an account is there again for its password, with its notes",
-  async (_, beginsAnew) => {
-    const { eve, note, cookie, reopen } = await deviceOfLostAccount({ beginsAnew })
-    const wrong = await signInAt(server.url, { name: "Eve", password: "guessed it" }, "en", cookie)
-    expect(wrong.status).toBe(401)
-    const again = await createAccount(server, "Eve", "en", cookie)
-    expect(again.id).toBe(eve.id)
-    await reopen({ account: again })
-    const phone = await openDevice(again)
-    await startPage(phone)
-    await openOn([phone], note)
-    await shows(phone, note, "chapter one")
-    const { home_object_id } = server.store!.readRow("spaces", phone.data.currentSpaceId())!
-    await openOn([phone], String(home_object_id))
-    await shows(phone, String(home_object_id), "")
-  },
-  60_000,
-)
-
-test("whoever signs out before the server has got back what it lost keeps the notes on the device", async () => {
-  const restore = await server.backUp()
-  const laptop = await openDevice(await createAccount(server, "Ada"))
-  await startPage(laptop)
-  await createNote(laptop, "Novel", line("chapter one"))
-  await settle(laptop)
-  await restore()
-  expect(await laptop.data.signOutAndReload({ reload: false })).toMatchObject({ signedOut: false })
-  const titles = laptop.data.syncDatabase.getAll("SELECT title FROM objects WHERE title = 'Novel'")
-  expect(await titles).toHaveLength(1)
-}, 60_000)
-
-test("notes of an account that the server has lost wait for their owner when somebody else signs in", async () => {
-  const { eve, note, cookie, reopen } = await deviceOfLostAccount()
-  let page: TestClient["data"] | undefined
-  void reopen({
-    account: await createAccount(server, "Mallory", "en", cookie),
-    beforeOpen: data => {
-      page = data
-    },
-  })
-  const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
-  expect(held.owner?.id).toBe(eve.id)
-  expect(held.pending).toBeGreaterThan(0)
-  // Whoever can't get back to the account keeps what it had.
-  const files = await page!.openDirectory("plenk-os-assets")
-  await files.write("a".repeat(64), new Blob(["damaged"]))
-  const { file, notes } = await page!.packDeviceLibrary()
-  expect(notes).toBeGreaterThan(0)
-  const bea = await createAccount(server, "Bea")
-  const content = Buffer.from(await file.arrayBuffer())
-  await (await startImport(bea, { source: "plenk-os", fileName: "notes.zip", content })).isDone()
-  const lines = server.store!.db.prepare("SELECT content FROM blocks").pluck().all()
-  expect(lines.join()).toContain("chapter one")
-  await reopen({ account: await createAccount(server, "Eve", "en", cookie) })
-  await waitUntil(() => server.store!.readRow("objects", note), "the note on the server", 20_000)
-}, 60_000)
-
-test("notes go into the account that their owner has made anew on another device", async () => {
-  const { eve, picture, cookie, reopen } = await deviceOfLostAccount({ beginsAnew: true })
-  const phone = await openDevice(await createAccount(server, "Eve"))
-  await startPage(phone)
-  const anew = await createAccount(server, "Eve", "en", cookie)
-  expect(anew.id).not.toBe(eve.id)
-  let page: TestClient["data"] | undefined
-  const laptop = reopen({
-    account: anew,
-    beforeOpen: data => {
-      page = data
-    },
-  })
-  const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
-  expect(page!.isOwnersAccount(held)).toBe(true)
-  // The server takes no file that has been damaged.
-  const damaged = "a".repeat(64)
-  await (await page!.openDirectory("plenk-os-assets")).write(damaged, new Blob(["damaged"]))
-  const cover = "UPDATE objects SET properties = json_object('cover', json_object('assetId', ?))"
-  await page!.syncDatabase.execute(`${cover} WHERE title = 'Novel'`, [damaged])
-  const toasts: string[] = []
-  page!.setToaster({ show: ({ text }) => toasts.push(text), dismiss: () => {} })
-  await page!.takeNotesIn(() => {})
-  expect(toasts).toEqual([expect.stringContaining("有 1 个图片或文件还缺着")])
-  await laptop
-  const find = () =>
-    phone.data.syncDatabase.getOptional<{ id: string }>(
-      "SELECT id FROM objects WHERE title = 'Novel'",
-    )
-  const { id } = await waitUntil(find, "the note on the phone")
-  await openOn([phone], id)
-  await shows(phone, id, "chapter one")
-  expect(await (await phone.data.readAsset(picture)).text()).toBe("a picture")
-}, 60_000)
-
-test.each([
-  ["first", [0, 1]],
-  ["last", [1, 0]],
-])(
-  "of the notes that two devices put into a new account the later state stands, also when it comes %s",
-  async (_, order) => {
-    const restore = await server.backUp()
-    const eve = await createAccount(server, "Eve")
-    const devices = [await openDevice(eve), await openDevice(eve)]
-    for (const device of devices) await startPage(device)
-    const [laptop, tablet] = devices as [TestClient, TestClient]
-    const note = await createNote(laptop, "Novel", line("chapter one"), line(""), line("end"))
-    await openOn(devices, note)
-    await settle(laptop)
-    await shows(tablet, note, "chapter one", "", "end")
-    for (const device of devices) device.goOffline()
-    const [, second, last] = topBlocks(laptop, note)
-    write(tablet, note, last!, "sad end")
-    await tablet.data.flushSaves()
-    write(laptop, note, second!, "chapter two")
-    write(laptop, note, last!, "happy end")
-    await laptop.data.updateObjectFields(note, { title: "Long novel" })
-    await laptop.data.flushSaves()
-    await restore((_, copy) => copy.exec("DELETE FROM meta; DELETE FROM versions"))
-    for (const device of devices) device.kill()
-    const account = await createAccount(server, "Eve")
-    for (const at of order) {
-      let page: TestClient["data"] | undefined
-      const opened = devices[at]!.reopen({
-        account,
-        beforeOpen: data => {
-          page = data
-        },
-      })
-      await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
-      await page!.takeNotesIn(() => {})
-      clients[clients.indexOf(devices[at]!)] = await opened
-    }
-    const texts = server.store!.db.prepare(
-      `SELECT title, content ->> '$[0].text' AS text FROM objects JOIN blocks ON object_id = objects.id
-       WHERE title LIKE '%ovel' AND blocks.deleted_at IS NULL ORDER BY sort_key`,
-    )
-    expect(texts.all()).toEqual([
-      { title: "Long novel", text: "chapter one" },
-      { title: "Long novel", text: "chapter two" },
-      { title: "Long novel", text: "happy end" },
-    ])
-    const kept = "SELECT changes FROM conflicts UNION SELECT before FROM history_rows"
-    expect(server.store!.db.prepare(kept).pluck().all().join()).toContain("sad end")
-  },
-  60_000,
-)
-
-test("an account whose name somebody else has taken by now is found under another one", async () => {
-  const { eve, cookie, reopen } = await deviceOfLostAccount({ beginsAnew: true })
-  const other = { name: "Eve", password: "of another Eve" }
-  await signInAt(server.url, other)
-  // Whoever that is may sign in on this device, too.
-  let page: TestClient["data"] | undefined
-  void reopen({
-    account: await accountIn(server, await signInAt(server.url, other, "en", cookie)),
-    beforeOpen: data => {
-      page = data
-    },
-  })
-  const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
-  expect(page!.isOwnersAccount(held)).toBe(false)
-  const fields = { name: "Eve", password: "password of Eve" }
-  const headers = { cookie }
-  const ask = { method: "POST", headers, body: new URLSearchParams(fields) }
-  expect(await (await fetch(`${server.url}/api/auth/login`, ask)).text()).toContain("Eve 2")
-  for (const _ of ["at once", "on her next device"]) {
-    expect((await createAccount(server, "Eve", "en", cookie)).id).toBe(eve.id)
-  }
-}, 60_000)
-
 const picture = Buffer.from("GIF89a, as far as anybody looks")
 
 const tripWithPicture = async (): Promise<ImportFile> => {
   const content = await folderOf("obsidian", { "Trip.md": "![](a.gif)\n", "a.gif": picture })
   return { source: "obsidian", fileName: "v.zip", content }
-}
-
-/** Up to where the account's owner has agreed. */
-const startImport = async (account: TestAccount, file?: ImportFile) => {
-  const send = (path: string, init: RequestInit) =>
-    fetch(server.url + path, { ...init, headers: { ...init.headers, cookie: account.cookie } })
-  const id = await uploadPackage(send, file ?? (await tripWithPicture()))
-  const reach = (status: string) =>
-    expect
-      .poll(() => server.store?.readRow("import_jobs", id)?.status, { timeout: 20_000 })
-      .toBe(status)
-  await reach("ready")
-  await send(`/api/imports/${id}/confirm`, { method: "POST" })
-  return { isDone: () => reach("done") }
 }
 
 const readPicture = async ({ data }: TestClient) => {
@@ -1147,7 +914,7 @@ const readPicture = async ({ data }: TestClient) => {
 test("an import that was going on in the backup goes on, and brings the pictures that nobody has seen", async () => {
   const account = await createAccount(server, "Ada")
   const laptop = await openDevice(account)
-  const { isDone } = await startImport(account)
+  const { isDone } = await startImport(server, account, await tripWithPicture())
   const restore = await server.backUp()
   await isDone()
   await restore()
@@ -1160,7 +927,7 @@ test("an import that the backup lacks brings its pictures again, and nothing twi
   const account = await createAccount(server, "Ada")
   const laptop = await openDevice(account)
   const restore = await server.backUp()
-  await (await startImport(account)).isDone()
+  await (await startImport(server, account, await tripWithPicture())).isDone()
   const blocks = () =>
     server
       .store!.db.prepare(
@@ -1178,7 +945,7 @@ test("an import that the backup lacks brings its pictures again, and nothing twi
   await laptop.goOnline()
   await expect.poll(blocks, { timeout: 20_000 }).toEqual(imported)
   expect(await readPicture(laptop)).toContain("errors.assetNotInCloud")
-  await (await startImport(account)).isDone()
+  await (await startImport(server, account, await tripWithPicture())).isDone()
   expect(await readPicture(laptop)).toBe(picture.toString())
   expect(blocks()).toEqual(imported)
 }, 60_000)
