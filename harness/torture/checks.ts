@@ -408,6 +408,9 @@ export const settledPlaces = (
   // A line that was joined to one whose new text was set aside has to stay: only this server had both.
   const aside = textIn(db, setAside)
   const unseen = changedUnseen(db, copy, devices)
+  const places = countWords(textIn(db, shown))
+  // Who writes in a note that another one has just put into the trash brings it back.
+  const isInTrash = (word: string) => places.get(word) !== there.get(word)
   const isSettled = (word: string) =>
     !word.startsWith(`‹${importAuthor}.`) &&
     !isInTrash(word) &&
@@ -415,9 +418,6 @@ export const settledPlaces = (
     !aside.includes(word) &&
     !unseen.includes(word) &&
     here.every(words => (words.get(word) ?? 0) <= (there.get(word) ?? 0))
-  const places = countWords(textIn(db, shown))
-  // Who writes in a note that another one has just put into the trash brings it back.
-  const isInTrash = (word: string) => places.get(word) !== there.get(word)
   const countOf = (word: string) => returned.get(word) ?? places.get(word) ?? 0
   return new Map([...all].filter(isSettled).map(word => [word, countOf(word)]))
 }

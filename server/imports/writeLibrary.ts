@@ -4,11 +4,10 @@ import { isHomeTitle } from "../accounts/starterSpace.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { importClient } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
-import type { Row } from "../store/buckets.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"
 import { applyBlockOp, textColumns } from "../upload/blockOps.ts"
-import type { RowOp, Values } from "../upload/checkRowOp.ts"
 import { applyObjectOp, recordOf } from "../upload/objectOps.ts"
 import { applyPlainOp } from "../upload/plainOps.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
@@ -52,18 +51,19 @@ const startUpload = (
     ...own,
   })
 
-const rememberTimes = perStore(({ db }) => {
-  const remember = db.prepare<[string]>(
+const remember = perStore(({ db }) => {
+  const write = db.prepare<[string]>(
     `INSERT INTO imported_rows SELECT value ->> 0, value ->> 1 FROM json_each(?) WHERE true
      ON CONFLICT (row_id) DO UPDATE SET changed_at = max(changed_at, excluded.changed_at)`,
   )
-  return (rows: readonly { readonly op: Pick<RowOp, "id">; readonly times: Values }[]) => {
-    const times = rows.flatMap(({ op, times }) =>
-      times.updated_at ? [[op.id, times.updated_at]] : [],
-    )
-    remember.run(JSON.stringify(times))
-  }
+  return (times: readonly (readonly [id: string, changedAt: SqlValue])[]) =>
+    write.run(JSON.stringify(times))
 })
+
+const rememberTimes = (store: Store, rows: readonly LibraryChange[]): void => {
+  const times = rows.map(({ op, times }) => [op.id, times.updated_at ?? null] as const)
+  remember(store)(times.filter(([, changedAt]) => changedAt))
+}
 
 /** There is one home note and one for each day: what somebody has written here by now stands. */
 const withAdditions = (here: Row, { op: { values } }: LibraryObject): Row => {
@@ -117,7 +117,7 @@ export function* writeLibraryObjects(
     brought.push(object)
   }
   yield* settleUpload(upload)
-  rememberTimes(target.store)(brought)
+  rememberTimes(target.store, brought)
   return made
 }
 
@@ -167,7 +167,7 @@ export function* writeLibraryLines(
     rows.write("blocks", { ...row, sort_key: placeOf(place, previous) })
   }
   yield* settleUpload(upload)
-  rememberTimes(target.store)(brought)
+  rememberTimes(target.store, brought)
 }
 
 /** What others have changed meanwhile stands, and the change is set aside for the note's history. */
@@ -180,8 +180,7 @@ export function* writeUnsent(target: LibraryTarget, changes: readonly UnsentChan
     upload.outcomes.push(apply(upload, { ...op, index }))
   }
   yield* settleUpload(upload)
-  const times = { updated_at: upload.now }
-  rememberTimes(target.store)(changes.map(({ mark }) => ({ op: { id: mark }, times })))
+  remember(target.store)(changes.map(({ mark }) => [mark, upload.now]))
 }
 
 /** Classes, settings and the like, which hang on nothing. */
@@ -190,5 +189,5 @@ export const writePlainRows = (target: LibraryTarget, rows: readonly LibraryChan
     const upload = startUpload(target)
     for (const { op } of rows) applyPlainOp(upload, op)
     finish(settleUpload(upload))
-    rememberTimes(target.store)(rows)
+    rememberTimes(target.store, rows)
   })

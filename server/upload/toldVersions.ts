@@ -29,15 +29,16 @@ const latestTold = ({ store, userId }: Upload, id: string): number =>
 /** Whether a device has told as much of a row already, or more. */
 export const isTold = (upload: Upload, { id }: RowOp, least: "as much" | "more" = "as much") => {
   const version = upload.oldVersions.get(id) ?? 0
+  if (version <= 0) return false
   const latest = latestTold(upload, id)
-  return version > 0 && (least === "more" ? latest > version : latest >= version)
+  return least === "more" ? latest > version : latest >= version
 }
 
 /** Whether a note has been told of, be it in this upload, as it was when it had the line as it comes now. */
 export const isNoteTold = (upload: Upload, { id }: RowOp, noteId: string): boolean => {
   const version = upload.oldVersions.get(id) ?? 0
-  const ofNote = Math.max(upload.oldVersions.get(noteId) ?? 0, latestTold(upload, noteId))
-  return version > 0 && ofNote >= version
+  if (version <= 0) return false
+  return (upload.oldVersions.get(noteId) ?? 0) >= version || latestTold(upload, noteId) >= version
 }
 
 export function* noteTold({ store, userId }: Upload, ops: readonly RowOp[]): Steps<void> {
