@@ -54,15 +54,19 @@ export const loadHistoryPoints = async (objectId: string): Promise<readonly Hist
 export const loadHistorySnapshot = async (objectId: string, at: string): Promise<HistorySnapshot> =>
   readHistorySnapshot(await objectsApi(`${objectId}/history/snapshot?at=${encodeURIComponent(at)}`))
 
+/** Before the server puts an older text into a note: an edit still on its way would write over that. */
+const sendBeforeChange = async (): Promise<void> => {
+  if (!(await sendEdits(10_000))) throw new AppError("history.errorUnsent")
+  // A text that holds the caret keeps what it says.
+  setEditing(null)
+}
+
 /** For all devices; they hear of it as of any other change. Tells whether the title had to stay. */
 export const restoreHistoryPoint = async (
   objectId: string,
   at: string,
 ): Promise<{ readonly titleKept: boolean }> => {
-  // What is still on its way would be written over the restored text.
-  if (!(await sendEdits(10_000))) throw new AppError("history.errorUnsent")
-  // A text that holds the caret keeps what it says.
-  setEditing(null)
+  await sendBeforeChange()
   const body = JSON.stringify({ at })
   const answer = await objectsApi(`${objectId}/history/restore`, { method: "POST", body })
   return { titleKept: answer.titleKept === true }
@@ -78,7 +82,7 @@ export const keepConflictVersion = async (
   objectId: string,
   conflict: HistoryConflict,
 ): Promise<void> => {
-  setEditing(null)
+  await sendBeforeChange()
   await objectsApi(`${conflictPath(objectId, conflict)}/use`, { method: "POST", body: "{}" })
 }
 

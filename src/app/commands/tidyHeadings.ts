@@ -1,4 +1,5 @@
 /** Gives an outline the headings of the house: sections on top, their parts below. */
+import { isBodyLoading } from "#data/bodies/bodyLoading.ts"
 import { offerUndo } from "#data/history/historyToasts.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
@@ -20,6 +21,10 @@ export const tidyHeadings = (objectId: string | null | undefined): void => {
   }
   if (noteLayoutOf(object.id) === "document") {
     showToast(translate("tidyHeadings.outlineOnly"))
+    return
+  }
+  if (isBodyLoading(object.id)) {
+    showToast(translate("errors.bodyNotCached"))
     return
   }
   const count = objectParts.reduce((sum, part) => {

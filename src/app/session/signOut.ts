@@ -12,7 +12,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { type DesktopBridge, desktopBridge } from "#shared/lib/platform.ts"
-import { showErrorToast } from "#shared/lib/toasts.ts"
+import { dismissToast, showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { reloadForNext } from "./saveBeforeLeaving.ts"
 
 export interface SignOutResult {
@@ -32,15 +32,19 @@ export const pendingCount = async (): Promise<number> => {
 }
 
 const uploadWaitMs = 3000
+const sendingToast = "sign-out-sending"
 
 /** What was written a moment ago is on its way, and nobody should have to ask twice for that. */
 const unsentAfterMoment = async (): Promise<number> => {
   const end = Date.now() + uploadWaitMs
   let pending = await pendingCount()
+  if (!pending) return 0
+  showToast(translate("access.sendingEdits"), { id: sendingToast, kind: "loading" })
   while (pending > 0 && syncStatusStore.getState().connected && Date.now() < end) {
     await pause(100)
     pending = await pendingCount()
   }
+  dismissToast(sendingToast)
   return pending
 }
 

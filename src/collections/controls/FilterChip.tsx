@@ -84,8 +84,8 @@ interface ValueEditorProps {
 const ValueEditor = ({ rule, properties, inNote, onChange }: ValueEditorProps) => {
   const objects = useOutlineStore(state => state.objects)
   const options = useMemo(
-    () => filterValueOptions(rule.field, properties, objects.values(), inNote),
-    [rule.field, properties, objects, inNote],
+    () => filterValueOptions(rule, properties, objects.values(), inNote),
+    [rule, properties, objects, inNote],
   )
   const label = fieldLabel(rule.field, properties)
   const ops = opsOf(rule, properties)

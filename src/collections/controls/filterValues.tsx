@@ -12,7 +12,7 @@ import {
   kindInfo,
   type PropertyDefinition,
 } from "#model/objects/propertyKinds.ts"
-import { listedClassIds, type ViewFilter } from "#model/views/viewDefinitions.ts"
+import { listedClassIds, type ValueFilter, type ViewFilter } from "#model/views/viewDefinitions.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import {
   CommandEmpty,
@@ -36,14 +36,16 @@ interface FilterValueOption {
 
 type Objects = Iterable<ObjectRecord>
 
+/** What is in the trash stands there only as long as it is chosen. */
 const objectOptions = (
   objects: Objects,
+  chosen: readonly string[],
   isOffered: (object: ObjectRecord) => boolean,
   nodeOf: (title: string) => ReactNode = title => title,
 ): FilterValueOption[] => {
   const { compare } = collatorOf(currentLanguage())
   return [...objects]
-    .filter(object => isLive(object) && isOffered(object))
+    .filter(object => (isLive(object) || chosen.includes(object.id)) && isOffered(object))
     .sort((a, b) => compare(a.title, b.title))
     .map(({ id, title }) => ({ value: id, text: title, node: nodeOf(title) }))
 }
@@ -56,12 +58,16 @@ const thisNote = (): FilterValueOption => {
 const neverLinked: readonly string[] = [classIds.tag, classIds.template]
 
 const optionsOf = (
-  field: ViewFilter["field"],
+  { field, values }: ValueFilter,
   properties: readonly PropertyDefinition[],
   objects: Objects,
 ): FilterValueOption[] => {
   if (field === "links") {
-    return objectOptions(objects, ({ objectClassId }) => !neverLinked.includes(objectClassId))
+    return objectOptions(
+      objects,
+      values,
+      ({ objectClassId }) => !neverLinked.includes(objectClassId),
+    )
   }
   if (field === "class") {
     return listedClassIds().map(id => ({
@@ -78,6 +84,7 @@ const optionsOf = (
   if (field === "tag") {
     return objectOptions(
       objects,
+      values,
       ({ objectClassId }) => objectClassId === classIds.tag,
       title => `#${title}`,
     )
@@ -98,7 +105,7 @@ const optionsOf = (
       })
     case "objects": {
       const targets = propertyTargets(property)
-      return objectOptions(objects, ({ objectClassId }) => targets.includes(objectClassId))
+      return objectOptions(objects, values, ({ objectClassId }) => targets.includes(objectClassId))
     }
     case "text":
     case "date":
@@ -112,12 +119,13 @@ const optionsOf = (
 
 /** `inNote`: the view stands in a note, which can be one of the values. */
 export const filterValueOptions = (
-  field: ViewFilter["field"],
+  rule: ValueFilter,
   properties: readonly PropertyDefinition[],
   objects: Objects,
   inNote: boolean,
 ): FilterValueOption[] => {
-  const options = optionsOf(field, properties, objects)
+  const { field } = rule
+  const options = optionsOf(rule, properties, objects)
   const property = propertyOfField(field, properties)
   const isOfObjects =
     field === "tag" || field === "links" || (property !== undefined && isObjectProperty(property))
@@ -135,7 +143,7 @@ export const filterLabel = (
   if (rule.op === "notEmpty") return `${field} ${translate("notesDb.opNotEmpty")}`
   // All that there are would be put in order with every change of any note.
   const chosen = rule.values.flatMap(id => objects.get(id) ?? [])
-  const options = filterValueOptions(rule.field, properties, chosen, true)
+  const options = filterValueOptions(rule, properties, chosen, true)
   const texts = rule.values.map(
     value => options.find(option => option.value === value)?.text ?? value,
   )

@@ -1,6 +1,6 @@
 /** Notes that are close in meaning to the one in view. */
 import { Link2 } from "lucide-react"
-import { useEffect } from "react"
+import { useEffect, useEffectEvent } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { openObjectFromEventClosingPanel } from "#core/navigation/links/linkClicks.tsx"
 import { closePanelOnPhoneWeb } from "#core/navigation/tabs/panel.ts"
@@ -24,6 +24,7 @@ import {
   type RelatedProblem,
   relatedPanelStore,
   requestWhereMissing,
+  wasTooShort,
 } from "./relatedRequests.ts"
 
 const insertAtCaret = (hostId: string, targetId: string): boolean => {
@@ -119,15 +120,26 @@ const RelatedRow = ({ item, note, hostId }: RelatedRowProps) => {
   )
 }
 
+/** By then what was written has reached the server, too. */
+const writingPauseMs = 3000
+
 export const RelatedNotesPanel = ({ objectId }: { readonly objectId: string }) => {
   useLanguage()
   const { shown, loading } = useStateStore(relatedPanelStore, state => state)
   const objects = useOutlineStore(state => state.objects)
   const note = objects.get(objectId)
   const reason = whyNone(note)
+  const lastUpdated = note?.lastUpdated ?? 0
+  const ask = useEffectEvent(() => requestWhereMissing(objectId, lastUpdated))
   useEffect(() => {
-    if (!reason) requestWhereMissing(objectId)
+    if (!reason) ask()
   }, [objectId, reason])
+  const writtenSince = wasTooShort(shown, objectId) ? lastUpdated : 0
+  useEffect(() => {
+    if (!writtenSince) return
+    const timer = setTimeout(ask, writingPauseMs)
+    return () => clearTimeout(timer)
+  }, [writtenSince])
 
   const message = (key: MessageKey) => (
     <p className="px-4 py-3 text-muted-foreground">{translate(key)}</p>

@@ -61,8 +61,10 @@ export const relatedPanelStore = createStateStore<{
   readonly shown: ShownRelated | null
   /** The note that was asked about last. */
   readonly asked: string | null
+  /** When that note had been changed last. */
+  readonly askedState: number
   readonly loading: boolean
-}>({ shown: null, asked: null, loading: false })
+}>({ shown: null, asked: null, askedState: 0, loading: false })
 
 let running = new AbortController()
 
@@ -80,11 +82,11 @@ const ask = async (
 }
 
 /** Only the answer to the last question counts. */
-const requestRelatedNotes = async (objectId: string): Promise<void> => {
+const requestRelatedNotes = async (objectId: string, lastUpdated: number): Promise<void> => {
   running.abort()
   const request = new AbortController()
   running = request
-  relatedPanelStore.setState({ asked: objectId, loading: true })
+  relatedPanelStore.setState({ asked: objectId, askedState: lastUpdated, loading: true })
   const outcome = await ask(objectId, request.signal)
   if (running !== request) return
   relatedPanelStore.setState(({ shown }) => ({
@@ -93,13 +95,21 @@ const requestRelatedNotes = async (objectId: string): Promise<void> => {
   }))
 }
 
-/** The panel was opened, or the note in it changed: what failed or wasn't ready is asked for again. */
-export const requestWhereMissing = (objectId: string): void => {
-  const { asked, shown } = relatedPanelStore.getState()
+/** The answer says that the note had too little text to be compared. */
+export const wasTooShort = (shown: ShownRelated | null, objectId: string): boolean =>
+  shown?.objectId === objectId && shown.answer?.status === "too_short"
+
+/**
+ * The panel was opened, or the note in it changed: what failed or wasn't ready is asked for again, and a note
+ * that was too short once it has been changed.
+ */
+export const requestWhereMissing = (objectId: string, lastUpdated: number): void => {
+  const { asked, askedState, shown } = relatedPanelStore.getState()
+  const isLonger = wasTooShort(shown, objectId) && lastUpdated > askedState
   const isMissing =
     shown?.objectId === objectId &&
     (shown.problem ||
       shown.answer?.status === "pending" ||
       shown.answer?.status === "not_applicable")
-  if (asked !== objectId || isMissing) void requestRelatedNotes(objectId)
+  if (asked !== objectId || isMissing || isLonger) void requestRelatedNotes(objectId, lastUpdated)
 }

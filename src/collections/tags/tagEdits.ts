@@ -53,6 +53,16 @@ export const mergeTags = async (
   return count
 }
 
+/** Without the tags below others of them, which go along. */
+const topmostOf = (ids: readonly string[]): string[] => {
+  const { parent } = tagHierarchy(outlineStore.getState().objects)
+  const isBelowOther = (id: string): boolean => {
+    const above = parent.get(id)
+    return above !== undefined && (ids.includes(above) || isBelowOther(above))
+  }
+  return ids.filter(id => !isBelowOther(id))
+}
+
 /** Null is the top level. Answers how many were moved. */
 export const moveTags = async (
   ids: readonly string[],
@@ -61,7 +71,7 @@ export const moveTags = async (
   if (targetId && !liveTag(targetId)) return 0
   let count = 0
   let skipped = 0
-  for (const id of ids) {
+  for (const id of topmostOf(ids)) {
     const tag = liveTag(id)
     if (!tag) continue
     const { objects } = outlineStore.getState()

@@ -37,7 +37,13 @@ const run = (
 ): [string, string][] => {
   const query = { filters: [], sorts: [], group: "none", ...options }
   const context = { linking: new Map() }
-  const surroundings = { today, titleOf: (id: string) => id, labels: labelSet("en"), context }
+  const surroundings = {
+    today,
+    titleOf: (id: string) => id,
+    liveTag: (id: string) => id !== "trashed",
+    labels: labelSet("en"),
+    context,
+  }
   const sorted = sortedObjects(objects, scope, query, surroundings)
   const groups = queryCollection(sorted, scope, query, surroundings)
   return groups.map(group => [group.key, group.objects.map(({ id }) => id).join(" ")])
@@ -109,8 +115,8 @@ test("objects without a value come last in both directions, equal ones by their 
 
 test("groups follow tags, options and days", () => {
   const objects = [
-    note("a", { properties: { tags: ["x", "y"], [maturityProperty.id]: [level2] } }),
-    note("b"),
+    note("a", { properties: { tags: ["x", "trashed", "y"], [maturityProperty.id]: [level2] } }),
+    note("b", { properties: { tags: ["trashed"] } }),
   ]
   expect(run(objects, { group: "tag" })).toEqual([
     ["x", "a"],

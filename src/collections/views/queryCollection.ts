@@ -57,6 +57,8 @@ export interface QueryOptions {
 interface QuerySurroundings {
   readonly today: string
   readonly titleOf: (id: string) => string
+  /** False for tags in the trash and deleted ones, which objects still name. */
+  readonly liveTag: (id: string) => boolean
   readonly labels: GroupLabels
   readonly context: QueryContext
 }
@@ -132,11 +134,14 @@ export const viewSelector = (
 
 const tagGroups = (
   objects: readonly ObjectRecord[],
-  { titleOf, labels }: QuerySurroundings,
+  { titleOf, liveTag, labels }: QuerySurroundings,
 ): ViewGroup[] => {
   const tagged = new Map<string, ObjectRecord[]>()
+  const untagged: ObjectRecord[] = []
   for (const object of objects) {
-    for (const tag of tagsOf(object)) {
+    const tags = tagsOf(object).filter(liveTag)
+    if (!tags.length) untagged.push(object)
+    for (const tag of tags) {
       const group = tagged.get(tag)
       if (group) group.push(object)
       else tagged.set(tag, [object])
@@ -146,7 +151,6 @@ const tagGroups = (
   const groups: ViewGroup[] = [...tagged]
     .map(([tag, members]) => ({ key: tag, label: titleOf(tag), objects: members, preset: { tag } }))
     .sort((a, b) => compare(a.label, b.label))
-  const untagged = objects.filter(object => !tagsOf(object).length)
   return untagged.length
     ? [...groups, { key: "none", label: labels.noTag(), objects: untagged }]
     : groups

@@ -148,7 +148,7 @@ export const useViewQuery = (
       keepEmpty: view.layout === "board",
       ...(search && { search }),
     }
-    const surroundings = { today, titleOf, labels: labelSet(language), context }
+    const surroundings = { today, titleOf, liveTag, labels: labelSet(language), context }
     const isShown = viewSelector(scope, options, surroundings)
     const isFound = searchSelector(search, titleOf)
     const isListed = (object: ObjectRecord | undefined): boolean =>

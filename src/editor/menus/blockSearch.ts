@@ -1,6 +1,7 @@
 /** Finds the blocks that a reference may mean: those of the open note, then what the server knows. */
 import { createDebouncedSearch, toastSearchFailure } from "#data/api/debouncedSearch.ts"
 import { type ServerHit, searchBlocks } from "#data/api/readEndpoints.ts"
+import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
@@ -19,11 +20,16 @@ let editedId: string | null = null
 const textOf = (content: InlineContent): string =>
   contentSearchText(content, id => outlineStore.getState().objects.get(id)?.title)
 
-const blocksOfNote = ({ tree, objectId }: ResolvedPane, query: string): BlockItem[] => {
+/** Of all parts of the note that are loaded. */
+const blocksOfNote = ({ objectId }: ResolvedPane, query: string): BlockItem[] => {
   const wanted = query.toLowerCase()
-  const objectTitle = outlineStore.getState().objects.get(objectId)?.title ?? ""
+  const { objects, trees } = outlineStore.getState()
+  const objectTitle = objects.get(objectId)?.title ?? ""
   const found: { item: BlockItem; time: number }[] = []
-  for (const { id: blockId, content, lastUpdated: time } of tree.blocks.values()) {
+  const blocks = objectParts.flatMap(part => [
+    ...(trees.get(treeKey(objectId, part))?.blocks.values() ?? []),
+  ])
+  for (const { id: blockId, content, lastUpdated: time } of blocks) {
     const text = textOf(content)
     if (blockId === editedId || !text.toLowerCase().includes(wanted)) continue
     found.push({ item: { kind: "block", blockId, objectId, text, objectTitle }, time })

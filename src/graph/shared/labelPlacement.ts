@@ -114,8 +114,8 @@ export const drawLabels = (
   context.globalAlpha = 1
 }
 
-/** Fainter titles couldn't be read, only be in the way. */
-export const faintestTitle = 0.75
+/** Fainter titles couldn't be made out, only be in the way. */
+export const faintestTitle = 0.25
 
 /** How clearly titles show that nobody asked for: from afar not at all. */
 export const titleClarity = (scale: number): number => Math.sqrt(clamp01(Math.log2(scale) + 1))

@@ -33,7 +33,7 @@ export const pickLanguage = (preferred: readonly string[], saved?: string | null
   return defaultLanguage
 }
 
-/** A message, its plural forms chosen by the parameter `count`, or a list or record of texts. */
+/** A message, its forms for one and for many (of `count`, else the first number), or a list or record of texts. */
 export type Message =
   | string
   | { readonly one: string; readonly other: string }

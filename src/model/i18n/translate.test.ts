@@ -2,6 +2,7 @@ import { afterEach, expect, test } from "vitest"
 import { AppError, makeIssue, toIssue } from "../errors/appError.ts"
 import { issueText } from "../errors/issueText.ts"
 import { pickLanguage } from "./languages.ts"
+import { messages } from "./messages.ts"
 import {
   currentLanguage,
   fillTemplate,
@@ -47,6 +48,36 @@ test("placeholders without a value stay as written, and values are not read as t
 test("a key without any text says itself", () => {
   expect(translateAny("errors.unheardOf")).toBe("errors.unheardOf")
   expect(translateAny("constructor")).toBe("constructor")
+})
+
+/** Numbers in these are never 1, or stand for no count. */
+const neverOne = [
+  "codeBlock.showAllLines",
+  "tableBlock.pasteCut",
+  "healthCheck.curveTitle",
+  "history.empty",
+  "history.pick",
+  "history.errorTooOld",
+  "imports.failedMidway",
+  "firstSync.progress",
+  "dates.daysAgo",
+  "wengu.heatAria",
+  "tagWall.recent",
+  "tasks.repeatEveryDays",
+  "tasks.repeatEveryWeeks",
+  "tasks.repeatEveryMonths",
+  "tasks.repeatEveryYears",
+  "tasks.lastDays",
+]
+
+test("English texts have a form for one wherever a number stands before a plural", () => {
+  const number = "(count|formattedCount|v\\d|days|weeks|every|rows|n|skipped|gain)"
+  const plural = new RegExp(`\\{\\{${number}\\}\\} (\\w+ ){0,2}\\w+[^s\\W]s\\b`)
+  const missing = Object.entries(messages).filter(
+    ([key, [, , english]]) =>
+      typeof english === "string" && plural.test(english) && !neverOne.includes(key),
+  )
+  expect(missing.map(([key]) => key)).toEqual([])
 })
 
 test("an issue is put into words when it is shown, the one inside it too", () => {

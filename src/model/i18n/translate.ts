@@ -77,7 +77,9 @@ const textIn = (language: Language, key: string, params: MessageParams = {}): st
   if (typeof params.count === "number") values.formattedCount = values.count
   if (typeof message === "string") return fillTemplate(message, values)
   const forms = message as Readonly<Record<string, string>>
-  const form = typeof params.count === "number" ? pluralRules.select(params.count) : "other"
+  const isNumber = (value: unknown): value is number => typeof value === "number"
+  const number = [params.count, ...Object.values(params)].find(isNumber)
+  const form = number === undefined ? "other" : pluralRules.select(number)
   return fillTemplate(forms[form] ?? forms.other ?? key, values)
 }
 

@@ -21,7 +21,7 @@ const PresetCovers = ({ onSelect }: CoverPickerProps) => (
       <button
         key={name}
         type="button"
-        aria-label={name}
+        aria-label={translate(`iconCover.preset.${name}`)}
         className={classNames(
           "h-11 rounded-md shadow-surface transition-transform hover:scale-103 active:scale-98",
           schemeBackgroundClass,

@@ -11,7 +11,8 @@ const book = newObjectRecord("Emma", classIds.book)
 test.each([
   ["linked notes by their titles", authorProperty.id, ["p", "gone"], "Jane Austen, gone"],
   ["options by their names", maturityProperty.id, [maturityProperty.options[1]!.id], "sprout"],
-  ["a colour as cover", "cover", { preset: "teal", y: 50 }, "teal"],
+  ["a colour as cover", "cover", { preset: "teal", y: 50 }, "Teal"],
+  ["a layout by its name", "layout", "document", "Document"],
   ["an icon", "icon", "📗", "📗"],
 ])("a merge shows %s", (_, key, value, text) => {
   setLanguage("en")

@@ -5,15 +5,19 @@ import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { readCover } from "#model/links/iconsAndCovers.ts"
 import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
+import { builtinClasses } from "#model/objects/classDefinitions.ts"
 import { optionWords, propertyLabel } from "#model/objects/classLabels.ts"
-import { classProperties } from "#model/objects/classRegistry.ts"
+import { classProperties, customClassIds } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isObjectProperty, kindInfo } from "#model/objects/propertyKinds.ts"
 import { normalizeRepeatRule } from "#model/tasks/repeatRules.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
 
-const propertyOf = ({ objectClassId }: ObjectRecord, key: string) =>
-  classProperties(objectClassId).find(({ id }) => id === key)
+/** Notes keep values of properties that only other types have. */
+const propertyOf = ({ objectClassId }: ObjectRecord, key: string) => {
+  const classIds = [objectClassId, ...builtinClasses.keys(), ...customClassIds()]
+  return classIds.flatMap(classProperties).find(({ id }) => id === key)
+}
 
 /** Of values that belong to no property of the type. */
 const fixedLabels: Readonly<Record<string, MessageKey>> = {
@@ -27,7 +31,7 @@ const fixedLabels: Readonly<Record<string, MessageKey>> = {
 export const conflictLabel = (target: ObjectRecord, key: string): string => {
   if (Object.hasOwn(fixedLabels, key)) return translate(fixedLabels[key]!)
   const property = propertyOf(target, key)
-  return property ? propertyLabel(property) : key
+  return property ? propertyLabel(property) : translate("merge.otherProperty")
 }
 
 export const conflictValueText = (target: ObjectRecord, key: string, value: unknown): string => {
@@ -38,7 +42,7 @@ export const conflictValueText = (target: ObjectRecord, key: string, value: unkn
   }
   const cover = key === "cover" && readCover({ properties: { cover: value } })
   if (cover) {
-    if ("preset" in cover) return cover.preset
+    if ("preset" in cover) return translate(`iconCover.preset.${cover.preset}`)
     return "src" in cover ? cover.src : translate("mediaBlock.image")
   }
   if (property && Array.isArray(value)) {
@@ -49,6 +53,8 @@ export const conflictValueText = (target: ObjectRecord, key: string, value: unkn
     }
     return joinItems(value.map(id => nameOf(String(id))))
   }
+  if (key === "layout")
+    return translate(value === "document" ? "noteLayout.document" : "noteLayout.outline")
   if (typeof value === "boolean") return value ? "✓" : "—"
   if (typeof value !== "string") return JSON.stringify(value)
   return property && kindInfo(property.kind).value === "date"

@@ -9,7 +9,7 @@ import {
 } from "#data/objects/templateChoice.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classLabelWithUnit } from "#model/objects/classLabels.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
@@ -98,5 +98,9 @@ const PageTemplateBanner = ({ id, properties }: ObjectRecord) => {
   )
 }
 
-export const TemplateBanner = ({ object }: { readonly object: ObjectRecord }) =>
-  isBlockTemplate(object) ? <BlockTemplateBanner {...object} /> : <PageTemplateBanner {...object} />
+export const TemplateBanner = ({ object }: { readonly object: ObjectRecord }) => {
+  // Nobody can use what lies in the trash.
+  if (!isLive(object)) return null
+  const Banner = isBlockTemplate(object) ? BlockTemplateBanner : PageTemplateBanner
+  return <Banner {...object} />
+}

@@ -95,8 +95,11 @@ const typingTime = 900
 const shownTime = 1800
 const clickDelay = 500
 
+/** Whoever has pressed something since the page began to load may be writing already. */
+const isAlone = (): boolean => !navigator.userActivation?.hasBeenActive
+
 const MatrixIntro = () => {
-  const [isShown, setShown] = useState(shouldShowMatrixIntro)
+  const [isShown, setShown] = useState(() => isAlone() && shouldShowMatrixIntro())
   const [typed, setTyped] = useState(() => (prefersReducedMotion() ? typedLine.length : 0))
   useEffect(() => {
     if (!isShown) return

@@ -1,3 +1,4 @@
+import { useEffect, useState } from "react"
 import { openHistoryDialog, openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import type { Notice } from "#data/sync/notices.ts"
@@ -19,13 +20,15 @@ const mostShown = 50
 interface NoticeItemProps {
   readonly notice: Notice
   readonly isFresh: boolean
+  /** Exports expire while one looks at them. */
+  readonly now: number
   readonly close: () => void
 }
 
-const NoticeItem = ({ notice, isFresh, close }: NoticeItemProps) => {
+const NoticeItem = ({ notice, isFresh, now, close }: NoticeItemProps) => {
   const { code, params, at, objectId, importKey, exportId } = notice
   const job = useStateStore(exportJobsStore, ({ jobs }) => jobs.find(({ id }) => id === exportId))
-  const isDownloadable = job !== undefined && isExportDownloadable(job)
+  const isDownloadable = job !== undefined && isExportDownloadable(job, now)
   const isThere = useOutlineStore(({ objects }) => Boolean(objectId && objects.has(objectId)))
   const open = importKey
     ? () => openSettingsDialog("data")
@@ -97,12 +100,22 @@ interface NoticeListProps {
   readonly close: () => void
 }
 
-export const NoticeList = ({ items, fresh, close }: NoticeListProps) =>
-  items.length ? (
+const useMinutes = (): number => {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 60_000)
+    return () => clearInterval(timer)
+  }, [])
+  return now
+}
+
+export const NoticeList = ({ items, fresh, close }: NoticeListProps) => {
+  const now = useMinutes()
+  return items.length ? (
     <ul className="max-h-96 overflow-y-auto">
       {items.slice(0, mostShown).map(notice => (
         <li key={notice.id}>
-          <NoticeItem notice={notice} isFresh={fresh.has(notice.id)} close={close} />
+          <NoticeItem notice={notice} isFresh={fresh.has(notice.id)} now={now} close={close} />
         </li>
       ))}
     </ul>
@@ -111,3 +124,4 @@ export const NoticeList = ({ items, fresh, close }: NoticeListProps) =>
       {translate("notices.empty")}
     </p>
   )
+}

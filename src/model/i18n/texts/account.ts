@@ -36,6 +36,11 @@ export const accountTexts = {
     "沒能登出。請檢查網路後再試。",
     "Couldn’t sign out. Check your connection and try again.",
   ],
+  "access.sendingEdits": [
+    "正在上传最后的修改…",
+    "正在上傳最後的修改…",
+    "Uploading your last edits…",
+  ],
   "access.pendingUploads": [
     "还有修改没有上传，暂时不能退出登录。等同步完成后再试。",
     "還有修改沒有上傳，暫時不能登出。等同步完成後再試。",

@@ -198,7 +198,7 @@ export const blocksTexts = {
   "zoomBar.zoomedLocation": ["当前位置", "目前位置", "Where you are"],
   "zoomBar.emptyBlock": ["空白块", "空白區塊", "Empty block"],
 
-  "refs.inTrash": ["已在回收站中", "已在回收桶中", "In the trash"],
+  "refs.inTrash": ["已在回收站中", "已在垃圾桶中", "In the trash"],
   "refs.referencedBlockDeleted": [
     "引用的块已被删除",
     "引用的區塊已被刪除",
@@ -215,7 +215,7 @@ export const blocksTexts = {
   "refs.blockRefsNone": ["没有引用", "沒有引用", "No references"],
   "refs.collapse": ["收起", "收合", "Close"],
   "refs.expand": ["展开", "展開", "Show all of it"],
-  "refs.places": ["{{v0}} 处", "{{v0}} 處", "{{v0}} places"],
+  "refs.places": ["{{v0}} 处", "{{v0}} 處", { one: "{{v0}} place", other: "{{v0}} places" }],
   "refs.showAll": ["显示全部 {{v0}} 处", "顯示全部 {{v0}} 處", "Show all {{v0}}"],
 
   "tidyHeadings.menu": ["整理标题层级", "整理標題層級", "Tidy headings"],

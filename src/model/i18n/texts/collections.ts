@@ -259,7 +259,7 @@ export const collectionsTexts = {
   "bulkEdit.confirmTitle": [
     "修改 {{count}} 篇笔记？",
     "修改 {{count}} 篇筆記？",
-    "Change {{formattedCount}} notes?",
+    { one: "Change {{formattedCount}} note?", other: "Change {{formattedCount}} notes?" },
   ],
   "bulkEdit.unchanged": [
     "另有 {{count}} 篇已是如此",
@@ -274,7 +274,10 @@ export const collectionsTexts = {
   "bulkEdit.done": [
     "已修改 {{count}} 篇：{{what}}",
     "已修改 {{count}} 篇：{{what}}",
-    "{{formattedCount}} notes changed: {{what}}",
+    {
+      one: "{{formattedCount}} note changed: {{what}}",
+      other: "{{formattedCount}} notes changed: {{what}}",
+    },
   ],
   "bulkEdit.convertNothing": [
     "所选内容已经是{{type}}",
@@ -284,7 +287,10 @@ export const collectionsTexts = {
   "bulkEdit.convertConfirmTitle": [
     "将 {{count}} 篇笔记转为{{type}}？",
     "將 {{count}} 篇筆記轉為{{type}}？",
-    "Turn {{formattedCount}} notes into {{type}}?",
+    {
+      one: "Turn {{formattedCount}} note into {{type}}?",
+      other: "Turn {{formattedCount}} notes into {{type}}?",
+    },
   ],
   "bulkEdit.convertConfirmNote": [
     "属性会保留。之后可用 {{key}} 撤销。",
@@ -305,7 +311,10 @@ export const collectionsTexts = {
   "bulkEdit.convertDone": [
     "已将 {{count}} 篇转为{{type}}",
     "已將 {{count}} 篇轉為{{type}}",
-    "{{formattedCount}} notes turned into {{type}}",
+    {
+      one: "{{formattedCount}} note turned into {{type}}",
+      other: "{{formattedCount}} notes turned into {{type}}",
+    },
   ],
   "bulkEdit.convertSkippedTail": [
     "，跳过 {{count}} 项",

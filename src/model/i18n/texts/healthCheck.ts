@@ -60,32 +60,32 @@ export const healthCheckTexts = {
   "healthCheck.next.journal": [
     "再写 {{count}} 天，加 {{gain}} 分",
     "再寫 {{count}} 天，加 {{gain}} 分",
-    "Days to write: {{count}}, for {{gain}} points",
+    "Days to write: {{count}} (+{{gain}})",
   ],
   "healthCheck.next.connected": [
     "再连 {{count}} 篇，加 {{gain}} 分",
     "再連 {{count}} 篇，加 {{gain}} 分",
-    "Notes to link: {{count}}, for {{gain}} points",
+    "Notes to link: {{count}} (+{{gain}})",
   ],
   "healthCheck.next.solid": [
     "给 {{count}} 篇再加一处链接，加 {{gain}} 分",
     "給 {{count}} 篇再加一處連結，加 {{gain}} 分",
-    "Notes that need a second link: {{count}}, for {{gain}} points",
+    "Notes that need a second link: {{count}} (+{{gain}})",
   ],
   "healthCheck.next.classified": [
     "给 {{count}} 篇加标签，加 {{gain}} 分",
     "給 {{count}} 篇加標籤，加 {{gain}} 分",
-    "Notes to tag: {{count}}, for {{gain}} points",
+    "Notes to tag: {{count}} (+{{gain}})",
   ],
   "healthCheck.next.reachable": [
     "让 {{count}} 篇链接出去，加 {{gain}} 分",
     "讓 {{count}} 篇連結出去，加 {{gain}} 分",
-    "Notes that should link on: {{count}}, for {{gain}} points",
+    "Notes that should link on: {{count}} (+{{gain}})",
   ],
   "healthCheck.next.reciprocal": [
     "回链 {{count}} 处，加 {{gain}} 分",
     "回鏈 {{count}} 處，加 {{gain}} 分",
-    "Links to return: {{count}}, for {{gain}} points",
+    "Links to return: {{count}} (+{{gain}})",
   ],
   "healthCheck.advice.accumulation": [
     "把想法写成笔记",

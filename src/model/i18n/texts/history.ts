@@ -141,9 +141,9 @@ export const historyTexts = {
     "This version is no longer there",
   ],
   "history.errorUnsent": [
-    "还有改动没有上传，请等同步完成后再恢复",
-    "還有變動沒有上傳，請等同步完成後再復原",
-    "Some edits have yet to be uploaded. Restore once they are synced.",
+    "还有改动没有上传，请等同步完成后再试",
+    "還有變動沒有上傳，請等同步完成後再試",
+    "Some edits have yet to be uploaded. Try again once they are synced.",
   ],
 
   "trashPage.emptyTrash": ["清空回收站", "清空垃圾桶", "Empty trash"],
@@ -201,12 +201,18 @@ export const historyTexts = {
   "trashPage.linkedMany": [
     "仍有 {{count}} 篇笔记链接到它们",
     "仍有 {{count}} 篇筆記連結到它們",
-    "{{formattedCount}} notes still link to them",
+    {
+      one: "{{formattedCount}} note still links to them",
+      other: "{{formattedCount}} notes still link to them",
+    },
   ],
   "trashPage.linkedOne": [
     "仍有 {{count}} 篇笔记链接到它",
     "仍有 {{count}} 篇筆記連結到它",
-    "{{formattedCount}} notes still link to it",
+    {
+      one: "{{formattedCount}} note still links to it",
+      other: "{{formattedCount}} notes still link to it",
+    },
   ],
 
   "trashBanner.thisObjectIsInTheTrash": [
@@ -242,7 +248,10 @@ export const historyTexts = {
   "batchTrash.confirmTitle": [
     "将 {{count}} 篇笔记移到回收站？",
     "將 {{count}} 篇筆記移到垃圾桶？",
-    "Move {{formattedCount}} notes to the trash?",
+    {
+      one: "Move {{formattedCount}} note to the trash?",
+      other: "Move {{formattedCount}} notes to the trash?",
+    },
   ],
   "batchTrash.confirmBody": [
     "之后可以从回收站恢复。",
@@ -267,12 +276,18 @@ export const historyTexts = {
   "batchTrash.linked": [
     "有 {{count}} 篇笔记链接到它们",
     "有 {{count}} 篇筆記連結到它們",
-    "{{formattedCount}} notes link to them",
+    {
+      one: "{{formattedCount}} note links to them",
+      other: "{{formattedCount}} notes link to them",
+    },
   ],
   "batchTrash.keepDailies": [
     "保留其中的 {{count}} 篇日记",
     "保留其中的 {{count}} 篇日記",
-    "Keep the {{formattedCount}} daily notes",
+    {
+      one: "Keep the {{formattedCount}} daily note",
+      other: "Keep the {{formattedCount}} daily notes",
+    },
   ],
   "batchTrash.nothingLeft": ["没有可移走的内容", "沒有可移走的內容", "Nothing was left to move"],
   "batchTrash.moveToTrash": ["移到回收站", "移到垃圾桶", "Move to trash"],

@@ -61,7 +61,7 @@ export const journalTexts = {
   "wengu.heatAria": [
     "最近 {{weeks}} 周，每天的目标是迭代 {{iterated}} 篇、新建 {{created}} 篇",
     "最近 {{weeks}} 週，每天的目標是迭代 {{iterated}} 篇、新增 {{created}} 篇",
-    "The last {{weeks}} weeks; the goal for a day is {{iterated}} revisited and {{created}} new notes",
+    "The last {{weeks}} weeks; the goal for a day: {{iterated}} revisited, {{created}} new",
   ],
   "wengu.cellTip": [
     "{{date}} {{weekday}}：迭代 {{iterated}}/{{iteratedTarget}}，新建 {{created}}/{{createdTarget}}",

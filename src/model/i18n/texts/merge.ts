@@ -66,6 +66,7 @@ export const mergeTexts = {
     "都用「{{title}}」的值",
     "Use all values of {{title}}",
   ],
+  "merge.otherProperty": ["其他属性", "其他屬性", "Another property"],
   "merge.choose": ["选择一个值", "選擇一個值", "Choose a value"],
   "merge.keepTarget": ["保留：{{value}}", "保留：{{value}}", "Keep: {{value}}"],
   "merge.useSource": ["改用：{{value}}", "改用：{{value}}", "Use: {{value}}"],

@@ -84,7 +84,7 @@ export const searchTexts = {
   "backlinks.layout": ["布局", "版面", "Layout"],
   "backlinks.layoutCards": ["卡片", "卡片", "Cards"],
   "backlinks.layoutList": ["列表", "清單", "List"],
-  "backlinks.places": ["{{v0}} 处", "{{v0}} 處", "{{v0}} places"],
+  "backlinks.places": ["{{v0}} 处", "{{v0}} 處", { one: "{{v0}} place", other: "{{v0}} places" }],
   "backlinks.expandHit": ["展开", "展開", "Show all of it"],
   "backlinks.collapseHit": ["收起", "收合", "Show less"],
   "backlinks.showAll": ["显示全部 {{v0}} 处", "顯示全部 {{v0}} 處", "Show all {{v0}}"],

@@ -289,14 +289,20 @@ export const settingsTexts = {
   "noteLayout.batchConfirmBody": [
     "{{count}} 篇笔记会改为“{{layout}}”。",
     "{{count}} 篇筆記會改為「{{layout}}」。",
-    "{{formattedCount}} notes will change to “{{layout}}”.",
+    {
+      one: "{{formattedCount}} note will change to “{{layout}}”.",
+      other: "{{formattedCount}} notes will change to “{{layout}}”.",
+    },
   ],
   "noteLayout.cancel": ["取消", "取消", "Cancel"],
   "noteLayout.confirm": ["更改", "變更", "Change"],
   "noteLayout.batchDone": [
     "{{count}} 篇笔记已改为“{{layout}}”",
     "{{count}} 篇筆記已改為「{{layout}}」",
-    "{{formattedCount}} notes now shown as “{{layout}}”",
+    {
+      one: "{{formattedCount}} note now shown as “{{layout}}”",
+      other: "{{formattedCount}} notes now shown as “{{layout}}”",
+    },
   ],
   "noteLayout.menu": ["笔记布局", "筆記版面", "Note layout"],
   "noteLayout.writePart": ["写 {{part}}", "寫 {{part}}", "Write in {{part}}"],

@@ -102,7 +102,7 @@ export const tagsTexts = {
   ],
   "tagTidy.goTidy": ["去整理标签", "去整理標籤", "Tidy tags"],
 
-  "tagWall.sameNameHint": ["有多个同名标签", "有多個同名標籤", "Several tags have this name"],
+  "tagWall.sameNameHint": ["也有同名笔记", "也有同名筆記", "A note has this name, too"],
   "tagWall.showAll": ["显示全部 {{count}}", "顯示全部 {{count}}", "Show all {{formattedCount}}"],
   "tagWall.showLess": ["收起", "收合", "Show less"],
   "tagWall.inlineUses": ["正文中的 #{{name}}", "內文中的 #{{name}}", "#{{name}} in texts"],

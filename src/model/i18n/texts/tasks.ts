@@ -235,7 +235,7 @@ export const tasksTexts = {
   "tasks.q4Hint": ["有空再说", "有空再說", "Leave for later"],
   "tasks.unsorted": ["未分类 {{count}} 个", "未分類 {{count}} 個", "{{count}} unsorted"],
   "tasks.unsortedHint": ["拖到上面的象限里", "拖到上面的象限裡", "Drag them into a quadrant"],
-  "tasks.inTrash": ["已在回收站", "已在資源回收筒", "In the trash"],
+  "tasks.inTrash": ["已在回收站", "已在垃圾桶", "In the trash"],
   "tasks.rename": ["改个名字", "改個名字", "Change the name"],
   "tasks.renameConflict": [
     "已经有“{{title}}”了",
@@ -277,7 +277,11 @@ export const tasksTexts = {
   ],
   "tasks.fieldDate": ["日期", "日期", "Date"],
   "tasks.fieldDeadline": ["截止", "截止", "Deadline"],
-  "tasks.nextDays": ["未来 {{v0}} 天", "未來 {{v0}} 天", "Next {{v0}} days"],
+  "tasks.nextDays": [
+    "未来 {{v0}} 天",
+    "未來 {{v0}} 天",
+    { one: "Next day", other: "Next {{v0}} days" },
+  ],
   "tasks.upToToday": ["今天及以前", "今天及以前", "Up to today"],
   "tasks.thisWeek": ["本周", "本週", "This week"],
   "tasks.openPage": ["打开任务页", "開啟任務頁", "Open tasks"],

@@ -114,7 +114,7 @@ export const templatesTexts = {
   "templateInsert.showPages": [
     "也显示 {{count}} 个新笔记模板",
     "也顯示 {{count}} 個新筆記範本",
-    "Also show {{count}} note templates",
+    { one: "Also show {{count}} note template", other: "Also show {{count}} note templates" },
   ],
 
   "templatesPage.title": ["模板", "範本", "Templates"],
