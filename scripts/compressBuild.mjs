@@ -1,5 +1,15 @@
 // Compresses what the server sends.
-import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
+import { createHash } from "node:crypto"
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from "node:fs"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { promisify } from "node:util"
@@ -10,10 +20,21 @@ const app = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app", import.m
 
 const compress = promisify(brotliCompress)
 
+/** By their content: most files are the same in the next build, and take half of its time. */
+const compressed = fileURLToPath(new URL("../node_modules/.cache/compressed", import.meta.url))
+mkdirSync(compressed, { recursive: true })
+
 const compressFile = async path => {
   const content = readFileSync(join(app, path))
+  const known = join(compressed, createHash("sha256").update(content).digest("hex"))
+  if (existsSync(known)) return copyFileSync(known, join(app, `${path}.br`))
   const params = { [constants.BROTLI_PARAM_SIZE_HINT]: content.length }
-  writeFileSync(join(app, `${path}.br`), await compress(content, { params }))
+  const result = await compress(content, { params })
+  writeFileSync(join(app, `${path}.br`), result)
+  // A build that is stopped while it writes must not leave half a file behind.
+  const part = `${known}.${process.pid}`
+  writeFileSync(part, result)
+  renameSync(part, known)
 }
 
 const paths = readdirSync(app, { recursive: true })
