@@ -100,6 +100,37 @@ test.each(["at once", "after a cut"])(
   },
 )
 
+test.each<[string, (device: SimulatedDevice) => void, string[] | null]>([
+  ["a line of a new note", device => device.remove("blocks", "first"), ["one", "ten words"]],
+  ["lines that came a moment ago", device => device.remove("blocks", "ten"), ["one", "ten words"]],
+  ["the text of a line", device => device.type("long", "x"), ["one", "ten words"]],
+  // The history keeps one state for all of these.
+  ["a word within a line", device => device.type("ten", "ten"), null],
+  ["an empty line", device => device.remove("blocks", "empty"), null],
+  [
+    "the end of a line that is joined to the one above",
+    device => device.remove("blocks", "ten").type("first", "oneten words"),
+    null,
+  ],
+])("%s, written and taken away within minutes, can be had back", (_name, takeAway, kept) => {
+  const long = "a whole paragraph that took a while to write"
+  a.note("new", "New").block("first", "new", "one").sync()
+  a.block("ten", "new", "ten words").block("long", "new", long).block("empty", "new", "").sync()
+  expect(points("new")).toHaveLength(1)
+  takeAway(a)
+  a.sync()
+  if (!kept) {
+    expect(points("new")).toHaveLength(1)
+    return
+  }
+  const { blocks } = finish(noteAfterPoint(server.store, "new", points("new")[1]!.id))
+  const texts = [...blocks.values()].map(({ content }) => content)
+  expect(texts).toEqual(expect.arrayContaining([...kept, long].map(textContent)))
+  // What goes next goes from the same state.
+  a.remove("blocks", "empty").sync()
+  expect(points("new")).toHaveLength(2)
+})
+
 test("what a device typed without knowing of the restoring is set aside", () => {
   const [created] = points()
   b.type("two", "zwei").sync()

@@ -49,7 +49,7 @@ export const restoringClient = "history"
 /** The device that imports write as. */
 export const importClient = "import"
 
-interface HistoryAuthor {
+export interface HistoryAuthor {
   /** Empty for the server itself. */
   readonly clientId: string
   readonly kind: HistoryKind
@@ -125,7 +125,32 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
     .pluck(),
 }))
 
-interface OpenPoint {
+/** The last point of an object, when what this author changes now still belongs to it. */
+export const openPointOf = (
+  store: Store,
+  { clientId, kind, now }: HistoryAuthor,
+  objectId: string,
+): Point | undefined => {
+  const last = statements(store).lastPoint.get(objectId)
+  const goesOn =
+    last?.client_id === clientId &&
+    last.kind === kind &&
+    clientId !== restoringClient &&
+    Date.parse(now) - Date.parse(last.started_at) < pointMs
+  return goesOn ? last : undefined
+}
+
+/** The row as it was before a point: null when it was no part of the object, undefined when it stayed. */
+export const rowBeforePoint = (
+  store: Store,
+  pointId: number,
+  rowId: string,
+): PastRow | null | undefined => {
+  const before = statements(store).before.get(pointId, rowId)
+  return typeof before === "string" ? JSON.parse(before) : before
+}
+
+interface PointInWork {
   readonly id: number
   readonly isStart: boolean
   blocks: number
@@ -134,22 +159,17 @@ interface OpenPoint {
 
 export const recordHistory = (
   store: Store,
-  { clientId, kind, now, anew }: HistoryAuthor,
+  author: HistoryAuthor,
   entries: Iterable<HistoryEntry>,
 ): void => {
+  const { clientId, kind, now, anew } = author
   const sql = statements(store)
-  const points = new Map<string, OpenPoint>()
-  const openPoint = ({ table, objectId, before }: HistoryEntry): OpenPoint => {
-    const last = sql.lastPoint.get(objectId)
-    const goesOn =
-      !anew?.delete(objectId) &&
-      last?.client_id === clientId &&
-      last.kind === kind &&
-      clientId !== restoringClient &&
-      Date.parse(now) - Date.parse(last.started_at) < pointMs
+  const points = new Map<string, PointInWork>()
+  const openPoint = ({ table, objectId, before }: HistoryEntry): PointInWork => {
+    const last = anew?.delete(objectId) ? undefined : openPointOf(store, author, objectId)
     // The object of a new note comes before its blocks.
-    const isStart = goesOn ? last.is_start === 1 : table === "objects" && before === null
-    const id = goesOn
+    const isStart = last ? last.is_start === 1 : table === "objects" && before === null
+    const id = last
       ? last.id
       : sql.startPoint.run(objectId, clientId, kind, now, now, Number(isStart)).lastInsertRowid
     return { id: Number(id), isStart, blocks: 0, object: 0 }

@@ -7,6 +7,7 @@ import {
   noteWriter,
   recordHistory,
 } from "../history/journal.ts"
+import { findTakenBack } from "../history/takenBack.ts"
 import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { textColumns } from "./blockOps.ts"
@@ -175,6 +176,8 @@ export function* commitUpload(upload: Upload): Steps<void> {
   const anew = new Set(
     [...rescued, ...replaced].map(({ before }) => String(before!.object_id ?? before!.id)),
   )
+  const byHand = rows.changes("blocks").filter(({ author }) => author === "user")
+  for (const id of yield* findTakenBack(store, { clientId, kind, now }, byHand)) anew.add(id)
 
   const writeObject = (change: RowChange): Row => {
     const { before, after, author } = change

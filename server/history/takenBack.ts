@@ -1,0 +1,74 @@
+/**
+ * What somebody writes and deletes within one point of the history would be in no version. So a deletion
+ * of text that the last point has brought begins a new one.
+ */
+import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
+import type { Row } from "../store/buckets.ts"
+import type { Store } from "../store/openStore.ts"
+import { type HistoryAuthor, openPointOf, type PastRow, rowBeforePoint } from "./journal.ts"
+
+/** In characters. Within a line, less than this is how one looks for a word. */
+const shortText = 30
+
+interface BlockChange {
+  readonly before: Row | undefined
+  readonly after: Row
+}
+
+/** A picture or a file says which one it is. */
+const textOf = ({ content, kind, props }: PastRow): string =>
+  (isMediaKind(kind as string | null) ? String(props ?? "") : "") +
+  (typeof content === "string" ? contentPlainText(readStoredContent(content)) : "")
+
+/** What `text` has between the beginning and the end that both have. */
+const missingFrom = (text: string, next: string): string => {
+  const shorter = Math.min(text.length, next.length)
+  let start = 0
+  while (start < shorter && text[start] === next[start]) start++
+  let end = 0
+  while (end < shorter - start && text.at(-1 - end) === next.at(-1 - end)) end++
+  return text.slice(start, text.length - end)
+}
+
+const isThere = (row: Row): boolean => (row.deleted_at ?? null) === null
+
+const takenText = ({ before, after }: BlockChange): string => {
+  if (!before || !isThere(before)) return ""
+  if (!isThere(after)) return textOf(before)
+  if (before.content === after.content && before.props === after.props) return ""
+  const missing = missingFrom(textOf(before), textOf(after))
+  return missing.length < shortText ? "" : missing
+}
+
+/** The objects whose last point has brought text that the changes take away. */
+export function* findTakenBack(
+  store: Store,
+  author: HistoryAuthor,
+  changes: readonly BlockChange[],
+): Steps<Set<string>> {
+  const found = new Set<string>()
+  const points = new Map<string, ReturnType<typeof openPointOf>>()
+  let written: string | undefined
+  /** A line that is joined to the one above goes, and its text stays. */
+  const isStillThere = (text: string): boolean => {
+    written ??= changes.flatMap(({ after }) => (isThere(after) ? textOf(after) : [])).join("\n")
+    return written.includes(text)
+  }
+  for (const change of changes) {
+    const objectId = String(change.before?.object_id)
+    if (!change.before || found.has(objectId)) continue
+    yield
+    if (!points.has(objectId)) points.set(objectId, openPointOf(store, author, objectId))
+    const point = points.get(objectId)
+    const text = point && takenText(change)
+    if (!text?.trim()) continue
+    const past = point!.is_start ? null : rowBeforePoint(store, point!.id, change.before.id)
+    // What the point hasn't touched yet, it keeps now.
+    const isKept = past === undefined || (past !== null && textOf(past).includes(text))
+    if (!isKept && !isStillThere(text)) found.add(objectId)
+  }
+  return found
+}
