@@ -44,6 +44,7 @@ interface BucketInfo {
   bucket: string
   checksum: number
   count: number
+  priority: number
 }
 interface Op {
   op: "PUT" | "REMOVE" | "MOVE"
@@ -62,8 +63,12 @@ const createDevice = () => {
     return known
   }
   const expected = new Map<string, number>()
+  const priorities = new Map<string, number>()
   const expect = (list: BucketInfo[]) => {
-    for (const { bucket, checksum } of list) expected.set(bucket, checksum)
+    for (const { bucket, checksum, priority } of list) {
+      expected.set(bucket, checksum)
+      priorities.set(bucket.slice(bucket.indexOf(":") + 1), priority)
+    }
   }
   let shown = new Map<string, string>()
 
@@ -94,6 +99,7 @@ const createDevice = () => {
 
   return {
     rows: () => shown,
+    priorities,
     titles: () =>
       [...shown]
         .filter(([key]) => key.startsWith("objects/"))
@@ -107,6 +113,7 @@ const createDevice = () => {
           subscriptions: bodies.map(object_id => ({
             stream: "object_body",
             parameters: { object_id },
+            override_priority: 0,
           })),
         },
       }
@@ -191,6 +198,24 @@ test("a block that changes its note leaves the old body and comes with the new o
   for (const stream of streams) await stream.until("checkpoint_complete")
   expect([source, target].map(device => device.rows().has("blocks/block"))).toEqual([false, true])
   for (const stream of streams) await stream.close()
+})
+
+test("only the first text of a note may come before the uploads of a device", async () => {
+  writeObject("note")
+  writeBlock("first", "note")
+  const device = createDevice()
+  const stream = device.connect(["note"])
+  await stream.until("partial_checkpoint_complete")
+  expect(device.priorities.get("body:note")).toBe(0)
+  await stream.until("checkpoint_complete")
+  writeBlock("second", "note")
+  await stream.until("checkpoint_complete")
+  expect(device.priorities.get("body:note")).toBe(3)
+  await stream.close()
+  const next = device.connect(["note"])
+  await next.until("checkpoint_complete")
+  expect(device.priorities.get("body:note")).toBe(3)
+  await next.close()
 })
 
 test("another user's rows stay away, even when asked for by id", async () => {

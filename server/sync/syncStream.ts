@@ -27,6 +27,12 @@ interface Subscription {
 /** Buckets of a lower number are sent first. */
 const defaultPriority = 3
 
+/**
+ * A device shows such a bucket though changes of its own still wait for their upload. That is right for the
+ * first text of a note. Later ones would undo there what somebody has written meanwhile.
+ */
+const firstTextPriority = 0
+
 type Json = Readonly<Record<string, unknown>>
 const record = (value: unknown): Json => (isRecord(value) ? value : {})
 
@@ -139,14 +145,15 @@ const followedBuckets = (
     }
     // A server that was set up afresh has other names, so devices start over instead of failing.
     const wireName = `${store.databaseId.slice(0, 8)}:${name}`
+    const position = request.positions.get(wireName) ?? 0
     followed.set(name, {
       name,
       wireName,
       ...(objectId === undefined ? {} : { objectId }),
-      priority,
+      priority: priority === firstTextPriority && position > 0 ? defaultPriority : priority,
       subscriptions: [why],
       state: emptyBucket,
-      position: request.positions.get(wireName) ?? 0,
+      position,
     })
   }
   if (request.includeDefaults) {
@@ -268,7 +275,12 @@ export async function* syncLines(
           yield line({ partial_checkpoint_complete: { last_op_id: String(lastOp), priority } })
         }
       }
-      if (!torn) yield line({ checkpoint_complete: { last_op_id: String(lastOp) } })
+      if (!torn) {
+        yield line({ checkpoint_complete: { last_op_id: String(lastOp) } })
+        for (const bucket of behind) {
+          if (bucket.priority === firstTextPriority) bucket.priority = defaultPriority
+        }
+      }
 
       for (;;) {
         const now = Date.now()

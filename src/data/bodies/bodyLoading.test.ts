@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { pause } from "#shared/lib/pause.ts"
 import {
   createNote,
   line,
@@ -8,12 +9,28 @@ import {
   shows,
   stateOf,
   topBlocks,
+  write,
 } from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
-const { openDevice, openDevices, reopen } = testDevices()
+/** Held until they resolve, each by one upload. */
+const uploadGates: Promise<void>[] = []
+
+const { openDevice, openDevices, reopen } = testDevices({
+  intercept: async ({ url }, next) => {
+    if (url === "/api/sync/upload") await uploadGates.shift()
+    return next()
+  },
+})
+
+/** Holds what is uploaded next, until the function is called. */
+const holdUpload = (): (() => void) => {
+  let free = () => {}
+  uploadGates.push(new Promise(resolve => (free = resolve)))
+  return free
+}
 
 /** Two devices, of which the second knows the note by its title only. */
 const openPair = async () => {
@@ -87,6 +104,42 @@ test("a missing body is told of when its note is opened, not when a hit shows a 
   expect(toasts).toEqual([])
   await b.data.openNote(note)
   await waitUntil(() => toasts.length > 0, "the message")
+})
+
+test("whoever has left a note isn't told that its text is missing", async () => {
+  const { b, note } = await openPair()
+  const toasts = toastsOf(b)
+  b.goOffline()
+  const opening = b.data.openNote(note)
+  await waitUntil(() => stateOf(b).objectId === note, "the note")
+  b.data.showInMain(b.data.homeObjectId())
+  await opening
+  expect(toasts).toEqual([])
+})
+
+test("a text comes before the uploads of this device, and later changes of it come after", async () => {
+  const { a, b, note } = await openPair()
+  await openOn([a], note)
+  const free = holdUpload()
+  await createNote(b, "Pending")
+  await waitUntil(() => uploadGates.length === 0, "the upload")
+  await b.data.openNote(note)
+  expect(linesOf(b, note)).toEqual(["one", "two"])
+  free()
+  await settle(b)
+
+  const freeEdit = holdUpload()
+  write(b, note, topBlocks(b, note)[0]!, "one by B")
+  await b.data.flushSaves()
+  await waitUntil(() => uploadGates.length === 0, "the upload")
+  write(a, note, topBlocks(a, note)[0]!, "one by A")
+  write(a, note, topBlocks(a, note)[1]!, "two by A")
+  await settle(a)
+  await pause(500)
+  const { rows } = await b.data.dataStore.readBlocks({ objectId: note })
+  expect(JSON.stringify(rows)).toContain("one by B")
+  freeEdit()
+  await waitUntil(() => linesOf(b, note)[1] === "two by A", "A's line")
 })
 
 test("what was written in place of a missing body stays, behind it", async () => {

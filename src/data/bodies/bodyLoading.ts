@@ -84,8 +84,12 @@ const notCachedMs = 20_000
 /** The notes whose text has yet to come to this device. */
 const missingBodies = new Set<string>()
 
+const isShown = (objectId: string): boolean =>
+  [...getState().panes.values()].some(pane => pane.objectId === objectId)
+
+/** Whoever has gone on to another note meanwhile would take it for that one's. */
 const tellIfMissing = (objectId: string): void => {
-  if (!missingBodies.has(objectId)) return
+  if (!missingBodies.has(objectId) || !isShown(objectId)) return
   showToast(translate("errors.bodyNotCached"), {
     kind: "info",
     id: notCachedToast,
@@ -246,7 +250,10 @@ type ShowNote = () => Promise<void>
 export const prepareNote = (objectId: string): ShowNote | Promise<ShowNote> => {
   const load = reporter.timed("open note", "ui.load", () => loadBody(objectId))
   const show = async () => {
-    if (isLoaded(objectId)) return showInMain(objectId)
+    if (isLoaded(objectId)) {
+      showInMain(objectId)
+      return tellIfMissing(objectId)
+    }
     setBodyMark(loadingMarks, objectId, true)
     try {
       showInMain(objectId)

@@ -1,16 +1,34 @@
 /** What the sync client knows of the stream that brings the blocks of one note. */
 import type { SyncStatus, SyncStreamStatus, SyncStreamSubscription } from "@powersync/common"
-import { notesNotBack } from "../schema/transactionMarks.ts"
+import { changesNotBack, notesNotBack } from "../schema/transactionMarks.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 
 const name = "object_body"
 const streamTable = "ps_stream_subscriptions"
 const streamOf = (objectId: string) => syncDatabase.syncStream(name, { object_id: objectId })
 
+/** Lower ones come first. The first text of a note may even come while changes wait for their upload. */
+export const bodyPriorities = { beforeUploads: 0, beforeDownloads: 2 } as const
+
+export type BodyPriority = (typeof bodyPriorities)[keyof typeof bodyPriorities]
+
+/**
+ * Whether changes wait, and none of this note: those would be undone on this device until the server has
+ * them, which is why everything else waits.
+ */
+export const mayComeBeforeUploads = async (objectId: string): Promise<boolean> => {
+  const { waiting, own } = await syncDatabase.get<{ waiting: number; own: number }>(
+    `SELECT count(*) AS waiting, total(instr(data, ?) AND data ->> 'type' = 'blocks') AS own
+     FROM ${changesNotBack}`,
+    [objectId],
+  )
+  return waiting > 0 && own === 0
+}
+
 /** `ttl`: for how many seconds the body stays when no page holds the subscription any more. */
 export const followBody = (
   objectId: string,
-  options: { readonly ttl: number; readonly priority?: 2 },
+  options: { readonly ttl: number; readonly priority?: BodyPriority },
 ): Promise<SyncStreamSubscription> => streamOf(objectId).subscribe(options)
 
 /**

@@ -21,10 +21,13 @@ import {
   recentReleaseMs,
 } from "./bodyDecisions.ts"
 import {
+  type BodyPriority,
   bodyCompletes,
+  bodyPriorities,
   followBody,
   followUnheld,
   isBodyComplete,
+  mayComeBeforeUploads,
   readFollowedBodies,
   unfollowBodies,
 } from "./bodyStream.ts"
@@ -33,8 +36,6 @@ import { dropBodyUsage, touchBodyUsage } from "./bodyUsage.ts"
 const day = 86_400
 const noteLifetime = 7 * day
 const templateLifetime = 365 * day
-/** Comes before everything else of a large download. */
-const urgentPriority = 2
 
 const evictionDelayMs = 3000
 const defaultWaitMs = 25_000
@@ -101,9 +102,14 @@ export const subscribeBody = (
   return body
 }
 
-const follow = (objectId: string, urgent: boolean): Promise<SyncStreamSubscription> => {
+const urgentPriority = async (objectId: string): Promise<BodyPriority | undefined> => {
+  if (await mayComeBeforeUploads(objectId)) return bodyPriorities.beforeUploads
   const total = syncDatabase.currentStatus.downloadProgress?.totalOperations ?? 0
-  const priority = urgent && total >= largeDownload ? urgentPriority : undefined
+  return total >= largeDownload ? bodyPriorities.beforeDownloads : undefined
+}
+
+const follow = async (objectId: string, urgent: boolean): Promise<SyncStreamSubscription> => {
+  const priority = urgent ? await urgentPriority(objectId) : undefined
   if (priority !== undefined) diagLine("body-urgent", { id: objectId, priority })
   return followBody(objectId, { ttl: noteLifetime, priority })
 }

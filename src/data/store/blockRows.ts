@@ -43,11 +43,17 @@ export const loadBlocks = ({
 
 const urgentWaitMs = 3000
 
+/** A device takes most of what is new only after its uploads, and those may be many. */
+const openingWaitMs = (): number | undefined => {
+  const { connected, dataFlowStatus } = syncDatabase.currentStatus
+  return connected && dataFlowStatus.uploading ? undefined : urgentWaitMs
+}
+
 /** What a note is opened with: short, and ahead of other downloads. */
 export const waitBody = async ({
   objectId,
 }: ObjectArgs): Promise<{ bodyUnknown: boolean; cached: boolean }> => {
-  const follow = () => waitForBody(objectId, { urgent: true, waitMs: urgentWaitMs })
+  const follow = () => waitForBody(objectId, { urgent: true, waitMs: openingWaitMs() })
   if (bodyStreamHasSynced(objectId)) {
     // It is here, and is read before the device is told to go on following it.
     setTimeout(() => follow().catch(() => {}))
