@@ -5,6 +5,7 @@ import { join, resolve } from "node:path"
 import { accountOfSession } from "./accounts/accounts.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
 import { createAllowances } from "./fairness/fairShares.ts"
+import { eraseDeletedNotes } from "./history/eraseDeleted.ts"
 import { pruneHistory } from "./history/pastNotes.ts"
 import { createRouter, type Exchange, type Route } from "./http/exchange.ts"
 import { busy, failure, HttpError, json, type Reply, redirect, sendReply } from "./http/reply.ts"
@@ -16,6 +17,7 @@ import { routes } from "./routes.ts"
 import { installOfficialTemplates } from "./store/officialTemplates.ts"
 import { openStore, type Store } from "./store/openStore.ts"
 import { findOwnRow } from "./store/ownRows.ts"
+import { giveRoomBack, mayGiveRoomBack } from "./store/spareRoom.ts"
 import { createSyncService, type SyncOptions } from "./sync/syncService.ts"
 import { foldDuplicates, watchEarlierDuplicates } from "./upload/datedDuplicates.ts"
 
@@ -103,6 +105,8 @@ const startUpkeep = (store: Store): (() => void) => {
     repeat(1000, () => foldDuplicates(store, new Date())),
     repeat(10_000, () => {
       pruneHistory(store, new Date())
+      eraseDeletedNotes(store, new Date())
+      giveRoomBack(store)
       expireExports(store, new Date())
     }),
   ]
@@ -117,6 +121,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
   const { serveApp = async () => builtApp(resolve(appDir)) } = options
   const { intercept = (_request, next) => next() } = options
   const store = openStore(options.dataDir)
+  mayGiveRoomBack(store)
   installOfficialTemplates(store)
   const sync = createSyncService(store, options)
   // Who keeps a connection, as a proxy does for a minute, mustn't find it closed with the next request.

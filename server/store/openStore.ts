@@ -48,6 +48,8 @@ export const openStore = (dataDir: string): Store => {
     mkdirSync(join(dataDir, folder), { recursive: true, mode: 0o700 })
   }
   const db = new Database(join(dataDir, "notes.sqlite"), { timeout: 10_000 })
+  // Holds for a new file only.
+  db.pragma("auto_vacuum = INCREMENTAL")
   db.pragma("journal_mode = WAL")
   db.pragma("synchronous = FULL")
   db.pragma("cache_size = -65536")

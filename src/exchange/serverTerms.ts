@@ -14,6 +14,9 @@ export const startsExportPause = (status: unknown, error: unknown): boolean =>
 /** How long earlier versions of a note are kept. The server prunes by it, and the dialog states it. */
 export const historyRetentionDays = 365
 
+/** How long a device may stay away and still learn what was deleted meanwhile. */
+export const deletionRetentionDays = 90
+
 /** Account names that look alike are one account. */
 export const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
 

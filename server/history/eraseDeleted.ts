@@ -1,0 +1,85 @@
+/**
+ * A note that was deleted for good keeps its text on the server, with its history, for as long as a device
+ * may come that has yet to hear of it: somebody may have written on there. After that it is erased, and
+ * only the note's id stays.
+ */
+import { deletionRetentionDays } from "#exchange/serverTerms.ts"
+import { dayMs } from "#model/dates/dayMath.ts"
+import type { Row } from "../store/buckets.ts"
+import { perStore, type Store } from "../store/openStore.ts"
+
+/** The last note that was looked at. They come in the order in which they were deleted. */
+const placeKey = "erased_until"
+
+const statements = perStore(({ db }) => {
+  db.exec(
+    "CREATE INDEX IF NOT EXISTS objects_purged ON objects (purged_at, id) WHERE purged_at IS NOT NULL",
+  )
+  return {
+    place: db.prepare<[string], string>("SELECT value FROM meta WHERE key = ?").pluck(),
+    keepPlace: db.prepare<[string, string]>(
+      "INSERT OR REPLACE INTO meta (key, value) VALUES (?, ?)",
+    ),
+    next: db.prepare<[string, string, string], { id: string; purged_at: string }>(
+      `SELECT id, purged_at FROM objects
+       WHERE purged_at IS NOT NULL AND (purged_at, id) > (?, ?) AND purged_at < ?
+       ORDER BY purged_at, id LIMIT 1`,
+    ),
+    // It lives on in another one, with all of its lines.
+    isMerged: db
+      .prepare<[string], number>(
+        `SELECT 1 FROM object_redirects JOIN objects ON objects.id = target_id
+         WHERE object_redirects.id = ? AND object_redirects.deleted_at IS NULL AND purged_at IS NULL`,
+      )
+      .pluck(),
+    lines: db
+      .prepare<[string], string>(
+        "SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NOT NULL LIMIT 200",
+      )
+      .pluck(),
+    dropWriter: db.prepare<[string]>("DELETE FROM row_writers WHERE row_id = ?"),
+    rest: [
+      `DELETE FROM history_rows
+       WHERE point_id IN (SELECT id FROM history_points WHERE object_id = ?)`,
+      "DELETE FROM history_points WHERE object_id = ?",
+      "DELETE FROM conflicts WHERE object_id = ?",
+      "DELETE FROM removed_objects WHERE object_id = ?",
+    ].map(sql => db.prepare<[string]>(sql)),
+  }
+})
+
+/** False while there is more of the note. */
+const eraseSome = (store: Store, noteId: string): boolean => {
+  const sql = statements(store)
+  const lines = sql.lines.all(noteId)
+  for (const id of lines) {
+    store.removeRow("blocks", id)
+    sql.dropWriter.run(id)
+  }
+  if (lines.length > 0) return false
+  const note: Row = store.readRow("objects", noteId)!
+  store.writeRow("objects", { ...note, title: "", properties: "{}" })
+  for (const statement of sql.rest) statement.run(noteId)
+  return true
+}
+
+/** Others wait for an answer meanwhile. */
+const sliceMs = 20
+
+/** To be called again and again: thousands of notes may have been deleted together. */
+export const eraseDeletedNotes = (store: Store, at: Date): void => {
+  const sql = statements(store)
+  const until = new Date(at.getTime() - deletionRetentionDays * dayMs).toISOString()
+  const findNext = () => {
+    const [time = "", id = ""] = (sql.place.get(placeKey) ?? "").split(" ")
+    return sql.next.get(time, id, until)
+  }
+  const end = performance.now() + sliceMs
+  for (let note = findNext(); note && performance.now() < end; note = findNext()) {
+    const { id, purged_at: time } = note
+    store.transaction(() => {
+      const isDone = sql.isMerged.get(id) !== undefined || eraseSome(store, id)
+      if (isDone) sql.keepPlace.run(placeKey, `${time} ${id}`)
+    })
+  }
+}
