@@ -8,7 +8,7 @@ import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { useToday } from "#model/dates/useToday.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
 import { importanceProperty, maturityProperty } from "#model/objects/builtinProperties.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
@@ -155,7 +155,9 @@ export const HealthNotes = ({ ref, report, choice, onSelect }: HealthNotesProps)
             onClick={() => onSelect(name)}
           >
             {translate(`healthCheck.lists.${name}`)}
-            <span className="text-muted-foreground tabular-nums">{report.lists[name].length}</span>
+            <span className="text-muted-foreground tabular-nums">
+              {formatNumber(report.lists[name].length)}
+            </span>
           </Button>
         ))}
       </div>

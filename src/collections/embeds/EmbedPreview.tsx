@@ -3,7 +3,7 @@ import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { BoardCard } from "../layouts/BoardLayout.tsx"
 import { GalleryCard } from "../layouts/GalleryLayout.tsx"
 import "../layouts/layouts.css"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { previewRowChoices } from "#model/kinds/embedDisplay.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { MenuLabel, MenuRadioGroup, MenuRadioItem } from "#shared/controls/Menu.tsx"
@@ -78,7 +78,9 @@ export const EmbedPreview = ({ data, layout }: EmbedPreviewProps) => {
           <section key={key} className="grid w-60 flex-none content-start gap-2">
             <h4 className="flex items-center gap-2 truncate text-compact font-medium">
               {label}
-              <span className="font-normal text-muted-foreground tabular-nums">{total}</span>
+              <span className="font-normal text-muted-foreground tabular-nums">
+                {total !== undefined && formatNumber(total)}
+              </span>
             </h4>
             {objects.map(object => (
               <BoardCard

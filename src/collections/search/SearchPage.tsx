@@ -10,7 +10,7 @@ import { liveObjects } from "#data/objects/findObjects.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { blockFromRow, blockRowFromServer } from "#exchange/rowMappers.ts"
 import { normalizePart, treeKey } from "#model/blocks/block.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -260,10 +260,13 @@ export const SearchPage = () => {
               onChange={setShow}
               options={[
                 { value: "all", label: translate("searchPage.all") },
-                { value: "objects", label: `${translate("objectTable.objects")} ${found.length}` },
+                {
+                  value: "objects",
+                  label: `${translate("objectTable.objects")} ${formatNumber(found.length)}`,
+                },
                 {
                   value: "blocks",
-                  label: `${translate("searchDialog.blocks")} ${isLoading ? "…" : total}`,
+                  label: `${translate("searchDialog.blocks")} ${isLoading ? "…" : formatNumber(total)}`,
                 },
               ]}
             />

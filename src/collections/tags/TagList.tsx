@@ -4,7 +4,7 @@ import { useRef, useState } from "react"
 import { trashWithUndo } from "#data/history/trash.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
 import { relativeDateLabel } from "#model/dates/dayLabels.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -174,9 +174,9 @@ const Row = ({ row, entry, most, checked, onPick, onOpen }: RowProps) => {
         <TagChip id={tag.id} objectIcon leafOnly={row.depth > 0} sameName={sameName} />
       </span>
       <UsageBar entry={entry} most={most} />
-      <span className="text-end tabular-nums">{total.notes}</span>
+      <span className="text-end tabular-nums">{formatNumber(total.notes)}</span>
       <span className="text-end text-muted-foreground tabular-nums max-md:hidden">
-        {total.inlineBlocks}
+        {formatNumber(total.inlineBlocks)}
       </span>
       <span className="truncate text-end text-muted-foreground">
         {total.lastUsed ? relativeDateLabel(total.lastUsed, Date.now(), language) : "—"}

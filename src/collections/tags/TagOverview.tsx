@@ -9,7 +9,7 @@ import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { ensureTag, ensureTagParents } from "#data/objects/tags.ts"
 import { usePref } from "#data/prefs/preference.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
@@ -201,7 +201,7 @@ export const TagOverview = () => {
           data-object-count={stats.all.length}
           className="me-auto text-sm text-muted-foreground tabular-nums"
         >
-          {stats.all.length}
+          {formatNumber(stats.all.length)}
         </span>
         <SegmentedControl
           label={translate("tagList.view")}

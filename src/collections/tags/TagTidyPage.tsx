@@ -7,7 +7,7 @@ import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { trashWithUndo } from "#data/history/trash.ts"
 import { ensureTag } from "#data/objects/tags.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
@@ -40,7 +40,7 @@ const TidyCard = ({ kind, title, count, hint, children }: TidyCardProps) => (
     <h2 className="flex items-center gap-2 font-medium">
       {title}
       <span className="rounded-full bg-muted px-2 text-xs text-muted-foreground tabular-nums">
-        {count}
+        {formatNumber(count)}
       </span>
     </h2>
     {children}

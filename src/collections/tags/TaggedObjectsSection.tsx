@@ -7,7 +7,7 @@ import { createTitled } from "#data/objects/byTitle.ts"
 import { usePref } from "#data/prefs/preference.ts"
 import { createMenuClasses } from "#editor/menus/newTitleClasses.ts"
 import { relativeDateLabel } from "#model/dates/dayLabels.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
@@ -174,7 +174,7 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
               />
               {heading}{" "}
               <span data-tagged-count="" className="font-normal text-muted-foreground tabular-nums">
-                {listed}
+                {formatNumber(listed)}
               </span>
             </button>
           ) : (

@@ -3,7 +3,7 @@ import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { leaveComingCaret } from "#editor/surface/comingCaret.ts"
 import { emptyTree, parseTreeKey } from "#model/blocks/block.ts"
 import { isCollapsed } from "#model/blocks/treeReading.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
@@ -217,7 +217,7 @@ const ReferenceCount = ({ count, isOpen, onToggle }: ReferenceCountProps) => {
         className="row-references"
         title={translate("messages.references", { count })}
       >
-        {count}
+        {formatNumber(count)}
       </span>
     )
   }
@@ -226,12 +226,12 @@ const ReferenceCount = ({ count, isOpen, onToggle }: ReferenceCountProps) => {
       type="button"
       data-ref-count={count}
       aria-expanded={isOpen}
-      aria-label={`${translate(isOpen ? "refs.blockRefsClose" : "refs.blockRefsOpen")}: ${count}`}
+      aria-label={`${translate(isOpen ? "refs.blockRefsClose" : "refs.blockRefsOpen")}: ${formatNumber(count)}`}
       className="row-references"
       onMouseDown={keepFocus}
       onClick={onToggle}
     >
-      {count}
+      {formatNumber(count)}
     </button>
   )
 }

@@ -72,12 +72,15 @@ interface FigureProps {
   readonly children: ReactNode
 }
 
+/** Thousands leave no room in the sidebar for more than the number. */
 const Figure = ({ value, suffix, children }: FigureProps) => (
   <div className="flex min-w-0 flex-col-reverse">
     <dt className="truncate text-[11px] leading-3.5 text-muted-foreground">{children}</dt>
     <dd className="truncate text-[15px]/4.5 font-semibold text-sidebar-foreground tabular-nums">
       {formatNumber(value)}
-      <span className="text-[11px] font-normal text-muted-foreground">{suffix}</span>
+      {value < 1000 && (
+        <span className="text-[11px] font-normal text-muted-foreground">{suffix}</span>
+      )}
     </dd>
   </div>
 )

@@ -74,7 +74,7 @@ export const sidebarRowClass = classNames(
 export const sidebarIconClass = "opacity-70 in-aria-[current=page]:opacity-100"
 
 export const SidebarNote = ({ children }: { readonly children: ReactNode }) => (
-  <span className="ms-auto ps-2 text-xs font-normal text-muted-foreground tabular-nums">
+  <span className="ms-auto flex-none ps-2 text-xs font-normal text-muted-foreground tabular-nums">
     {children}
   </span>
 )
