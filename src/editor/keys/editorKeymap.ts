@@ -95,7 +95,7 @@ const caretBesideEmptyLine = (press: KeyPress): EditingState | null => {
   const cells = tableCellsOf(above)
   if (cells) return { ...place, cell: [cells.length - 1, cells.at(-1)!.length - 1] }
   if (holdsCaret(above)) return place
-  const below = blockAt(nextVisibleBlock(tree, id))
+  const below = blockAt(nextVisibleBlock(tree, id, scope))
   return below && holdsCaret(below) ? { ...place, id: below.id, caret: "start" } : null
 }
 
@@ -137,7 +137,7 @@ const lineBeside = (
   from: string,
   up: boolean,
 ): Line | null => {
-  const next = up ? previousVisibleBlock(tree, from) : nextVisibleBlock(tree, from)
+  const next = up ? previousVisibleBlock(tree, from) : nextVisibleBlock(tree, from, scope)
   const id = skipDividers(tree, next, up)
   const tabs = tabsOfPane(pane)
   // Of a tab itself only the name shows, above its lines.
@@ -198,7 +198,7 @@ const splitBlock = (press: KeyPress): void => {
 }
 
 const mergeNext = ({ id, pane: { tree, scope } }: KeyPress): void => {
-  const next = nextVisibleBlock(tree, id)
+  const next = nextVisibleBlock(tree, id, scope)
   if (!next || !isInScope(tree, scope, next)) return
   dispatchAndFocus({ type: "mergeIntoPrevious", id: next })
 }
@@ -275,7 +275,7 @@ const sharedRules: readonly KeyRule[] = [
     // The first press selects the text, the second one the blocks.
     shortcut: "all",
     when: press => !press.cell && isTextSelected(press),
-    do: ({ id, pane }) => setSelection(subtreeSelection(pane.tree, id)),
+    do: ({ id, pane }) => setSelection(subtreeSelection(pane.tree, id, pane.scope)),
   },
   { shortcut: "followLink", do: ({ view, state }) => followLinkAtCaret(view, state, false) },
   { shortcut: "followLinkRight", do: ({ view, state }) => followLinkAtCaret(view, state, true) },

@@ -4,7 +4,7 @@ import { isUncachedWhileOffline, offlineStore } from "#data/bodies/offlineBodies
 import { isUntouchedPlaceholder } from "#data/objects/seedBody.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { type CaretRequest, paneToWriteIn, resolvePane } from "#model/store/outlineState.ts"
-import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 
 /** What is still on its way from the server would push aside the first text of a note. */
 export const isOnItsWay = (objectId: string): boolean => {
@@ -24,10 +24,6 @@ export const writeAtEnd = (shownPane: string, caret: CaretRequest = "end"): void
   if (!last) {
     dispatchAndFocus({ type: "appendBlock" }, null, pane)
     return
-  }
-  // One can zoom into a folded block, and then the caret would be out of sight.
-  if (scope && tree.blocks.get(scope)?.collapsed) {
-    dispatch({ type: "toggleCollapse", id: scope }, undefined, pane)
   }
   setEditing({ id: last, caret, pane })
 }

@@ -38,14 +38,15 @@ const tree = treeFromSpecs(
 
 test("what a pane shows is the same whether listed, stepped through or asked one by one", () => {
   expect(visibleBlockIds(tree, null).join("")).toBe("abefghijn")
-  expect(visibleBlockIds(tree, "b").join("")).toBe("b")
+  expect(visibleBlockIds(tree, "b").join("")).toBe("bcd")
   expect(visibleBlockIds(tree, "k").join("")).toBe("lm")
   for (const scope of [null, ...documentOrder(tree)]) {
     const visible = visibleBlockIds(tree, scope)
     expect(documentOrder(tree).filter(id => isVisible(tree, scope, id))).toEqual(visible)
     for (const [index, id] of visible.entries()) {
       if (index) expect(previousVisibleBlock(tree, id)).toBe(visible[index - 1])
-      if (index + 1 < visible.length) expect(nextVisibleBlock(tree, id)).toBe(visible[index + 1])
+      const next = visible[index + 1]
+      if (next) expect(nextVisibleBlock(tree, id, scope)).toBe(next)
       for (const [end, head] of visible.entries()) {
         const range = visible.slice(Math.min(index, end), Math.max(index, end) + 1)
         expect(selectionRange(tree, { anchor: id, head }, scope)).toEqual(range)

@@ -102,9 +102,10 @@ export const documentOrder = (tree: TreeView): string[] => blocksUnder(tree, chi
 export const isCollapsed = ({ kind, collapsed }: Pick<Block, "kind" | "collapsed">): boolean =>
   collapsed || kind === "tabs"
 
-const isClosed = (tree: TreeView, id: string): boolean => {
+/** Whoever zooms into a folded block wants to see what is in it: `scope` counts as open. */
+const isClosed = (tree: TreeView, id: string, scope: string | null): boolean => {
   const block = tree.blocks.get(id)
-  return block !== undefined && isCollapsed(block)
+  return block !== undefined && id !== scope && isCollapsed(block)
 }
 
 /** A zoomed tab shows what is in it, not itself. */
@@ -117,7 +118,7 @@ export const visibleBlockIds = (tree: TreeView, scope: string | null): string[] 
   const ids: string[] = []
   walkBlocks(tree, scope === null ? childrenOf(tree, null) : [scope], id => {
     if (id !== scope || isShownAsScope(tree, id)) ids.push(id)
-    return isClosed(tree, id) ? "past" : "into"
+    return isClosed(tree, id, scope) ? "past" : "into"
   })
   return ids
 }
@@ -135,15 +136,20 @@ export const isVisible = (tree: TreeView, scope: string | null, id: string): boo
   for (let at = id; at !== scope; ) {
     const parentId = tree.blocks.get(at)!.parentId
     if (parentId === null) break
-    if (isClosed(tree, parentId)) return false
+    if (isClosed(tree, parentId, scope)) return false
     at = parentId
   }
   return true
 }
 
-export const lastVisibleDescendant = (tree: TreeView, id: string): string => {
+export const lastVisibleDescendant = (
+  tree: TreeView,
+  id: string,
+  scope: string | null = null,
+): string => {
   let last = id
-  while (!isClosed(tree, last) && hasChildren(tree, last)) last = childrenOf(tree, last).at(-1)!
+  while (!isClosed(tree, last, scope) && hasChildren(tree, last))
+    last = childrenOf(tree, last).at(-1)!
   return last
 }
 
@@ -160,8 +166,12 @@ export const nextAfterSubtree = (tree: TreeView, id: string): string | null => {
   return null
 }
 
-export const nextVisibleBlock = (tree: TreeView, id: string): string | null =>
-  (!isClosed(tree, id) && childrenOf(tree, id)[0]) || nextAfterSubtree(tree, id)
+export const nextVisibleBlock = (
+  tree: TreeView,
+  id: string,
+  scope: string | null = null,
+): string | null =>
+  (!isClosed(tree, id, scope) && childrenOf(tree, id)[0]) || nextAfterSubtree(tree, id)
 
 /** The block itself when it is visible, else the nearest one above it that is. */
 export const nearestVisibleAncestor = (

@@ -27,7 +27,7 @@ export const selectionRange = (
     walkBlocks(tree, start, id => {
       range.push(id)
       if (id === last) return "end"
-      return isCollapsed(tree.blocks.get(id)!) ? "past" : "into"
+      return id !== scope && isCollapsed(tree.blocks.get(id)!) ? "past" : "into"
     })
   collect([first])
   // Then what follows the first block, what follows its parent, and so on.
@@ -52,9 +52,9 @@ export const extendSelection = (
   return editing?.pane === pane && editing.id !== id ? { anchor: editing.id, head: id } : null
 }
 
-export const subtreeSelection = (tree: TreeView, id: string): BlockRange => ({
+export const subtreeSelection = (tree: TreeView, id: string, scope: string | null): BlockRange => ({
   anchor: id,
-  head: lastVisibleDescendant(tree, id),
+  head: lastVisibleDescendant(tree, id, scope),
 })
 
 /** The next step of a repeated "select all"; null when everything is selected. */
@@ -69,12 +69,12 @@ export const widenSelectAll = (
   }
   const [first, ...others] = topLevelBlocks(tree, ids)
   if (!first) return null
-  const subtree = subtreeSelection(tree, first)
+  const subtree = subtreeSelection(tree, first, scope)
   if (!others.length && widens(subtree)) return subtree
   const shared = ancestorsOf(tree, first).find(id =>
     others.every(other => isAncestor(tree, id, other)),
   )
-  if (shared && isInScope(tree, scope, shared)) return subtreeSelection(tree, shared)
+  if (shared && isInScope(tree, scope, shared)) return subtreeSelection(tree, shared, scope)
   const visible = visibleBlockIds(tree, scope)
   const all = visible.length ? { anchor: visible[0]!, head: visible.at(-1)! } : null
   return all && widens(all) ? all : null

@@ -40,11 +40,12 @@ const fold = (
   const isFolded = (id: string) => tree.blocks.get(id)!.collapsed
   let targets: string[]
   if (mode === "targets") {
-    targets = [...new Set(ids)].filter(id => isInScope(tree, scope, id) && canFold(tree, id))
+    targets = [...new Set(ids)].filter(
+      id => id !== scope && isInScope(tree, scope, id) && canFold(tree, id),
+    )
   } else {
-    const start =
-      scope === null ? childrenOf(tree, null) : [scope].filter(id => tree.blocks.has(id))
-    let blocks = foldableBlocks(tree, start, mode === "all")
+    // What one has zoomed into shows what is in it in any case.
+    let blocks = foldableBlocks(tree, childrenOf(tree, scope), mode === "all")
     if (mode === "level" && collapsed !== "toggle") {
       // One level at a time: the deepest open one closes, the highest closed one opens.
       blocks = blocks.filter(({ id }) => isFolded(id) !== collapsed)

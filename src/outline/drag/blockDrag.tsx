@@ -11,14 +11,20 @@ import { createEdgeScroller, edgeScrollStep } from "../selection/edgeScroll.ts"
 import { leaveField } from "../selection/rowElements.ts"
 import { actingBlocks } from "../selection/selectedBlocks.ts"
 import { createDragGhost, moveDragGhost, removeDragGhost } from "./dragGhost.ts"
-import { type DropTarget, dragStore, dropTargetAt, noDrag } from "./dropTarget.ts"
+import {
+  type DropTarget,
+  dragStore,
+  dropTargetAt,
+  isOverOtherOutline,
+  noDrag,
+} from "./dropTarget.ts"
 
 let under: Element | null = null
 
-const markUnder = (element: Element | null): void => {
+const markUnder = (element: Element | null, isRefused = false): void => {
   if (element === under) return
   under?.removeAttribute("data-drag-over")
-  element?.setAttribute("data-drag-over", "")
+  element?.setAttribute("data-drag-over", isRefused ? "refused" : "")
   under = element
 }
 
@@ -38,10 +44,16 @@ const isSamePlace = (found: DropTarget): boolean => {
   )
 }
 
-/** Where nothing can be dropped, the last place stays the target. */
+/** Beside the rows the last place stays the target. Another outline takes nothing, and says so. */
 export const aimBlockDrag = (x: number, y: number, childIntent?: boolean): void => {
-  const { pane, ids } = dragStore.getState()
-  markUnder(document.elementFromPoint(x, y))
+  const { pane, ids, target } = dragStore.getState()
+  const element = document.elementFromPoint(x, y)
+  const isElsewhere = isOverOtherOutline(element, pane)
+  markUnder(element, isElsewhere)
+  if (isElsewhere) {
+    if (target) dragStore.setState({ target: null, line: null })
+    return
+  }
   const found = dropTargetAt(x, y, pane, ids, childIntent)
   if (found && !isSamePlace(found)) dragStore.setState(found)
 }

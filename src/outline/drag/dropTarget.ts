@@ -66,6 +66,12 @@ const rulesOf = ({ tree, scope }: ResolvedPane, id: string): RowRules => {
   }
 }
 
+/** Of another note, or of another part of this one: blocks are dragged within their own. */
+export const isOverOtherOutline = (element: Element | null, pane: string): boolean => {
+  const outline = element?.closest(attributeSelector("outline"))
+  return outline != null && paneOfElement(outline) !== pane
+}
+
 const blockInOutline = `${attributeSelector("outline")} ${attributeSelector("blockId")}`
 
 /** Measures nothing but the row under the pointer, so that it takes as long in a note of any size. */

@@ -59,7 +59,10 @@ export const OutlineView = ({ pane, nested = false }: OutlineViewProps) => {
   const isSelecting = useOutlineStore(({ selection }) => selection?.pane === pane)
   const isLoading = useStateStore(loadingMarks, marks => marks.ids.has(objectId))
   const layout = useNoteLayout(objectId)
-  const context = useMemo(() => ({ pane, objectId, tree, layout }), [pane, objectId, tree, layout])
+  const context = useMemo(
+    () => ({ pane, objectId, tree, layout, scope }),
+    [pane, objectId, tree, layout, scope],
+  )
   const rows = useMemo(() => createPaneRows(pane, tree), [pane, tree])
   useBlockRefCounts(objectId)
 

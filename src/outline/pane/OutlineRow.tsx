@@ -84,7 +84,7 @@ const BlockRefPanel = lazyComponent(
 /** One block, and under it the blocks that it holds. */
 const OutlineRow = memo(({ id }: { readonly id: string }) => {
   const view = useRowView(id)
-  const { pane, tree, layout: noteLayout } = useOutlineContext()
+  const { pane, tree, layout: noteLayout, scope } = useOutlineContext()
   const [hasReferences, setReferences] = useState(false)
   // A table holds the caret in one of its cells.
   const isCaretRefused =
@@ -97,7 +97,8 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
   if (!view) return null
 
   const { block, kids, refCount } = view
-  const collapsed = isCollapsed(block)
+  const isScope = id === scope
+  const collapsed = !isScope && isCollapsed(block)
   const kind = rowKind(block.kind)
   const layout = rowLayout(block.kind, parseTreeKey(tree).part)
   const isParent = kids.length > 0 && !kind.showsChildren
@@ -143,7 +144,7 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
             H{kind.role["aria-level"]}
           </span>
         )}
-        {isParent && (
+        {isParent && !isScope && (
           <button
             type="button"
             tabIndex={-1}

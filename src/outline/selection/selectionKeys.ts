@@ -48,7 +48,7 @@ const neighbourOf = (
   id: string,
   up: boolean,
 ): string | null => {
-  const next = up ? previousVisibleBlock(tree, id) : nextVisibleBlock(tree, id)
+  const next = up ? previousVisibleBlock(tree, id) : nextVisibleBlock(tree, id, scope)
   return isInScope(tree, scope, next) ? next : null
 }
 

@@ -9,6 +9,8 @@ interface OutlineContext {
   /** The `treeKey` of the part that is shown. */
   readonly tree: string
   readonly layout: NoteLayout
+  /** The block that it is zoomed into. */
+  readonly scope?: string | undefined
 }
 
 export const outlineContext = createContext<OutlineContext>({
