@@ -2,6 +2,7 @@
 
 import { resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
 import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
+import { changeTextLines, joinCallouts } from "#exchange/markdown/quotedLines.ts"
 import { specCells } from "#exchange/markdown/specParts.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
@@ -9,7 +10,6 @@ import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inl
 import { tableText } from "#model/kinds/table.ts"
 import { imageUrl, isImagePath } from "#model/links/httpUrl.ts"
 import { minDisplayWidth } from "#model/links/mediaFiles.ts"
-import { changeTextLines, joinCallouts } from "./foreignMarkdown.ts"
 
 export interface ImportedImage {
   readonly assetId: string

@@ -94,6 +94,7 @@ export const objectToMarkdown = ({
     localImage: translate("export.localImage"),
     localFile: translate("export.localFile"),
     diagram: translate("export.diagram"),
+    isFile: true,
   }
   const write = layout === "document" ? blocksToMarkdownDocument : blocksToMarkdownSections
   const sections = writtenParts(object.id, rows).flatMap(({ part, specs }) => {

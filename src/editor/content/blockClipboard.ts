@@ -7,6 +7,8 @@ import {
   blocksToMarkdownDocument,
 } from "#exchange/markdown/markdownBlockWriter.ts"
 import type { MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts"
+import { joinCallouts } from "#exchange/markdown/quotedLines.ts"
+import { normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { hasBodyContent } from "#model/blocks/treeReading.ts"
@@ -179,13 +181,13 @@ export const readClipboardBlocks = (
   if (native) return native
   const text = data.getData("text/plain")
   if (!text.trim()) return null
-  const options = { bullets, tags: true }
+  const read = (part: string) =>
+    markdownToBlocks(joinCallouts(normalizeLineEnds(part)), { bullets, tags: true })
   const tabbed = detectPastedTables(text)?.flatMap(
-    (part): Specs =>
-      typeof part === "string" ? markdownToBlocks(part, options) : pastedTable(part),
+    (part): Specs => (typeof part === "string" ? read(part) : pastedTable(part)),
   )
   if (tabbed?.length) return { specs: demoteHeadings(tabbed), native: false, tabbed: true }
-  const specs = markdownToBlocks(text, options)
+  const specs = read(text)
   return specs.length ? { specs: demoteHeadings(specs), native: false } : null
 }
 

@@ -117,6 +117,18 @@ test("text from a spreadsheet keeps its cells as they are", () => {
   })
 })
 
+test("a callout with its text on further lines is one block", () => {
+  const text = "> [!WARNING]\r\n> Mind the gap\r\n> and the step"
+  const content = [{ type: "text", text: "Mind the gap" }, { type: "hardBreak" }]
+  expect(readClipboardBlocks(fakeClipboard({ "text/plain": text }))?.specs).toEqual([
+    {
+      kind: "callout",
+      props: { callout: "warning" },
+      content: [...content, { type: "text", text: "and the step" }],
+    },
+  ])
+})
+
 test("links by title become links to objects, or text again", () => {
   const objects = new Map([
     ["Alias", "note"],
@@ -168,9 +180,9 @@ test("a note is written as a document or in sections", () => {
     { content: text("q"), kind: "quote", children: [{ content: text("r") }] },
     { content: text("h"), kind: "h2", children: [{ content: text("s") }] },
   ]
-  expect(blocksToMarkdownDocument(specs)).toBe("p\n\n- a\n1. b\n  1. c\n\n> q\n- r\n\n## h\n\ns")
+  expect(blocksToMarkdownDocument(specs)).toBe("p\n\n- a\n1. b\n   1. c\n\n> q\n- r\n\n## h\n\ns")
   expect(blocksToMarkdownSections(specs)).toBe(
-    "- p\n- a\n1. b\n  1. c\n- > q\n  - r\n\n## h\n\n- s",
+    "- p\n- a\n1. b\n   1. c\n- > q\n  - r\n\n## h\n\n- s",
   )
   const file: BlockSpec = { content: [], kind: "file", props: { name: "a[1].pdf", assetId: "x" } }
   const drawing: BlockSpec = { content: text("d"), kind: "diagram", props: { text: "a\n\n b " } }

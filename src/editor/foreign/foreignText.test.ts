@@ -73,6 +73,11 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
     ["name*, phone*，**138***1234**, *size 60*40", "name*, phone*，|138***1234{b}|, *size 60*40"],
     ["`a*b*` ``c`d`` `e", "a*b*{c}| |c`d{c}| `e"],
     ["[a *b*](https://e.com/x_(y)) [c](<https://e.com/a b>)", "a {l}|b{li}| |c{l}"],
+    [
+      '[a](https://e.com "T") [b](https://e.com/(x) \'say "b"\') [c](https://e.com T)',
+      "a{l}| |b{l}| [c](|https://e.com{l}| T)",
+    ],
+    ["[![CI](ci.svg)](https://e.com/ci) [![](a.svg)](b/c.md)", "CI{l}| |b/c.md{l}"],
     ["[a](javascript:alert(1)) ![b](pic.png)", "[a](javascript:alert(1)) ![b](pic.png)"],
     ["[a](b/c.md) [b](C) list[0](x) [备注](见附件)", "a{l}| |b{l}| list[0](x) [备注](见附件)"],
     ["https://e.com/?a=b==&c=d==&__e=f__", "https://e.com/?a=b==&c=d==&__e=f__{l}"],
@@ -124,6 +129,19 @@ test("lines become blocks", () => {
       ['callout: a {"callout":"warning"}', "callout: b", "quote: [!foo] c", "quote: d"],
     ],
     ["---\n***\n--", ["divider: ", "divider: ", "text: --"]],
+    [
+      "1. a\n   |b|c|\n   |--|:-:|\n   |d|e|\n\n   f\n   ```\n   g\n   ```\n   h\n2. i\n\nj | k\n- | l",
+      [
+        "numbered: a",
+        '-table: b|⏎|c|⏎|d|⏎|e {"align":[null,"center"]}',
+        "-text: f",
+        '-code: g {"lang":"text"}',
+        "-text: h",
+        "numbered: i",
+        "text: j | k",
+        "text: | l",
+      ],
+    ],
     [
       "    - ```ts\n        a\n          b\n      ```\nc",
       ['code:   a\n    b {"lang":"typescript"}', "text: c"],

@@ -118,6 +118,7 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
     blockRef: writeReference,
     isTag: id => objects.get(id)?.class_id === classIds.tag,
     fileName: id => files.get(id) ?? id,
+    isFile: true,
   }
 
   const textOf = (object: LibraryNote, rows: readonly BlockRow[]): string => {

@@ -131,15 +131,19 @@ const cellToContent = (cell: string, options: MarkdownBlockOptions): InlineConte
       .map(line => markdownToInline(line, [], options)),
   )
 
+/** Without a pipe, one or two dashes are something else. */
+const tableRule = /^\s*(?:\|?\s*:?-{3,}|\|\s*:?-|(?!-\s):?-+:?\s*\|)/
+
 const readTable = (
   text: string,
   lines: readonly string[],
   next: number,
   options: MarkdownBlockOptions,
 ): ReadBlock | null => {
-  const follows = (lines[next] ?? "").trimStart()
   const table =
-    text.includes("|") && /^\|?\s*:?-{3,}/.test(follows) ? readPipeTable(text, lines, next) : null
+    text.includes("|") && tableRule.test(lines[next] ?? "")
+      ? readPipeTable(text, lines, next)
+      : null
   if (!table) return null
   const cells = table.rows.map(row => row.map(cell => cellToContent(cell, options)))
   const props = { cells, align: table.align }
@@ -147,7 +151,7 @@ const readTable = (
 }
 
 const readImage = (text: string): ReadBlock | null => {
-  const written = /^!\[([^\]]*)\]\((\S+)\)$/.exec(text)
+  const written = /^!\[([^\]]*)\]\((\S+?)(?:\s+(?:"[^"]*"|'[^']*'))?\)$/.exec(text)
   const target = written ? written[2]! : text
   const src = imageUrl(target)
   const assetId = written && /^assets\/(.*)$/.exec(target)?.[1]
@@ -261,6 +265,19 @@ class OutlineDraft {
     return last !== undefined && indent > last.indent
   }
 
+  /** Where a line without a mark belongs: to the list item that it is indented under, or to none. */
+  placeOf(indent: number): number {
+    const last = this.#open.at(-1)
+    const isInItem = this.#open.some(open => open.isListItem && open.indent < indent)
+    if (!last || !isInItem) return 0
+    return last.isListItem ? indent : Math.min(indent, last.indent)
+  }
+
+  /** A text directly behind a list item goes on with it or has left the list. */
+  placeOfText(indent: number): number {
+    return this.#open.at(-1)?.isListItem ? 0 : this.placeOf(indent)
+  }
+
   add(spec: BlockSpec, indent: number, isListItem: boolean): void {
     const open = this.#open
     while (open.length && (open.at(-1)!.indent >= indent || open.length >= deepestLevel)) open.pop()
@@ -307,7 +324,8 @@ export const markdownToBlocks = (
   const formulaEnds = lastFormulaEnds(lines)
   const outline = new OutlineDraft()
   for (let index = 0; index < lines.length; index++) {
-    const line = lines[index]!
+    // Two blanks at its end are a line break, which it has anyway.
+    const line = lines[index]!.replace(/ {2,}$/, "")
     if (!line.trim()) continue
     const [, marker, itemText] = listItem.exec(line) ?? []
     const source = itemText ?? line.trim()
@@ -321,11 +339,20 @@ export const markdownToBlocks = (
     if (formula) {
       // Like a line of text, it goes on with the list item that it is written in.
       const isContinued = !marker && isInside && outline.continueItem(formula.spec.content)
-      if (!isContinued) outline.add(formula.spec, marker ? indent : 0, Boolean(marker))
-    } else if (block) outline.add(block.spec, marker ? indent : 0, Boolean(marker))
-    else if (code) outline.add(code.spec, marker || isInside ? indent : 0, Boolean(marker))
-    else if (marker || !isInside || !outline.continueItem(markdownToInline(source, [], options))) {
-      outline.add(readLine(source, marker, options), marker ? indent : 0, Boolean(marker))
+      const place = marker ? indent : outline.placeOfText(indent)
+      if (!isContinued) outline.add(formula.spec, place, Boolean(marker))
+    } else if (block) {
+      outline.add(block.spec, marker ? indent : outline.placeOf(indent), Boolean(marker))
+    } else if (code) {
+      const place = marker || isInside ? indent : outline.placeOf(indent)
+      outline.add(code.spec, place, Boolean(marker))
+    } else if (
+      marker ||
+      !isInside ||
+      !outline.continueItem(markdownToInline(source, [], options))
+    ) {
+      const place = marker ? indent : outline.placeOfText(indent)
+      outline.add(readLine(source, marker, options), place, Boolean(marker))
     }
     index += (formula ?? block ?? code)?.lines ?? 0
   }

@@ -72,14 +72,14 @@ const diagramToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string =>
     .map(line => line.trim())
     .filter(Boolean)
     .join(" / ")
-  const caption = escapeMarkdown(displayText(spec, options))
-  return `${caption}（${options.diagram}：${escapeMarkdown(source)}）`
+  const caption = escapeMarkdown(displayText(spec, options), options)
+  return `${caption}（${options.diagram}：${escapeMarkdown(source, options)}）`
 }
 
 /** Blocks that show a thing rather than a text are written as one line; others give null. */
 const figureToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string | null => {
   const assetId = textProp(spec, "assetId")
-  const caption = escapeMarkdown(displayText(spec, options))
+  const caption = escapeMarkdown(displayText(spec, options), options)
   const kind = knownKind(spec.kind)
   switch (kind) {
     case "image": {
@@ -137,6 +137,37 @@ const kindPrefix = (spec: BlockSpec): string =>
     ? `${kindCaps("quote").markdownPrefix}[!${calloutOf(spec.props).toUpperCase()}] `
     : (kindCaps(spec.kind).markdownPrefix ?? "")
 
+/**
+ * At the beginning of a line: a heading, a list item, a quote, a task, a callout's type, the address of
+ * a link, and what underlines a heading or a table.
+ */
+const lineStart =
+  /^(?:#{1,6}(?=\s|$)|[-+](?=\s|$)|>|\[[ x]?\](?=\s)|\[!|\[(?!\^)[^\]]+\]:|[|:=-](?=[|:=\s-]*$))/i
+const numberStart = /^(\d{1,9})([.)])(?=\s|$)/
+
+const escapeLineStart = (line: string): string =>
+  line
+    .replace(/^[ \t]+/, "")
+    .replace(lineStart, "\\$&")
+    .replace(numberStart, "$1\\$2")
+
+/** These begin the line themselves, so that nothing in their text can. */
+const startsLine = new Set(["h1", "h2", "h3", "h4", "todo", "done", "guideStep", "callout"])
+
+const blockText = (spec: BlockSpec, indent: string, options: MarkdownOptions): string => {
+  if (!options.isFile) return inlineToMarkdown(spec.content, indent, options)
+  return (
+    inlineToMarkdown(spec.content, "", options)
+      .split("\n")
+      .map((line, at) =>
+        at === 0 && startsLine.has(spec.kind ?? "") ? line : escapeLineStart(line),
+      )
+      // Two blanks before its end keep a line from running on in the next one.
+      .map(line => line.trimEnd())
+      .join(`  \n${indent}`)
+  )
+}
+
 const textToMarkdown = (
   spec: BlockSpec,
   indent: string,
@@ -144,7 +175,7 @@ const textToMarkdown = (
   options: MarkdownOptions,
 ): string => {
   const hanging = indent + " ".repeat(marker.length + 1)
-  const text = spec.kind === "divider" ? "" : inlineToMarkdown(spec.content, hanging, options)
+  const text = spec.kind === "divider" ? "" : blockText(spec, hanging, options)
   return `${indent}${marker} ${kindPrefix(spec)}${text}`
 }
 
@@ -164,24 +195,31 @@ const blockLines = (
   return [textToMarkdown(spec, indent, number ? `${number}.` : "-", options)]
 }
 
+/** Below a text, an empty list item would underline it as a heading. */
+const emptyItem = /^\s*(?:-|\d+\.)\s*$/
+
 const writeList = (
   specs: Specs,
-  level: number,
+  indent: string,
   options: MarkdownOptions,
   lines: string[],
 ): void => {
   let number = 0
-  for (const spec of specs) {
+  for (const [index, spec] of specs.entries()) {
     number = spec.kind === "numbered" ? number + 1 : 0
-    for (const line of blockLines(spec, "  ".repeat(level), number, options)) lines.push(line)
-    // The tabs of a tab block stand in its place.
-    writeList(spec.children ?? [], spec.kind === "tabs" ? level : level + 1, options, lines)
+    const own = blockLines(spec, indent, number, options)
+    const isUnderline = index === 0 && emptyItem.test(own[0] ?? "")
+    if (isUnderline && !emptyItem.test(lines.at(-1) ?? "-")) lines.push("")
+    for (const line of own) lines.push(line)
+    // What belongs to an item begins where its text does. The tabs of a tab block stand in its place.
+    const marker = spec.kind === "tabs" ? "" : number ? `${number}. ` : "- "
+    writeList(spec.children ?? [], indent + " ".repeat(marker.length), options, lines)
   }
 }
 
 const blocksToMarkdownList = (specs: Specs, options = plainMarkdown): string => {
   const lines: string[] = []
-  writeList(specs, 0, options, lines)
+  writeList(specs, "", options, lines)
   return lines.join("\n")
 }
 
@@ -209,7 +247,7 @@ const paragraph = (spec: BlockSpec, options: MarkdownOptions): string => {
     ? blocksToMarkdown([alone], options)
         .replace(/^- /, "")
         .replace(/\n {2}/g, "\n")
-    : inlineToMarkdown(spec.content, "", options)
+    : blockText(spec, "", options)
   return children.length ? `${text}\n${blocksToMarkdown(children, options)}` : text
 }
 

@@ -87,11 +87,12 @@ const plainRun = /[^\\#[(`*_~=:$\n]+/y
 /**
  * Signs that nobody has to escape keep their backslash, as in "find \( -empty \) -exec rm {} \;". Before a
  * dot it belongs to a path or a pattern, as in "me\.ssh" and "\d\.\d", unless it keeps "1\. May" from being
- * a list.
+ * a list, as it does in "1\) May".
  */
-const escaped = /\\(?!(?<!\d\\)\.|\.\S)([!-$&'*+.:<->@[-`{-~-])/y
+const escaped = /\\(?!(?<!\d\\)\.|\.\S)([!-$&'*+.:<->@[-`{-~-]|(?<=^\d{1,9}\\)\))/y
 /** From the first backslash on, in "C:\_old" and "\\server\share". Our own writer doubles each. */
-const windowsPath = /(?:(?<=(?<!\w)[a-z]:)|\\\\[\w.-]+)\\(?![\s\\*`~[\]])[^\s<>"`，。；！？、]*/iy
+const windowsPath =
+  /(?:(?<=(?<!\w)[a-z]:)|\\\\[\w.-]+(?!\\[_&=#]))\\(?![\s\\*`~[\]<])[^\s<>"`，。；！？、]*/iy
 const blockRef = /\(\(([\da-f-]{8,})\)\)/iy
 const backticks = /`+/y
 const delimiterRun = /\*+|__+|~~+|==+/y

@@ -1,4 +1,10 @@
-import { joinContent, tagMarkup, wikiLinkMarkup } from "#model/content/contentText.ts"
+import {
+  isTagGlue,
+  isTagStop,
+  joinContent,
+  tagMarkup,
+  wikiLinkMarkup,
+} from "#model/content/contentText.ts"
 import type {
   InlineContent,
   InlineMark,
@@ -27,25 +33,44 @@ export interface MarkdownOptions {
   readonly localFile?: string
   /** The word for "diagram": drawings are then written as the text that they hold. */
   readonly diagram?: string
+  /**
+   * A file is read by other programs, so whatever they would take for markup has a backslash. What is
+   * copied is for people, too, who want to see few of them.
+   */
+  readonly isFile?: boolean
 }
 
 export const plainMarkdown: MarkdownOptions = { objectTitle: id => id }
 
-const escapeSigns = (text: string): string => text.replace(/[\\*`~]/g, "\\$&")
+const signs = /[\\*`~]/g
+
+/** Also emphasis, highlights, HTML, characters by name, links, and tags. A picture that is missing here stays one. */
+const fileSigns =
+  /[\\*`~]|(?<![a-z\d])_|_(?![a-z\d])|(?<![\s=])={2,}|={2,}(?![\s=])|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=\[|[^\]]{0,300}\]\(https?:)|(?<!!)\[(?=[^\]]{0,300}\]\()|#/gi
+
+const escapeFileSign = (sign: string, at: number, text: string): string => {
+  const after = text.slice(at + 1, at + 12)
+  const isText = isTagGlue(text.charAt(at - 1)) || isTagStop(after || " ") || /^\d+\b/.test(after)
+  return sign === "#" && isText ? sign : sign.replace(/./g, "\\$&")
+}
+
+const escapeSigns = (text: string, isFile: boolean): string =>
+  isFile ? text.replace(fileSigns, escapeFileSign) : text.replace(signs, "\\$&")
 
 /** Formulas stay as they are: in other programs too, a backslash in them belongs to TeX. */
-export const escapeMarkdown = (text: string): string => {
+export const escapeMarkdown = (text: string, { isFile = false }: MarkdownOptions): string => {
   let at = 0
   return splitMath(text)
     .map(piece => {
       const source = text.slice(at, (at += "tex" in piece ? piece.rawLength : piece.text.length))
-      return "tex" in piece && readFormula(source) === source ? source : escapeSigns(source)
+      return "tex" in piece && readFormula(source) === source ? source : escapeSigns(source, isFile)
     })
     .join("")
 }
 
 /** Inside the text of a link, a bracket would end it. */
-export const escapeBrackets = (text: string): string => text.replace(/[[\]]/g, "\\$&")
+export const escapeBrackets = (text: string): string =>
+  text.replace(/\\.|[[\]]/g, sign => (sign.length > 1 ? sign : `\\${sign}`))
 
 /** Longer than any run of backticks in the code. */
 export const codeFence = (code: string, shortest: number): string =>
@@ -121,7 +146,7 @@ const writeRun = (
       return options.objectLink?.(node.attrs) ?? wikiLinkMarkup(node.attrs, options.objectTitle)
     }
     if (has(node, "code")) return markdownCodeSpan(node.text)
-    const text = escapeMarkdown(node.text)
+    const text = escapeMarkdown(node.text, options)
     return isLinked ? escapeBrackets(text) : text
   }
   let written = ""

@@ -176,6 +176,12 @@ export interface MarkdownLink {
 
 const hrefEscape = /\\([\\()<>])/g
 
+/** Behind the address, as in `[a](https://e.com "A page")`. */
+const linkTitle = /[ \t]+(?:"[^"\n]{0,1000}"|'[^'\n]{0,1000}'|\([^()\n]{0,1000}\))[ \t]*\)/y
+
+/** The text of a link can be one, as in `[![CI](ci.svg)](https://e.com)`. */
+const linkedPicture = /!\[([^\]\n]{0,1000})\]\([^()\s]{1,2000}(?: "[^"\n]{0,1000}")?\)(?=\]\()/y
+
 /**
  * Finds the Markdown links of one text. The places asked for must not go back: what one look-up
  * learns about the text ahead spares the next one from reading it again.
@@ -227,17 +233,23 @@ export const markdownLinkFinder = (text: string): ((at: number) => MarkdownLink 
 
   return at => {
     if (text[at] !== "[") return null
-    const textEnd = nextBracket(at + 1)
+    linkedPicture.lastIndex = at + 1
+    const picture = text[at + 1] === "!" ? linkedPicture.exec(text) : null
+    const textEnd = picture ? linkedPicture.lastIndex : nextBracket(at + 1)
     if (textEnd === at + 1 || text[textEnd + 1] !== "(") return null
     const isAngle = text[textEnd + 2] === "<"
     const from = textEnd + (isAngle ? 3 : 2)
-    const to = isAngle ? angleEnd(from) : partnerOf(from - 1)
-    if (to < 0) return null
-    return {
-      text: text.slice(at + 1, textEnd),
-      href: text.slice(from, to).replace(hrefEscape, "$1"),
-      length: to + (isAngle ? 2 : 1) - at,
+    let to = isAngle ? angleEnd(from) : partnerOf(from - 1)
+    let end = to + (isAngle ? 2 : 1)
+    if (to < 0 && !isAngle) {
+      linkTitle.lastIndex = pairedTo
+      to = pairedTo > from && linkTitle.test(text) ? pairedTo : -1
+      end = linkTitle.lastIndex
     }
+    if (to < 0) return null
+    const href = text.slice(from, to).replace(hrefEscape, "$1")
+    const written = picture ? picture[1] || href : text.slice(at + 1, textEnd)
+    return { text: written, href, length: end - at }
   }
 }
 
