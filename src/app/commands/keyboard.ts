@@ -6,6 +6,7 @@ import {
   anywhereShortcutId,
   createSequenceTracker,
   handledShortcutId,
+  matchesCombination,
   singleKeyShortcutId,
 } from "#core/navigation/keys/shortcutKeys.ts"
 import { getFindHost } from "#core/navigation/notes/findHost.ts"
@@ -26,12 +27,7 @@ import {
 } from "#shared/lib/domAttributes.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
-import {
-  desktopBridge,
-  desktopHistoryStep,
-  inDesktopShell,
-  isMacPlatform,
-} from "#shared/lib/platform.ts"
+import { desktopBridge, desktopHistoryStep, inDesktopShell } from "#shared/lib/platform.ts"
 import { commands, isAppCommand, runOrTell, subjectInView, underFind } from "./commands.ts"
 import { holdBackStrayKeys } from "./strayKeys.ts"
 
@@ -92,12 +88,11 @@ const anywhere: Step = event => {
   return held !== null
 }
 
-const isPrimaryAlone = ({ metaKey, ctrlKey, altKey }: KeyboardEvent): boolean =>
-  !altKey && (isMacPlatform() ? metaKey && !ctrlKey : ctrlKey && !metaKey)
+const findNextKeys = ["Mod+KeyG", "Mod+Shift+KeyG"] as const
 
 const findNext: Step = event => {
   const { open, side } = findStore.getState()
-  if (!open || event.code !== "KeyG" || !isPrimaryAlone(event)) return false
+  if (!open || !findNextKeys.some(keys => matchesCombination(event, keys))) return false
   if (isOverlayOpen(underFind) || !getFindHost(side)) return false
   stepFind(event.shiftKey ? -1 : 1)
   return true

@@ -12,6 +12,7 @@ import { writeInSelected } from "#outline/selection/selectionKeys.ts"
 import { returnFocusOfDisabled } from "#shared/controls/disabledButtons.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
+import { pressedKey } from "#shared/lib/pressedKey.ts"
 
 const onPlace = ({ location: { pathname } }: RouterState, { location }: RouterState): void => {
   const hasText = isObjectPath(pathname) || pathname.startsWith("/journal")
@@ -22,8 +23,10 @@ const isInText = (target: EventTarget | null): boolean => isInside(target, edita
 
 const modifiers: ReadonlySet<string> = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"])
 
-const isCombination = ({ ctrlKey, metaKey, altKey, shiftKey, key }: KeyboardEvent): boolean =>
-  ctrlKey || metaKey || altKey || (shiftKey && key.startsWith("Arrow"))
+const isCombination = (event: KeyboardEvent): boolean => {
+  const { name, ctrl, alt, meta } = pressedKey(event)
+  return ctrl || alt || meta || name.startsWith("Shift+Arrow")
+}
 
 const cells = "td, [data-property], [data-outline] [data-object-view]"
 const controls = "a, button, label, [role=checkbox]"

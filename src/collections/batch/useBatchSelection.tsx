@@ -1,6 +1,7 @@
 /** The selected rows of a view, by mouse and keyboard, and everything that can be done with them. */
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { trashProtection, trashWithUndo } from "#data/history/trash.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
@@ -174,7 +175,7 @@ export const useBatchSelection = ({
   const trashSelected = () => void trashIds(loaded(selected), true)
 
   useSelectionKeys(container, count > 0, event => {
-    const { key, code, altKey, shiftKey, metaKey, ctrlKey } = event
+    const { key, altKey, shiftKey, metaKey, ctrlKey } = event
     const isMod = metaKey || ctrlKey
     if ((key === "Backspace" || key === "Delete") && !isMod && !altKey) {
       trashSelected()
@@ -185,7 +186,7 @@ export const useBatchSelection = ({
       clear()
       return true
     }
-    if (code !== "KeyA" || !isMod || altKey || shiftKey) return false
+    if (!matchesShortcut("listSelectAll", event)) return false
     selectAll()
     return true
   })

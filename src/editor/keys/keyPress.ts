@@ -13,6 +13,7 @@ import {
 } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { isModHeld, pressedKey } from "#shared/lib/pressedKey.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { textEnd } from "../surface/editorText.ts"
@@ -65,16 +66,9 @@ const ruleApplies = (rule: KeyRule, press: KeyPress): boolean => {
     key === undefined || (typeof key === "string" ? key === press.key : key.includes(press.key))
   if (!isKey || (held && (press.mod || press.alt))) return false
   if (held === "none" && press.shift) return false
-  if (shortcut && !isShortcut(press.event, shortcut)) return false
+  if (shortcut && !matchesShortcut(shortcut, press.event)) return false
   return when?.(press) ?? true
 }
-
-/** The keys that the editor makes up for phones are events without any modifiers. */
-const hasAltGraph = (event: KeyboardEvent): boolean => event.getModifierState?.("AltGraph") ?? false
-
-/** AltGr types characters such as "}" and "@", and some browsers report it as Ctrl. */
-export const isModHeld = (event: KeyboardEvent): boolean =>
-  event.metaKey || (event.ctrlKey && !hasAltGraph(event)) || false
 
 /** WebKit on Linux has no name for Tab with Shift. */
 export const keyOf = ({ key, code }: KeyboardEvent): string => (key === "Unidentified" ? code : key)
@@ -95,7 +89,7 @@ export const readKeyPress = (
     key: keyOf(event),
     event,
     mod: isModHeld(event),
-    alt: event.altKey || false,
+    alt: pressedKey(event).alt,
     shift: event.shiftKey || false,
     view,
     state,
@@ -109,16 +103,9 @@ export const readKeyPress = (
   }
 }
 
-/** A character that is typed with AltGr is no shortcut, whatever keys it takes. */
-const typesCharacter = (event: KeyboardEvent): boolean =>
-  hasAltGraph(event) && !event.metaKey && [...event.key].length === 1
-
-const isShortcut = (event: KeyboardEvent, id: CommandId): boolean =>
-  !typesCharacter(event) && matchesShortcut(id, event)
-
 /** The command of the outline that the key stands for. */
 export const commandOf = ({ event, mod, alt }: KeyPress): CommandId | null =>
-  (mod || alt) && !typesCharacter(event) ? handledShortcutId(event) : null
+  mod || alt ? handledShortcutId(event) : null
 
 const headingShortcuts = [
   ["heading0", null],
@@ -129,7 +116,7 @@ const headingShortcuts = [
 
 /** Null is plain text; undefined means that the key is no such shortcut. */
 export const headingShortcutKind = (event: KeyboardEvent): BlockKind | null | undefined =>
-  headingShortcuts.find(([id]) => isShortcut(event, id))?.[1]
+  headingShortcuts.find(([id]) => matchesShortcut(id, event))?.[1]
 
 export const isHeadingShortcut = ({ event }: KeyPress): boolean =>
   headingShortcutKind(event) !== undefined

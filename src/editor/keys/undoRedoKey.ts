@@ -13,7 +13,6 @@ import { type HistoryEntry, type OutlineState, resolvePane } from "#model/store/
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { redo, type StepTaken, undo } from "#model/store/undo.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -97,7 +96,6 @@ export const historySteps = {
 
 /** The step in the history that a key asks for, if it does. */
 export const undoRedoKey = (event: KeyboardEvent): (() => void) | null => {
-  if (!(event.metaKey || event.ctrlKey) || event.altKey || isComposingKey(event)) return null
   if (matchesShortcut("undo", event)) return historySteps.undo
   return matchesShortcut("redo", event) ? historySteps.redo : null
 }

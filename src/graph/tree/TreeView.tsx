@@ -21,6 +21,7 @@ import { useLacksText } from "#outline/pane/OfflineMarks.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { useFullscreen } from "../view/useFullscreen.ts"
 import {
   buildNoteTree,
@@ -60,7 +61,7 @@ const levels = [1, 2, 3, 4, 0] as const
 
 type Level = (typeof levels)[number]
 
-type Step = (tree: ShownTree, id: string, form: TreeForm, withShift: boolean) => TreeStep
+type Step = (tree: ShownTree, id: string, form: TreeForm) => TreeStep
 
 const moveBy =
   (direction: 1 | -1): Step =>
@@ -71,7 +72,7 @@ const toEdge =
   (edge: "first" | "last"): Step =>
   tree => ({ selected: treeEdgeNode(tree, edge), folded: tree.folded })
 
-/** What a key does to the selected node, by its code. */
+/** What a key does to the selected node. */
 const steps: Readonly<Partial<Record<string, Step>>> = {
   ArrowDown: moveBy(1),
   KeyJ: moveBy(1),
@@ -79,8 +80,8 @@ const steps: Readonly<Partial<Record<string, Step>>> = {
   KeyK: moveBy(-1),
   ArrowRight: stepTreeIn,
   ArrowLeft: stepTreeOut,
-  Space: (tree, id, _form, withShift) =>
-    (withShift ? toggleTreeBranchFold : toggleTreeNode)(tree, id),
+  Space: toggleTreeNode,
+  "Shift+Space": toggleTreeBranchFold,
   PageDown: (tree, id) => stepTreePage(tree, id, 1),
   PageUp: (tree, id) => stepTreePage(tree, id, -1),
   Home: toEdge("first"),
@@ -172,23 +173,23 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
   const toggle = (id: string) => shown && apply(toggleTreeNode(shown, id))
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const { code, shiftKey, target, nativeEvent } = event
+    const { target, nativeEvent } = event
     if (event.defaultPrevented || isComposingKey(nativeEvent)) return
-    if (event.metaKey || event.ctrlKey || event.altKey || !section?.contains(target as Node)) return
-    const digit = /^Digit([0-4])$/.exec(code)?.[1]
+    const { name, ctrl, alt, meta } = pressedKey(nativeEvent)
+    if (meta || ctrl || alt || !section?.contains(target as Node)) return
+    const digit = /^Digit([0-4])$/.exec(name)?.[1]
     if (digit) {
       event.preventDefault()
-      if (!shiftKey && shown) setLevel(Number(digit) as Level)
+      if (shown) setLevel(Number(digit) as Level)
       return
     }
     if (!shown || (target as Element).closest("[data-tree-toolbar]")) return
-    const step = steps[code]
-    const opens = code === "Enter" || code === "NumpadEnter"
-    if (!(step || opens || code === "KeyF") || (shiftKey && code !== "Space")) return
+    const step = steps[name]
+    if (!step && name !== "Enter" && name !== "KeyF") return
     event.preventDefault()
-    if (code === "KeyF") setRefit(refit + 1)
+    if (name === "KeyF") setRefit(refit + 1)
     else if (!selected) select(shown.root.id)
-    else if (step) apply(step(shown, selected, form, shiftKey))
+    else if (step) apply(step(shown, selected, form))
     else open(treePathTo(shown.root, selected).at(-1)!)
   }
 

@@ -1,4 +1,5 @@
 import { useEffect } from "react"
+import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { graphShapePref, setGraphShape } from "#core/navigation/notes/viewPreferences.ts"
 import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
 import { currentPref, usePref } from "#data/prefs/preference.ts"
@@ -32,10 +33,9 @@ const toggleFly = (): void => {
 const takesKeys = [...editableKinds, "dialog", "alertdialog", "menu", "listbox"] as const
 
 const isFlyKey = (event: KeyboardEvent): boolean =>
-  event.code === "KeyF" &&
+  matchesShortcut("graphFly", event) &&
   !event.repeat &&
   !event.defaultPrevented &&
-  !(event.metaKey || event.ctrlKey || event.altKey || event.shiftKey) &&
   !isInside(event.target, takesKeys)
 
 /**

@@ -10,7 +10,7 @@ import {
 import { copyBlockReference } from "#core/navigation/links/linkSharing.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { currentHighlightColor } from "#editor/content/colors.ts"
-import { headingShortcutKind, isModHeld, keyOf } from "#editor/keys/keyPress.ts"
+import { headingShortcutKind } from "#editor/keys/keyPress.ts"
 import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
 import { showInlineCodeHint } from "#editor/surface/markCommands.ts"
@@ -27,6 +27,7 @@ import { currentHand, tellHand } from "#model/store/hand.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { blockMenuStore } from "../menu/menuContext.ts"
 import { enterHandlerFor, toggleTaskLinks } from "../state/blockRegistries.ts"
 import { type OutlineCommand, runOutlineCommand } from "../state/outlineCommandsPort.ts"
@@ -114,15 +115,6 @@ const runSelectionCommand = (
   return run !== undefined
 }
 
-/** The modifiers that a key is pressed with; "mod" is the command or the control key. */
-type Held = "" | "shift" | "mod"
-
-const heldWith = (event: KeyboardEvent): Held | null => {
-  const isMod = isModHeld(event)
-  if (event.altKey || (isMod && event.shiftKey)) return null
-  return isMod ? "mod" : event.shiftKey ? "shift" : ""
-}
-
 /** Writes in the block, or under it where it holds no text. */
 const enterBlock = (selected: SelectedBlocks): void => {
   const { pane, head } = selected
@@ -181,37 +173,35 @@ export const enterOutline = (pane: string): boolean => {
 
 type Action = (selected: SelectedBlocks) => unknown
 
-/** By the held modifiers and the key. The clipboard's own events do the work of copy and cut. */
+/** The clipboard's own events do the work of copy and cut. */
 const keys: Readonly<Record<string, Action>> = {
   Enter: enterBlock,
   Tab: selected => editBlocks(selected, { type: "indent", ids: selected.ids }),
-  "shift+Tab": selected => editBlocks(selected, { type: "outdent", ids: selected.ids }),
+  "Shift+Tab": selected => editBlocks(selected, { type: "outdent", ids: selected.ids }),
   Backspace: deleteSelected,
-  "shift+Backspace": deleteSelected,
+  "Shift+Backspace": deleteSelected,
   Delete: deleteSelected,
-  "shift+Delete": deleteSelected,
+  "Shift+Delete": deleteSelected,
   ArrowUp: selected => stepSelection(selected, true),
   ArrowDown: selected => stepSelection(selected, false),
-  "shift+ArrowUp": selected => moveHead(selected, true),
-  "shift+ArrowDown": selected => moveHead(selected, false),
-  "mod+c": () => document.execCommand("copy"),
-  "mod+x": () => document.execCommand("cut"),
-  "mod+a": selectMore,
+  "Shift+ArrowUp": selected => moveHead(selected, true),
+  "Shift+ArrowDown": selected => moveHead(selected, false),
+  "Mod+KeyC": () => document.execCommand("copy"),
+  "Mod+KeyX": () => document.execCommand("cut"),
+  "Mod+KeyA": selectMore,
 }
 
 const actionOf = (event: KeyboardEvent): Action | null => {
+  const { name, ctrl, alt, meta } = pressedKey(event)
   if (event.key === "Escape") return clear
-  if (event.key === "`" && !isModHeld(event)) return showInlineCodeHint
+  if (name === "`" && !ctrl && !meta) return showInlineCodeHint
   const kind = headingShortcutKind(event)
   if (kind !== undefined) {
     return selected => editBlocks(selected, { type: "setKind", ids: selected.ids, kind })
   }
   if (matchesShortcut("todo", event)) return toggleTodos
-  const held = heldWith(event)
-  const pressed = keyOf(event)
-  const key = pressed.length === 1 ? pressed.toLowerCase() : pressed
-  const name = held ? `${held}+${key}` : key
-  return held !== null && Object.hasOwn(keys, name) ? keys[name]! : null
+  const held = ctrl || meta ? `Mod+${name}` : name
+  return !alt && Object.hasOwn(keys, held) ? keys[held]! : null
 }
 
 /** A key still held when its command has put the caret into a text must not go on as letters. */

@@ -1,6 +1,14 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest"
 import {
+  type KeyboardLayout,
+  type KeyOnLayout,
+  keyAt,
+  keyboardLayouts,
+  keyEventOf,
+  keyTyping,
+} from "../../../../harness/keyboardLayouts.ts"
+import {
   type AppCommandRow,
   appCommandRows,
   type CommandRow,
@@ -18,24 +26,130 @@ import {
   singleKeyShortcutId,
 } from "./shortcutKeys.ts"
 
+/** What a keyboard can't type stays within reach through the list of commands. */
+const unreachable: Readonly<Partial<Record<KeyboardLayout, readonly string[]>>> = {
+  German: ["inlineCodeSelection `"],
+  French: ["inlineCodeSelection `"],
+  Czech: ["inlineCodeSelection `"],
+  Turkish: ["inlineCodeSelection `"],
+  Russian: ["inlineCodeSelection `", "mention @"],
+  Hebrew: ["inlineCodeSelection `", "pageWide KeyW"],
+}
+
 afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** "Ctrl+Shift+KeyF" as the keyboard sends it. */
-const press = (keys: string, more: KeyboardEventInit = {}) => {
-  const parts = keys.split("+")
-  const code = parts.at(-1)!
-  return new KeyboardEvent("keydown", {
-    code,
-    key: code.replace(/^Key/, "").toLowerCase(),
-    metaKey: parts.includes("Meta"),
-    ctrlKey: parts.includes("Ctrl"),
-    altKey: parts.includes("Alt"),
-    shiftKey: parts.includes("Shift"),
-    ...more,
-  })
+const signs: Readonly<Record<string, string>> = {
+  Slash: "/",
+  "Shift+Slash": "?",
+  Backslash: "\\",
+  BracketLeft: "[",
+  BracketRight: "]",
+  Comma: ",",
+  Period: ".",
+  Semicolon: ";",
 }
+
+/** The key that a person presses who reads "Z", "2" or "?" in the list of shortcuts. */
+const keyReading = (layout: KeyboardLayout, name: string): KeyOnLayout | undefined => {
+  const sign = signs[name] ?? (name.length === 1 ? name : undefined)
+  const code = name.replace("Shift+", "")
+  const letter = /^Key(.)$/.exec(code)?.[1]?.toLowerCase()
+  const isLatin = /[a-z]/.test(keyAt(layout, "KeyS").key)
+  if (sign && (isLatin || keyTyping(layout, sign))) return keyTyping(layout, sign)
+  // Keys of other scripts have the American characters on them, too.
+  if (!isLatin && (sign || letter)) return keyAt(layout, code)
+  if (letter) return keyTyping(layout, letter)
+  if (code.startsWith("Digit")) return keyAt(layout, code)
+  return { key: code === "Space" ? " " : code, code, shift: false, altGr: false }
+}
+
+/** "Ctrl+Shift+KeyF" as a keyboard sends it. */
+const pressOn = (layout: KeyboardLayout, keys: string): KeyboardEvent | undefined => {
+  const held = keys.split("+").slice(0, -1)
+  const name = keys.replace(/(Ctrl|Alt|Meta)\+/g, "")
+  const key = keyReading(layout, name)
+  return (
+    key && keyEventOf(key, name in signs ? held.filter(part => part !== "Shift") : [...held, name])
+  )
+}
+
+const press = (keys: string, more: object = {}) =>
+  Object.assign(pressOn("American", keys)!, more) as KeyboardEvent
+
+test.each(keyboardLayouts)("on a %s keyboard shortcuts go by what stands on the key", layout => {
+  // One flies by the places of the keys.
+  const entries = buildShortcutRegistry(false, "windows").filter(({ id }) => id !== "graphFlyMove")
+  const silent = entries.flatMap(({ id, keys, windows = keys }) =>
+    windows
+      .flatMap(combination => combination.split(" "))
+      .filter(step => {
+        const event = pressOn(layout, step.replace("Mod", "Ctrl"))
+        return !event || !matchesCombination(event, step, "windows")
+      })
+      .map(step => `${id} ${step}`),
+  )
+  expect(silent).toEqual(unreachable[layout] ?? [])
+})
+
+test.each<[KeyboardLayout, string, string | null]>([
+  ["German", "Ctrl+KeyY", "undo"],
+  ["German", "Ctrl+KeyZ", "redo"],
+  ["German", "Slash", null],
+  ["French", "KeyQ", "pageTheme"],
+  ["French", "KeyA", null],
+  ["French", "KeyM", "pagePrevDay"],
+  ["French", "Shift+KeyM", "pageHelp"],
+  ["French", "Semicolon", "pageRate"],
+  ["French", "Digit2", "pagePart2"],
+  ["French", "Shift+Digit2", "pagePart2"],
+  ["French", "Ctrl+Shift+Digit2", "heading2"],
+  ["French", "AltGr+Digit2", null],
+  ["French", "AltGr+Digit3", null],
+  ["French", "AltGr+Digit5", "pageSidebar"],
+  ["German", "AltGr+Digit2", null],
+  ["German", "AltGr+Digit3", null],
+  ["German", "AltGr+KeyM", null],
+  ["Czech", "Ctrl+Digit2", "heading2"],
+  ["Turkish", "KeyI", null],
+  ["Turkish", "Quote", "pageIteration"],
+  ["Turkish", "Shift+Digit7", "pageSearch"],
+  ["Dvorak", "Ctrl+Slash", "undo"],
+  ["Dvorak", "KeyZ", null],
+  ["Dvorak", "KeyE", "pageNextDay"],
+  ["Russian", "Ctrl+KeyZ", "undo"],
+  ["Russian", "Ctrl+Comma", null],
+  ["Russian", "Slash", "pageNextDay"],
+  ["Hebrew", "KeyQ", "pageSearch"],
+  ["Hebrew", "Shift+KeyM", "pageMerge"],
+])("on a %s keyboard the key at %s means %s", (layout, keys, id) => {
+  const held = keys.split("+")
+  const code = held.pop()!
+  const key = keyAt(layout, code, { shift: held.includes("Shift"), altGr: held.includes("AltGr") })
+  const ids = ["undo", "redo", "heading0", "heading2", "heading3", "heading4"] as const
+  for (const onWindows of [true, false]) {
+    const event = keyEventOf(key, held, { onWindows })
+    const found =
+      ids.find(each => matchesShortcut(each, event, "windows")) ??
+      singleKeyShortcutId(event, "page", "windows")
+    expect(found).toBe(id)
+  }
+})
+
+test("the numeric keypad has digits, too", () => {
+  const event = new KeyboardEvent("keydown", { key: "2", code: "Numpad2" })
+  expect(singleKeyShortcutId(event, "page", "windows")).toBe("pagePart2")
+})
+
+test("with Alt a Mac types signs, which are no others in shortcuts", () => {
+  const typed = (key: string, code: string, held: object) =>
+    new KeyboardEvent("keydown", { key, code, altKey: true, ...held })
+  expect(matchesShortcut("replaceInNote", typed("ƒ", "KeyF", { metaKey: true }), "mac")).toBe(true)
+  expect(matchesShortcut("heading2", typed("™", "Digit2", { metaKey: true }), "mac")).toBe(true)
+  expect(singleKeyShortcutId(typed("[", "Digit5", {}), "page", "mac")).toBe("pageSidebar")
+  expect(singleKeyShortcutId(typed("π", "KeyP", {}), "page", "mac")).toBeNull()
+})
 
 test("the desktop shell has seven shortcuts more, and every text is there", () => {
   const registry = buildShortcutRegistry(true, "mac")

@@ -7,6 +7,7 @@ import {
   inDesktopShell,
   type KeyboardPlatform,
 } from "#shared/lib/platform.ts"
+import { type PressedKey, pressedKey } from "#shared/lib/pressedKey.ts"
 import {
   type CommandId,
   type CommandRow,
@@ -27,41 +28,50 @@ export const platformKeys = (
   platform === "windows" ? (windows ?? keys) : inDesktop ? (app ?? keys) : keys
 
 /** Exactly the modifiers of the combination must be held, no more and no fewer. */
+const isCombination = (
+  { name, ctrl, alt, meta }: PressedKey,
+  combination: string,
+  platform: KeyboardPlatform,
+): boolean => {
+  const parts = combination.split("+")
+  const has = (part: string) => parts.includes(part)
+  const key = parts.at(-1)!
+  const isMac = platform === "mac"
+  return (
+    name === (has("Shift") && key !== "Shift" ? `Shift+${key}` : key) &&
+    meta === (has("Meta") || (has("Mod") && isMac)) &&
+    ctrl === (has("Ctrl") || (has("Mod") && !isMac)) &&
+    alt === has("Alt")
+  )
+}
+
 export const matchesCombination = (
   event: KeyboardEvent,
   combination: string,
   platform: KeyboardPlatform = currentPlatform(),
-): boolean => {
-  if (isComposingKey(event)) return false
-  const parts = combination.split("+")
-  const has = (part: string) => parts.includes(part)
-  const key = parts.at(-1)
-  const isMac = platform === "mac"
-  return (
-    (event.code === key || event.key === key) &&
-    event.metaKey === (has("Meta") || (has("Mod") && isMac)) &&
-    event.ctrlKey === (has("Ctrl") || (has("Mod") && !isMac)) &&
-    event.altKey === has("Alt") &&
-    event.shiftKey === has("Shift")
-  )
-}
+): boolean =>
+  !isComposingKey(event) && isCombination(pressedKey(event, platform), combination, platform)
 
-const matchesRow = (event: KeyboardEvent, row: CommandRow, platform: KeyboardPlatform): boolean =>
+const isOfRow = (pressed: PressedKey, row: CommandRow, platform: KeyboardPlatform): boolean =>
   (!row.appOnly || inDesktopShell()) &&
-  platformKeys(row, platform).some(keys => matchesCombination(event, keys, platform))
+  platformKeys(row, platform).some(keys => isCombination(pressed, keys, platform))
 
 export const matchesShortcut = (
   id: CommandId,
   event: KeyboardEvent,
   platform = currentPlatform(),
-): boolean => matchesRow(event, commandTable[id], platform)
+): boolean =>
+  !isComposingKey(event) && isOfRow(pressedKey(event, platform), commandTable[id], platform)
 
 const firstMatch = (
   event: KeyboardEvent,
   platform: KeyboardPlatform,
   test: (row: CommandRow) => boolean | undefined,
-): CommandId | null =>
-  commands.find(([, row]) => test(row) && matchesRow(event, row, platform))?.[0] ?? null
+): CommandId | null => {
+  if (isComposingKey(event)) return null
+  const pressed = pressedKey(event, platform)
+  return commands.find(([, row]) => test(row) && isOfRow(pressed, row, platform))?.[0] ?? null
+}
 
 /** A command that the outline runs on a block or a selection. */
 export const handledShortcutId = (
@@ -80,7 +90,6 @@ export const singleKeyShortcutId = (
   layer: ShortcutLayer,
   platform = currentPlatform(),
 ): CommandId | null => {
-  if (event.metaKey || event.ctrlKey || event.altKey) return null
   const isOfLayer = ({ where, sequence }: CommandRow) =>
     !sequence && (where === layer || where === "both")
   return firstMatch(event, platform, isOfLayer)
@@ -124,7 +133,7 @@ interface SequenceTracker {
 }
 
 export const createSequenceTracker = (): SequenceTracker => {
-  let first: { readonly code: string; readonly context: string; readonly time: number } | null =
+  let first: { readonly name: string; readonly context: string; readonly time: number } | null =
     null
   const reset = () => {
     first = null
@@ -135,18 +144,19 @@ export const createSequenceTracker = (): SequenceTracker => {
     press: (event, context, platform = currentPlatform(), now = Date.now()) => {
       const begun = first
       reset()
-      const hasModifier = event.metaKey || event.ctrlKey || event.altKey || event.shiftKey
+      const { name, ctrl, alt, meta } = pressedKey(event, platform)
+      const hasModifier = meta || ctrl || alt || event.shiftKey
       if (isComposingKey(event) || event.repeat || hasModifier) return null
       if (begun && begun.context === context && now - begun.time < sequenceTime) {
-        const isCompleted = isCompletedBy(event, begun.code, platform)
+        const isCompleted = isCompletedBy(event, begun.name, platform)
         const found = commands.find(([, row]) => sequenceSteps(row, platform).some(isCompleted))
         if (found) return found[0]
       }
-      const begins = ([start]: string[]) => start === event.code
+      const begins = ([start]: string[]) => start === name
       if (commands.some(([, row]) => sequenceSteps(row, platform).some(begins))) {
-        first = { code: event.code, context, time: now }
+        first = { name, context, time: now }
         sequenceDeadline = now + sequenceTime
-        sequenceStart = event.code
+        sequenceStart = name
       }
       return null
     },
