@@ -32,8 +32,14 @@ export interface TestServer {
 
 type Place = "this process" | "own process"
 
-/** `lost` runs while there is no server, and reads its last data and those of the copy. */
-type Restore = (lost?: (db: Database.Database, copy: Database.Database) => unknown) => Promise<void>
+/**
+ * `lost` runs while there is no server, and reads its last data and those of the copy. From then on a server
+ * in its own process has a clock that is this much behind.
+ */
+type Restore = (
+  lost?: (db: Database.Database, copy: Database.Database) => unknown,
+  clockBehindMs?: number,
+) => Promise<void>
 
 interface Running {
   readonly url: string
@@ -43,15 +49,17 @@ interface Running {
   stop(): Promise<void>
 }
 
-const start: Record<Place, (options: ServerOptions) => Promise<Running>> = {
+const start: Record<Place, (options: ServerOptions, clockBehindMs: number) => Promise<Running>> = {
   "this process": async options => {
     const server = await startServer(options)
     return { ...server, pid: process.pid, stop: server.close }
   },
   /** Takes only options that are plain data. */
-  "own process": async options => {
+  "own process": async (options, clockBehindMs) => {
     const script = fileURLToPath(new URL("serverProcess.ts", import.meta.url))
-    const child = fork(script, [JSON.stringify(options)], { execArgv: ["--import", "tsx"] })
+    const child = fork(script, [JSON.stringify(options), String(clockBehindMs)], {
+      execArgv: ["--import", "tsx"],
+    })
     const [answer] = (await once(child, "message")) as [{ url: string; port: number }]
     const stop = async () => {
       const ended = once(child, "exit")
@@ -70,7 +78,8 @@ export const startTestServer = async ({
   const dataDir = join(folder, "data")
   const database = join(dataDir, "notes.sqlite")
   let backups = 0
-  let running: Running | null = await start[place]({ ...options, port: 0, dataDir })
+  let behindMs = 0
+  let running: Running | null = await start[place]({ ...options, port: 0, dataDir }, 0)
   const { url, port } = running
   const stop = async () => {
     await running?.stop()
@@ -78,7 +87,7 @@ export const startTestServer = async ({
   }
   const restart: TestServer["restart"] = async (next = place) => {
     await stop()
-    running = await start[next]({ ...options, port, dataDir })
+    running = await start[next]({ ...options, port, dataDir }, behindMs)
   }
   return {
     url,
@@ -105,7 +114,8 @@ export const startTestServer = async ({
           if (!/^(?:cp: .*No such file or directory\n)+$/.test(error.stderr)) throw error
         },
       )
-      return async lost => {
+      return async (lost, clockBehindMs = 0) => {
+        behindMs = clockBehindMs
         await stop()
         if (lost) {
           const both = [database, join(copy, "notes.sqlite")].map(file => new Database(file))

@@ -1,3 +1,4 @@
+import { dayMs } from "#model/dates/dayMath.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { createRandom } from "../random.ts"
 import { createAccount } from "../testClient.ts"
@@ -31,6 +32,8 @@ interface RoundOptions {
   readonly seconds: number
   /** The longest way to the server, one direction; each device has its own. */
   readonly slowestMs: number
+  /** How likely it is that the server comes back with older data, when it comes back. */
+  readonly restores?: number
   /** Names of what isn't done, so that a known fault doesn't hide others. */
   readonly without?: readonly string[]
 }
@@ -45,7 +48,7 @@ interface RoundResult {
 const settleMsFor = (slowestMs: number) => 60_000 + slowestMs * 200
 
 export const tortureRound = async (options: RoundOptions): Promise<RoundResult> => {
-  const { seed, seconds, slowestMs } = options
+  const { seed, seconds, slowestMs, restores = 0.3 } = options
   const without = new Set(options.without)
   const random = createRandom(seed)
   const lives = createWordLives()
@@ -110,13 +113,14 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       const shortening = [...lists].map(([device, id]) => device.act(user => shortenList(user, id)))
       if (random.next() < 0.8) await Promise.all(shortening)
       await pause(random.below(seconds * 500))
+      const clockBehindMs = random.next() < 0.3 ? random.below(2 * dayMs) : 0
       await goBack((db, copy) => {
         const lost = onlyOnServer(db, copy, devices, lives)
         lives.letGo(lost, "was lost with the server that alone had it")
         places = settledPlaces(db, copy, devices, returnedWords(db, places, written, devices))
         written.clear()
         for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
-      })
+      }, clockBehindMs)
       lives.report("the server has the data of the copy")
       wasRestored = true
       // Their records went with the server.
@@ -125,7 +129,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
     const breakServer = async () => {
       while (Date.now() < end) {
         await pause(random.below(seconds * 1000))
-        const accident = random.next() < 0.3 ? restore : restart
+        const accident = random.next() < restores ? restore : restart
         if (Date.now() < end && !without.has(accident.name)) await accident()
       }
     }

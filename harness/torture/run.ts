@@ -14,6 +14,8 @@ const { values } = parseArgs({
     seconds: { type: "string", default: "10" },
     /** The slowest way to the server, in milliseconds. */
     slow: { type: "string", default: "50" },
+    /** How many of the server's accidents bring back a copy of its data. */
+    restores: { type: "string", default: "0.3" },
     /** What isn't done, by the names of the functions: restore,moveIn,merge */
     without: { type: "string", default: "" },
   },
@@ -29,6 +31,7 @@ do {
     devices: Number(values.devices),
     seconds: Number(values.seconds),
     slowestMs: Number(values.slow),
+    restores: Number(values.restores),
     without: values.without.split(","),
   })
   const took = `${((Date.now() - start) / 1000).toFixed(0)} s`

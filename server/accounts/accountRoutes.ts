@@ -18,7 +18,7 @@ import {
 import { offerTemplates } from "../store/officialTemplates.ts"
 import { perStore } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
-import { restoredFrom, startOf } from "../sync/opReader.ts"
+import { restoredFrom, startsToTell } from "../sync/serverStarts.ts"
 import { languageOfAccount } from "./accountLanguage.ts"
 import {
   type Account,
@@ -67,8 +67,8 @@ const wantedOf = (request: IncomingMessage, fields: URLSearchParams) => ({
   language: pickLanguage(languagesOf(request), fields.get("language")),
 })
 
-/** The last operation that the device has from the server. */
-const lastOpIn = ({ searchParams }: URL): number => Number(searchParams.get("lastOp")) || 0
+/** What the device has from the server; see `restoredFrom`. */
+const knownIn = ({ searchParams }: URL): string => searchParams.get("lastOp") ?? ""
 
 const statusOf: Readonly<Record<LoginProblem, number>> = {
   missing: 400,
@@ -146,7 +146,7 @@ export const accountRoutes: readonly Route[] = [
     handle: ({ request, url, store }) => {
       const session = sessionOf(request)
       if (session) endSession(store, session)
-      const reply = json({ restoredFrom: restoredFrom(store, lastOpIn(url)) })
+      const reply = json({ restoredFrom: restoredFrom(store, knownIn(url)) })
       return { ...reply, headers: { ...reply.headers, "Set-Cookie": clearedCookie(request) } }
     },
   },
@@ -182,8 +182,8 @@ export const accountRoutes: readonly Route[] = [
       json({
         token: sync.tokens.issue(account.id, sessionIdOf(sessionOf(request)!)),
         endpoint: `${isSecure(request) ? "https" : "http"}://${hostOf(request)}/sync-service`,
-        restoredFrom: restoredFrom(store, lastOpIn(url)),
-        serverStart: startOf(store),
+        restoredFrom: restoredFrom(store, knownIn(url)),
+        serverStart: startsToTell(store),
       }),
   },
 ]

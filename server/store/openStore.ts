@@ -82,7 +82,6 @@ export const openStore = (dataDir: string): Store => {
   }
 
   // After a loss of data devices may know higher ones, and mustn't take new edits for known.
-  const firstVersion = Date.now()
   const raiseVersion = db
     .prepare<[string, number], number>(
       `INSERT INTO versions (owner_id, version) VALUES (?, ?)
@@ -92,16 +91,16 @@ export const openStore = (dataDir: string): Store => {
     .pluck()
 
   return {
+    ...rows,
     db,
     databaseId: db
       .prepare<[], string>("SELECT value FROM meta WHERE key = 'database_id'")
       .pluck()
       .get()!,
     transaction,
-    readRow: rows.readRow,
     writeRow: (table, row) => transaction(() => rows.writeRow(table, row)),
     removeRow: (table, id) => transaction(() => rows.removeRow(table, id)),
-    nextVersion: ownerId => raiseVersion.get(ownerId, firstVersion)!,
+    nextVersion: ownerId => raiseVersion.get(ownerId, rows.firstVersion())!,
     onCommit: listener => {
       listeners.add(listener)
       return () => listeners.delete(listener)

@@ -1,7 +1,9 @@
+import { randomBytes } from "node:crypto"
 import { crc32 } from "node:zlib"
 import type { Database } from "better-sqlite3"
 import { serialize } from "bson"
 import { type SyncedTable, syncedTableEntries, syncedTables } from "#exchange/syncedTables.ts"
+import { dayMs } from "#model/dates/dayMath.ts"
 import { type Row, type SqlValue, tableRules } from "./buckets.ts"
 
 /**
@@ -22,6 +24,18 @@ export interface RowStore {
   writeRow(table: SyncedTable, row: Row): void
   /** Deletes the row without a trace in the table. */
   removeRow(table: SyncedTable, id: string): void
+  readonly start: ServerStart
+  /** The lowest number for the `version` of a row that this start may give. */
+  firstVersion(): number
+  /** Gives no number of an operation again that devices know from a server whose data were lost. */
+  passOver(lastOfDevice: number): void
+}
+
+/** One run of the server. */
+export interface ServerStart {
+  readonly id: string
+  /** The last operation before it. */
+  readonly after: number
 }
 
 /** Every column of a table on the server after `id`: the synced ones, then the server's own. */
@@ -40,6 +54,8 @@ export const rowStoreSchema = `
     replaced_by INTEGER, entry BLOB
   );
   CREATE INDEX IF NOT EXISTS ops_bucket ON ops (bucket, op_id);
+  -- Those that have written anything.
+  CREATE TABLE IF NOT EXISTS server_starts (id TEXT PRIMARY KEY, after INTEGER NOT NULL);
   ${syncedTableEntries
     .map(
       ([table]) =>
@@ -77,12 +93,25 @@ export const addNewColumns = (db: Database): void => {
   }
 }
 
+/** Operations and versions are both counted from the clock, so that neither comes again after a loss. */
+const opsPerMs = 1000
+
+/** How far versions may have run ahead of the operations: nobody edits as often in one run of a server. */
+const marginMs = 30 * dayMs
+
+/** Far from any clock, and from where numbers lose their last digits. Devices may say anything. */
+const highestOp = 2 ** 52
+
 /** `bucketChanged` hears the bucket of every operation that is appended. */
 export const createRowStore = (db: Database, bucketChanged: (bucket: string) => void): RowStore => {
   const lastOp = db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()
+  const start: ServerStart = { id: randomBytes(6).toString("hex"), after: lastOp.get() ?? 0 }
   // A server that was restored from a backup, or begins anew, doesn't give numbers again that devices
-  // know already.
-  const firstOp = Date.now() * 1000
+  // know already, unless its clock is behind.
+  let firstOp = Math.max(start.after + 1, Date.now() * opsPerMs)
+  const nameStart = db.prepare<[string, number]>(
+    "INSERT OR REPLACE INTO server_starts (id, after) VALUES (?, ?)",
+  )
   const raiseBucket = db
     .prepare<[string, number, number, number], number>(
       `INSERT INTO buckets (name, checksum, count, last_op) VALUES (?, ?, ?, ?)
@@ -109,7 +138,9 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
     data: string | null,
     replaces: number | null,
   ): number => {
-    const opId = Math.max((lastOp.get() ?? 0) + 1, firstOp)
+    const last = lastOp.get() ?? 0
+    if (last === start.after) nameStart.run(start.id, start.after)
+    const opId = Math.max(last + 1, firstOp)
     const checksum = crc32(data ?? "", crc32(`${opId} ${table} ${id}`))
     const entry = serialize({
       op_id: String(opId),
@@ -181,6 +212,12 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
   }
 
   return {
+    start,
+    firstVersion: () => Math.floor(firstOp / opsPerMs),
+    passOver: lastOfDevice => {
+      if (lastOfDevice < firstOp || lastOfDevice > highestOp) return
+      firstOp = Math.floor(lastOfDevice) + marginMs * opsPerMs
+    },
     readRow: (table, id) => of(table).read.get(id),
     writeRow: (table, row) => {
       const streamOp = stream(table, row.id, row)

@@ -52,17 +52,18 @@ const createWriteCheckpoints = (store: Store): WriteCheckpoints => {
   )
   /** No number above it was ever given. */
   let limit = read.get() ?? 0
-  let current = limit
+  let given = limit
+  // Devices may remember numbers of a server that was restored, or set up afresh.
+  const current = () => Math.max(given, store.firstVersion())
   return {
-    current: () => current,
+    current,
     next: userId => {
-      // Not below the clock: devices may remember numbers of a server that was set up afresh.
-      const next = Math.max(current + 1, Date.now())
+      const next = Math.max(current() + 1, Date.now())
       if (next > limit) {
         write.run(String(next + reserved))
         limit = next + reserved
       }
-      current = next
+      given = next
       topics.tell(userId)
       return next
     },

@@ -268,7 +268,7 @@ test("write checkpoints rise over restarts and clocks set back, and seldom cost 
   const numbers: number[] = []
   const written = () => store.db.prepare("SELECT total_changes()").pluck().get() as number
   try {
-    for (const clock of ["2026-05-02", "2026-05-01", "2026-05-03"]) {
+    for (const clock of ["2126-05-02", "2126-05-01", "2126-05-03"]) {
       vi.setSystemTime(clock)
       const before = written()
       for (let device = 0; device < 500; device++) numbers.push(sync.writeCheckpoints.next(userId))
@@ -281,7 +281,7 @@ test("write checkpoints rise over restarts and clocks set back, and seldom cost 
   }
   expect(numbers).toEqual([...new Set(numbers)].sort((a, b) => a - b))
   // A server that was set up afresh has but the clock to go by.
-  expect(numbers.at(-1)! - Date.parse("2026-05-03")).toBeLessThan(1000)
+  expect(numbers.at(-1)! - Date.parse("2126-05-03")).toBeLessThan(1000)
 })
 
 test("an idle stream tells the life of its token and ends with it", async () => {

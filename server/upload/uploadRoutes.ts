@@ -6,7 +6,8 @@ import { commitInSteps } from "../fairness/groupCommit.ts"
 import type { Route } from "../http/exchange.ts"
 import { readChunks } from "../http/readBody.ts"
 import { busy, failure, json } from "../http/reply.ts"
-import { lastOp, restoredFrom } from "../sync/opReader.ts"
+import { lastOp } from "../sync/opReader.ts"
+import { restoredFrom, startsToTell } from "../sync/serverStarts.ts"
 import { uploadSteps } from "./handleUpload.ts"
 import { MalformedUpload } from "./uploadProtocol.ts"
 
@@ -146,12 +147,13 @@ export const uploadRoutes: readonly Route[] = [
     handle: ({ request, store, account }) =>
       withRoom(account.id, async takeRoom => {
         const body = await readUpload(request, takeRoom)
-        const lost = restoredFrom(store, Number(request.headers["x-last-op"]) || 0)
-        if (lost !== null) return json({ restoredFrom: lost }, 409)
+        const serverStart = startsToTell(store)
+        const lost = restoredFrom(store, String(request.headers["x-last-op"]))
+        if (lost !== null) return json({ restoredFrom: lost, serverStart }, 409)
         try {
           const steps = uploadSteps(store, account, body)
           const answer = await commitInSteps(store, account.id, steps)
-          return json({ ...answer, lastOp: lastOp(store).get() })
+          return json({ ...answer, lastOp: lastOp(store).get(), serverStart })
         } catch (error) {
           if (error instanceof MalformedUpload) throw failure(400, error.message)
           throw error

@@ -56,7 +56,7 @@ const keepCopyAfterSignOut = (pending: number): SignOutResult => {
 
 /** Ends the session. What it answers counts the rows that the server has lost, and only this device has. */
 export const requestSignOut = async (): Promise<() => Promise<number>> => {
-  const restoredFrom = await signOutRequest(await lastOpToTell(syncDatabase).catch(() => 0))
+  const restoredFrom = await signOutRequest(await lastOpToTell(syncDatabase).catch(() => ""))
   return () => countLostRows(syncDatabase, restoredFrom)
 }
 

@@ -126,7 +126,7 @@ export const loginAddress = (): string =>
   `/api/auth/login?${new URLSearchParams({ redirect: `/app/${location.hash}`, language: currentLanguage() })}`
 
 /** Answers from where on the server has lost the operations that the device knows, if it has. */
-export const signOutRequest = async (lastOp = 0): Promise<unknown> => {
+export const signOutRequest = async (lastOp = ""): Promise<unknown> => {
   const response = await apiFetch(
     `/api/auth/logout?lastOp=${lastOp}`,
     { method: "POST", credentials: "same-origin", redirect: "error" },

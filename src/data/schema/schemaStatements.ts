@@ -19,6 +19,8 @@ export const metaStatements = [
   "CREATE TABLE IF NOT EXISTS local_meta (key TEXT PRIMARY KEY, value TEXT)",
   "CREATE TABLE IF NOT EXISTS local_atomic_tx (tx_id INTEGER PRIMARY KEY)",
   "CREATE TABLE IF NOT EXISTS local_quiet_tx (tx_id INTEGER PRIMARY KEY)",
+  // What the server says of its starts, by which it sees later whether it has lost anything.
+  "CREATE TABLE IF NOT EXISTS local_server (id INTEGER PRIMARY KEY CHECK (id = 1), starts TEXT NOT NULL)",
   // What the server has taken and not yet sent back. With that the sync client forgets what was written.
   `CREATE TABLE IF NOT EXISTS local_uploaded (id INTEGER PRIMARY KEY, op INTEGER NOT NULL,
     tx_id INTEGER NOT NULL, data TEXT NOT NULL, atomic INTEGER NOT NULL, quiet INTEGER NOT NULL)`,

@@ -50,6 +50,7 @@ interface UploadAnswer {
   readonly taken?: unknown
   /** What the server had done by then. */
   readonly lastOp?: unknown
+  readonly serverStart?: unknown
 }
 
 /** Null when this is no answer of our server. */
@@ -110,7 +111,7 @@ const sendPiece = async (
     credentials: "same-origin",
     headers: {
       "content-type": "application/json",
-      "x-last-op": String(await lastOpToTell(database)),
+      "x-last-op": await lastOpToTell(database),
     },
     body: JSON.stringify({
       operationId,
@@ -155,14 +156,14 @@ const sendPieces = async (
   pieces: readonly (readonly UploadOp[])[],
 ): Promise<UploadAnswer | null> => {
   const results: UploadResult[] = []
-  let lastOp: unknown
+  let last: Omit<UploadAnswer, "results"> = {}
   for (const ops of pieces) {
     const answer = await sendPiece(database, frame, ops)
     if (!answer) return null
     for (const result of answer.results) results.push(result)
-    lastOp = answer.lastOp ?? lastOp
+    last = answer
   }
-  return { results, lastOp }
+  return { ...last, results }
 }
 
 const uploadTransaction = async (

@@ -37,6 +37,7 @@ interface UploadAnswer {
   readonly results: readonly UploadResult[]
   /** What the server had done by then. */
   readonly lastOp?: unknown
+  readonly serverStart?: unknown
 }
 
 /**
@@ -94,14 +95,25 @@ const keepWrittenNotes = async (
   )
 }
 
+/** The server names its starts: what this device has from it comes from none after these. */
+const noteStarts = async (db: Pick<SyncDatabase, "execute">, starts: unknown): Promise<void> => {
+  if (typeof starts !== "string") return
+  await db.execute(
+    `INSERT INTO local_server (id, starts) VALUES (1, ?)
+    ON CONFLICT (id) DO UPDATE SET starts = excluded.starts WHERE starts <> excluded.starts`,
+    [starts],
+  )
+}
+
 /** To be called before the transaction leaves the queue. */
 export const keepUploaded = async (
   database: SyncDatabase,
   { transactionId: txId, crud }: CrudTransaction,
-  { results, lastOp }: UploadAnswer,
+  { results, lastOp, serverStart }: UploadAnswer,
   marks: UploadMarks,
 ): Promise<void> => {
   if (typeof lastOp !== "number" || txId === undefined) return
+  await noteStarts(database, serverStart)
   await database.execute(
     `INSERT INTO ${uploadedTable} (op, tx_id, data, atomic, quiet)
     SELECT ?, tx_id, data, ?, ? FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
@@ -111,21 +123,14 @@ export const keepUploaded = async (
   await keepWrittenNotes(database, crud, lastOp)
 }
 
-const lastOp = async (database: SyncDatabase): Promise<number> => {
-  const { op } = await database.get<{ op: number }>(
+/** The last operation of the server that is known here, and its starts, by which it sees what it has lost. */
+export const lastOpToTell = async (database: SyncDatabase): Promise<string> => {
+  const { told } = await database.get<{ told: string }>(
     `SELECT max((SELECT coalesce(max(last_op), 0) FROM ps_buckets),
-      (SELECT coalesce(max(op), 0) FROM ${uploadedTable})) AS op`,
+      (SELECT coalesce(max(op), 0) FROM ${uploadedTable}))
+      || coalesce('.' || (SELECT starts FROM local_server), '') AS told`,
   )
-  return op
-}
-
-/** What came up to here has been queued again. */
-let settledOp = 0
-
-/** The last operation of the server that is known here, by which it sees what it has lost; 0 once that is settled. */
-export const lastOpToTell = async (database: SyncDatabase): Promise<number> => {
-  const op = await lastOp(database)
-  return op === settledOp ? 0 : op
+  return told
 }
 
 /** Refusals are the server's own to note. */
@@ -152,7 +157,7 @@ export const countLostRows = async (
 
 /** As `countLostRows`, for whoever is signed in, whose notes these need not be. */
 export const askForLostRows = async (database: SyncDatabase): Promise<number> => {
-  const address = `/api/auth/powersync/token?lastOp=${await lastOp(database)}`
+  const address = `/api/auth/powersync/token?lastOp=${await lastOpToTell(database)}`
   const response = await apiFetch(address, { credentials: "same-origin" }, { timeoutMs: 15_000 })
   if (!response.ok) throw new Error(`auth/powersync/token ${response.status}`)
   const { restoredFrom } = (await response.json()) as { restoredFrom: unknown }
@@ -252,10 +257,15 @@ const queueUploaded = [
 
 /** Queues what the server says it has lost. False when there is nothing. */
 export const sendLostRows = async (database: SyncDatabase, answer: unknown): Promise<boolean> => {
-  const restoredFrom = isRecord(answer) ? answer.restoredFrom : null
-  if (typeof restoredFrom !== "number") return false
-  if ((await lastOp(database)) === settledOp) return true
+  const { restoredFrom, serverStart } = isRecord(answer) ? answer : {}
+  if (typeof restoredFrom !== "number") {
+    await noteStarts(database, serverStart)
+    return false
+  }
   await database.writeTransaction(async tx => {
+    // Another request has been told the same.
+    if (await tx.getOptional("SELECT 1 FROM local_server WHERE starts = ?", [serverStart])) return
+    await noteStarts(tx, serverStart)
     const waiting = await uploadQueueMaxId(tx)
     const untold = (await tx.getOptional(notesLetGo(restoredFrom))) ? "blocks" : ""
     const received = returned.flatMap(([table, spec]) => queueReceived(table, spec, restoredFrom))
@@ -269,7 +279,6 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
     const last = await uploadQueueMaxId(tx)
     await tx.execute(`UPDATE ${uploadQueueTable} SET id = id + ? WHERE id <= ?`, [last, waiting])
   })
-  settledOp = await lastOp(database)
   return true
 }
 

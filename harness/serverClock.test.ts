@@ -1,0 +1,68 @@
+import Database from "better-sqlite3"
+import { afterEach, expect, test } from "vitest"
+import { dayMs } from "#model/dates/dayMath.ts"
+import { createNote, line, openOn, settle, shows, topBlocks, write } from "./openNotes.ts"
+import { createAccount, openClient, type TestClient } from "./testClient.ts"
+import { startPage } from "./testDevices.ts"
+import { startTestServer, type TestServer } from "./testServer.ts"
+
+let server: TestServer
+const clients: TestClient[] = []
+
+afterEach(async () => {
+  await Promise.all(clients.splice(0).map(client => client.close()))
+  await server.close()
+})
+
+const textsOnServer = () => {
+  const db = new Database(server.database, { readonly: true })
+  const sql = "SELECT content ->> '$[0].text' FROM blocks WHERE deleted_at IS NULL ORDER BY 1"
+  const texts = db.prepare<[], string>(sql).pluck().all()
+  db.close()
+  return texts.filter(Boolean)
+}
+
+test.each([
+  { what: "others have written more than was lost", lines: 8 },
+  { what: "nobody has written since", lines: 0 },
+])(
+  "a server that is restored with a slow clock gets back what it has lost when $what",
+  async ({ lines }) => {
+    server = await startTestServer({ place: "own process" })
+    const account = await createAccount(server, "Ada")
+    for (const _ of ["laptop", "phone"]) clients.push(await openClient(server, account))
+    const [laptop, phone] = clients as [TestClient, TestClient]
+    for (const client of clients) await startPage(client)
+    const note = await createNote(laptop, "Plan", line("one"), line("two"))
+    await openOn(clients, note)
+    await shows(phone, note, "one", "two")
+    // A plain start is no loss.
+    await server.restart()
+    for (const client of clients) await client.goOnline()
+    write(laptop, note, topBlocks(laptop, note)[0]!, "first")
+    await shows(phone, note, "first", "two")
+    const restore = await server.backUp()
+
+    phone.goOffline()
+    write(laptop, note, topBlocks(laptop, note)[1]!, "two or three")
+    await settle(laptop)
+    laptop.goOffline()
+    await restore(undefined, dayMs)
+    await phone.goOnline()
+    const added = Array.from({ length: lines }, (_, index) => `line ${index}`)
+    for (const text of added) {
+      await createNote(phone, text, line(text))
+      await settle(phone)
+    }
+    await laptop.goOnline()
+    await settle(laptop)
+    const expected = ["first", "two or three", ...added].sort()
+    await expect.poll(textsOnServer, { timeout: 20_000 }).toEqual(expected)
+    for (const client of clients) await shows(client, note, "first", "two or three")
+
+    // What is written from now on is newer than all that was lost.
+    write(phone, note, topBlocks(phone, note)[1]!, "two or four")
+    await shows(laptop, note, "first", "two or four")
+  },
+  60_000,
+)
