@@ -7,6 +7,7 @@ import {
   type TestClient,
 } from "../../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
 
 let server: TestServer
 let ada: TestAccount
@@ -101,26 +102,50 @@ test("the next page opens without a network and keeps what was written", async (
   expect(await titles()).toContain("Written offline")
 })
 
-test("an upgrade uploads first and then rebuilds tables of another shape", async () => {
+/** As an earlier version of the application has left the device. */
+const makeOutdated = async () => {
+  const { syncDatabase } = page.data
+  await syncDatabase.execute("ALTER TABLE objects DROP COLUMN created_at")
+  await syncDatabase.execute("DROP TABLE official_templates")
+  await syncDatabase.execute(
+    "UPDATE local_meta SET value = '0' WHERE key IN ('schema_version', 'schema_hash')",
+  )
+}
+
+test("a new version opens without the server, with every note that the earlier one had", async () => {
   page = await openClient(server, ada)
+  await insertNote("Long there")
+  const cameBack = "SELECT 1 FROM objects WHERE title = 'Long there' AND created_at IS NOT NULL"
+  await waitUntil(() => page.data.syncDatabase.getOptional(cameBack), "the server's row")
   page.goOffline()
   await insertNote("Written before the upgrade")
-  const { syncDatabase } = page.data
-  await syncDatabase.execute("UPDATE local_meta SET value = '0' WHERE key = 'schema_version'")
-  await syncDatabase.execute("DROP TABLE blocks")
-  await syncDatabase.execute("CREATE TABLE blocks (id TEXT PRIMARY KEY)")
-  let hasTriedAgain = false
-  // Whoever sees that the upload takes its time presses "Try again".
-  await nextPage({
-    beforeOpen: data =>
-      data.firstSyncStore.subscribe(state => {
-        if (state.reason === "upgrade" && !hasTriedAgain) void data.reconnectSync()
-        hasTriedAgain = true
-      }),
-  })
-  expect(reason()).toBe("upgrade")
-  expect(await titles()).toContain("Written before the upgrade")
-  expect(await page.data.syncDatabase.getAll("SELECT part FROM blocks LIMIT 0")).toEqual([])
+  const notes = "SELECT title, created_at FROM objects ORDER BY id"
+  const before = await page.data.syncDatabase.getAll(notes)
+  await makeOutdated()
+  await nextPage({ beforeOpen: () => page.network.cut() })
+  expect(reason()).toBeNull()
+  expect(await page.data.syncDatabase.getAll(notes)).toEqual(before)
+  await page.goOnline()
+  const arrived = () =>
+    server.store!.db.prepare("SELECT 1 FROM objects WHERE title LIKE 'Written before%'").get()
+  await waitUntil(arrived, "what was written before the upgrade")
+  expect(await page.data.pendingChangeCount()).toBe(0)
+})
+
+test("a new version brings back what a restored server has lost", async () => {
+  const restore = await server.backUp()
+  page = await openClient(server, ada)
+  await insertNote("The last copy")
+  const copies = () =>
+    server.store!.db.prepare("SELECT 1 FROM objects WHERE title = 'The last copy'").all().length
+  await waitUntil(copies, "the upload")
+  await page.data.waitCaughtUp()
+  await makeOutdated()
+  await restore()
+  expect(copies()).toBe(0)
+  await nextPage()
+  await waitUntil(copies, "the note on the server")
+  expect(await titles()).toContain("The last copy")
 })
 
 test("a database serves its owner, and after the sign-out nobody finds anything of theirs", async () => {

@@ -2,7 +2,6 @@ import { type LockContext, type SyncStatus, SyncStreamConnectionMethod } from "@
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { hashText } from "#shared/lib/hashText.ts"
-import { pause } from "#shared/lib/pause.ts"
 import { currentAccount } from "../account/account.ts"
 import {
   type DatabaseProbe,
@@ -19,14 +18,13 @@ import {
 } from "../bodies/bodySubscriptions.ts"
 import { syncTemplateBodies } from "../bodies/laterBodies.ts"
 import {
-  dropTableStatements,
   metaStatements,
   moveUntypedGuideRows,
+  reshapeTables,
   schemaStatements,
   schemaVersion,
 } from "../schema/schemaStatements.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
-import { flushCollapseQueue } from "../sync/collapseSync.ts"
 import { SyncConnector } from "../sync/connector.ts"
 import {
   beginFirstSync,
@@ -40,8 +38,6 @@ import { pendingChangeCount, syncDatabase } from "../sync/syncDatabase.ts"
 import { retryUploadNow } from "../sync/uploadBackoff.ts"
 import { checkLocalDbMarker } from "./localDbMarker.ts"
 import { enterOpenStage, finishOpenStages } from "./openStages.ts"
-
-const uploadPollMs = 1000
 
 const connect = (connector = new SyncConnector()) =>
   syncDatabase.connect(connector, {
@@ -71,20 +67,6 @@ export const reconnectSync = async (): Promise<void> => {
 /** Returns the function that ends the forwarding. */
 const showInFirstSync = () =>
   syncDatabase.registerListener({ statusChanged: (status: SyncStatus) => updateFirstSync(status) })
-
-/** An upgrade rebuilds the file from the server, so what only this device knows must go up first. */
-const uploadBeforeUpgrade = async () => {
-  beginFirstSync("upgrade")
-  const stopShowing = showInFirstSync()
-  void connect()
-  for (;;) {
-    // Folded blocks wait in a queue of their own that nobody else empties before the open is done.
-    await flushCollapseQueue().catch(() => {})
-    if ((await pendingChangeCount()) === 0) break
-    await pause(uploadPollMs)
-  }
-  stopShowing()
-}
 
 /** Sent together: to wait for each answer takes the page longer than the statements themselves. */
 const executeAll = (tx: LockContext, statements: readonly string[]) =>
@@ -141,9 +123,10 @@ const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string, f
 
 /** Names the statements that were run last; the same ones need not run at every opening. */
 const schemaHashKey = "schema_hash"
-const schemaHash = String(hashText([...metaStatements, ...schemaStatements].join()))
+const schemaHash = String(hashText([schemaVersion, ...metaStatements, ...schemaStatements].join()))
 
 const writeSchema = async (tx: LockContext) => {
+  await reshapeTables(tx)
   await executeAll(tx, schemaStatements)
   await moveUntypedGuideRows(tx)
   await tx.execute("INSERT OR REPLACE INTO local_meta (key, value) VALUES (?, ?)", [
@@ -169,7 +152,6 @@ const readMeta = async (): Promise<Map<string, string>> => {
 const isReadable = (meta: ReadonlyMap<string, string>, userId: string): boolean =>
   meta.has("sync_client") &&
   meta.get(schemaHashKey) === schemaHash &&
-  meta.get("schema_version") === String(schemaVersion) &&
   meta.get("user_id") === userId
 
 /** Makes the tables of a database that is still nobody's; one that has any is left alone. */
@@ -193,11 +175,8 @@ interface StoredState {
   /** Also when only its tables have been prepared. */
   readonly isNew: boolean
   readonly owner: string | undefined
-  /** Its rows are of another version. */
-  readonly isOutdated: boolean
+  /** All tables are there, and of today's shape. */
   readonly hasTables: boolean
-  /** They were made by another version. */
-  readonly hasOldTables: boolean
 }
 
 /** A new file has no table of that name yet. */
@@ -218,42 +197,27 @@ const readStoredState = async (userId: string): Promise<StoredState> => {
     meta = await readMeta()
   }
   finishOpenStages()
-  const tables = meta.get(schemaHashKey)
+  const hasTables = meta.get(schemaHashKey) === schemaHash
   meta.delete(schemaHashKey)
-  const version = meta.get("schema_version")
-  return {
-    meta,
-    isNew: meta.size === 0,
-    owner: meta.get("user_id"),
-    isOutdated: version !== undefined && version !== String(schemaVersion),
-    hasTables: tables === schemaHash,
-    hasOldTables: tables !== undefined && tables !== schemaHash,
-  }
+  return { meta, isNew: meta.size === 0, owner: meta.get("user_id"), hasTables }
 }
 
 /** Nothing that only this device knows goes unasked. */
-const settlePending = async ({ isNew, owner, isOutdated }: StoredState, userId: string) => {
-  if (owner !== userId) {
-    const countPending = async () =>
-      isNew ? 0 : (await pendingChangeCount()) + (await askForLostRows(syncDatabase))
-    await holdAccountSwitch(owner ?? "", userId, countPending)
-    tellNotesLeave()
-    if (owner) await removeLocalFiles()
-  } else if (isOutdated && (await pendingChangeCount()) > 0) {
-    await uploadBeforeUpgrade()
-  }
-}
-
-const clearOldRows = async (isOutdated: boolean) => {
-  // The clear runs statements on our tables, so they must be there, and of today's shape: an index
-  // cannot be made on a table that lacks its columns.
-  await runStatements([...(isOutdated ? dropTableStatements : []), ...schemaStatements])
+const leaveToNext = async ({ isNew, owner }: StoredState, userId: string) => {
+  const countPending = async () =>
+    isNew ? 0 : (await pendingChangeCount()) + (await askForLostRows(syncDatabase))
+  await holdAccountSwitch(owner ?? "", userId, countPending)
+  tellNotesLeave()
+  if (owner) await removeLocalFiles()
+  if (isNew) return
+  // The clear runs statements on our tables, so they must be there.
+  await syncDatabase.writeTransaction(writeSchema)
   await clearSyncedData("local_collapse_queue")
-  // The clear has ended the connection, also one that the user asked for during the upload.
+  // The clear has ended the connection, also one that the user asked for.
   connected = false
 }
 
-/** Lays in what tables are missing and writes down whose they are. */
+/** Gives the tables today's shape and writes down whose they are. */
 const claimTables = ({ hasTables }: StoredState, userId: string) =>
   syncDatabase.writeTransaction(async tx => {
     if (!hasTables) await writeSchema(tx)
@@ -266,14 +230,12 @@ const claimTables = ({ hasTables }: StoredState, userId: string) =>
 
 const open = async (userId: string, firstId: string) => {
   const stored = await readStoredState(userId)
-  const { meta, isNew, isOutdated, hasTables } = stored
+  const { meta, isNew, hasTables } = stored
   const isOthers = stored.owner !== userId
-  await settlePending(stored, userId)
+  if (isOthers) await leaveToNext(stored, userId)
 
-  if (isNew && stored.hasOldTables) await runStatements(dropTableStatements)
-  if (!isNew && (isOutdated || isOthers)) await clearOldRows(isOutdated)
   if (!isNew) await trimCarriedBodies()
-  if (isOthers || isOutdated || !hasTables) {
+  if (isOthers || !hasTables) {
     const claimed = claimTables(stored, userId)
     // The first rows can only be stored behind the schema, but it takes time to reach the server.
     if (isNew) {

@@ -5,12 +5,12 @@ import {
   syncedTableEntries,
   syncedTables,
 } from "#exchange/syncedTables.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "./transactionMarks.ts"
 
 /**
- * To be raised with every change of `syncedTables`: a device that has its tables keeps them as they are,
- * and couldn't store what comes with other columns. With a new version it sends what it has written and
- * then fills new tables from the server.
+ * To be raised with every change of `syncedTables`. A device that has tables of another version gives them
+ * the columns that have come since, and reads its rows as they are: it may hold the last copy of a note.
  */
 export const schemaVersion = 1
 
@@ -221,17 +221,50 @@ export const schemaStatements: readonly string[] = [
   ...objectChangeStatements,
 ]
 
-export const dropTableStatements = syncedTableEntries.map(
-  ([table]) => `DROP TABLE IF EXISTS ${table}`,
-)
+const tableNames = syncedTableEntries.map(([table]) => `'${table}'`).join(", ")
 
-const untypedTable = "ps_untyped"
-const guideTables = ["guides", "user_guides"] as const satisfies readonly SyncedTable[]
+const addColumns = async (tx: LockContext, table: SyncedTable, present: ReadonlySet<string>) => {
+  const { columns, local = {} }: SyncedTableSpec = syncedTables[table]
+  const isMissing = (name: string) => !present.has(name)
+  const received = columns.filter(isMissing)
+  const own = Object.keys(local).filter(isMissing)
+  for (const name of [...received, ...own]) {
+    await tx.execute(`ALTER TABLE ${table} ADD COLUMN ${name} ${local[name] ?? ""}`)
+  }
+  if (received.length === 0) return
+  await tx.execute(
+    `UPDATE ${table} SET (${received.join(", ")}) = (
+      SELECT ${received.map(name => `data ->> '${name}'`).join(", ")} FROM ps_oplog
+      WHERE row_type = '${table}' AND row_id = ${table}.id ORDER BY op_id DESC LIMIT 1
+    )`,
+  )
+}
 
 /**
- * The sync client parks rows of tables that the schema didn't know when they arrived. This takes
- * the guides out of there. The insert triggers see local writes, but the rows came from the server,
- * so what they queue is removed again.
+ * Makes tables of another version ready for today's schema, without a server and with all their rows. The
+ * values of new columns are here already: the server sends each row whole, and only once.
+ */
+export const reshapeTables = async (tx: LockContext): Promise<void> => {
+  // They name the columns of their time, and would take what follows for something to upload.
+  const triggers = await tx.getAll<{ name: string }>(
+    `SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name IN (${tableNames})`,
+  )
+  for (const { name } of triggers) await tx.execute(`DROP TRIGGER ${name}`)
+  const columns = await tx.getAll<{ owner: SyncedTable; name: string }>(
+    `SELECT made.name AS owner, info.name FROM sqlite_master AS made, pragma_table_info(made.name) AS info
+    WHERE made.type = 'table' AND made.name IN (${tableNames})`,
+  )
+  for (const [table, present] of groupBy(columns, ({ owner }) => owner)) {
+    await addColumns(tx, table, new Set(present.map(({ name }) => name)))
+  }
+}
+
+const untypedTable = "ps_untyped"
+
+/**
+ * The sync client parks rows of tables that the schema didn't know when they arrived, as the guides once
+ * were. This takes them out of there. The insert triggers see local writes, but the rows came from the
+ * server, so what they queue is removed again.
  */
 export const moveUntypedGuideRows = async (tx: LockContext) => {
   const store = await tx.getOptional(
@@ -239,12 +272,13 @@ export const moveUntypedGuideRows = async (tx: LockContext) => {
     [untypedTable],
   )
   if (!store) return
-  const names = guideTables.map(table => `'${table}'`).join(", ")
-  const parked = `SELECT 1 FROM ${untypedTable} WHERE type IN (${names}) LIMIT 1`
-  if (!(await tx.getOptional(parked))) return
+  const parked = await tx.getAll<{ type: SyncedTable }>(
+    `SELECT DISTINCT type FROM ${untypedTable} WHERE type IN (${tableNames})`,
+  )
+  if (parked.length === 0) return
 
   const maxIdBefore = await uploadQueueMaxId(tx)
-  for (const table of guideTables) {
+  for (const { type: table } of parked) {
     const { columns } = syncedTables[table]
     const values = columns.map(name => `json_extract(data, '$.${name}')`)
     await tx.execute(
