@@ -1,15 +1,14 @@
-import { execFile, fork } from "node:child_process"
+import { fork } from "node:child_process"
 import { once } from "node:events"
-import { cp, mkdir, mkdtemp, rm } from "node:fs/promises"
+import { mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import { promisify } from "node:util"
 import Database from "better-sqlite3"
 import { type ServerOptions, startServer } from "../server/startServer.ts"
+import { backUp, restore } from "../server/store/backups.ts"
+import { databaseIn } from "../server/store/dataFolder.ts"
 import type { Store } from "../server/store/openStore.ts"
-
-const run = promisify(execFile)
 
 /** The real server on a free port, with a data folder of its own that lives as long as the test. */
 export interface TestServer {
@@ -23,7 +22,7 @@ export interface TestServer {
   stop(): Promise<void>
   /** Starts it again on the same port and data. */
   restart(place?: Place): Promise<void>
-  /** Copies the data of the running server, as the README says. Answers what starts it again with them. */
+  /** Makes a backup of the running server. Answers what restores it and starts the server again. */
   backUp(): Promise<Restore>
   readonly database: string
   /** Ends it for good. */
@@ -76,8 +75,7 @@ export const startTestServer = async ({
 }: Omit<ServerOptions, "dataDir" | "port"> & { place?: Place } = {}): Promise<TestServer> => {
   const folder = await mkdtemp(join(tmpdir(), "morvi-server-"))
   const dataDir = join(folder, "data")
-  const database = join(dataDir, "notes.sqlite")
-  let backups = 0
+  const database = databaseIn(dataDir)
   let behindMs = 0
   let running: Running | null = await start[place]({ ...options, port: 0, dataDir }, 0)
   const { url, port } = running
@@ -102,28 +100,17 @@ export const startTestServer = async ({
     restart,
     database,
     backUp: async () => {
-      const copy = join(folder, `backup${++backups}`)
-      await mkdir(copy)
-      const db = new Database(database, { readonly: true })
-      await db.backup(join(copy, "notes.sqlite"))
-      db.close()
-      const folders = ["imports", "assets"].map(name => join(dataDir, name))
-      await run("cp", ["-r", ...folders, copy], { env: { ...process.env, LC_ALL: "C" } }).catch(
-        error => {
-          // What was on its way is gone when its turn comes.
-          if (!/^(?:cp: .*No such file or directory\n)+$/.test(error.stderr)) throw error
-        },
-      )
+      const backup = await backUp(dataDir, join(folder, "backups"))
       return async (lost, clockBehindMs = 0) => {
         behindMs = clockBehindMs
         await stop()
         if (lost) {
-          const both = [database, join(copy, "notes.sqlite")].map(file => new Database(file))
+          const both = [database, databaseIn(backup)].map(file => new Database(file))
           await lost(both[0]!, both[1]!)
           for (const db of both) db.close()
         }
-        await rm(dataDir, { recursive: true })
-        await cp(copy, dataDir, { recursive: true })
+        const earlier = await restore(backup, dataDir)
+        if (earlier) await rm(earlier, { recursive: true })
         await restart()
       }
     },

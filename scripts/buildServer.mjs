@@ -7,6 +7,8 @@ await build({
   // Packages are read and written in threads, which start from files beside the server's.
   entryPoints: [
     "server/main.ts",
+    "server/backup.ts",
+    "server/restore.ts",
     "server/imports/importWorker.ts",
     "server/exports/exportWorker.ts",
   ],

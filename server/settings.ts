@@ -6,13 +6,15 @@ export const fail = (message: string): never => {
   process.exit(1)
 }
 
+const dataDirOption = { type: "string", default: process.env.DATA_DIR || "./data" } as const
+
 const readOptions = () => {
-  const { PORT, DATA_DIR, HOST, PUBLIC_HOST } = process.env
+  const { PORT, HOST, PUBLIC_HOST } = process.env
   try {
     return parseArgs({
       options: {
         port: { type: "string", default: PORT || "4310" },
-        "data-dir": { type: "string", default: DATA_DIR || "./data" },
+        "data-dir": dataDirOption,
         host: { type: "string", default: HOST || "127.0.0.1" },
         "public-host": { type: "string", default: PUBLIC_HOST || "" },
       },
@@ -29,4 +31,15 @@ export const readSettings = () => {
   if (!Number.isInteger(port) || port < 0 || port > 65_535) fail(`Not a port: ${text}`)
   const publicHosts = names.split(",").map(name => name.trim())
   return { port, dataDir, host, publicHosts }
+}
+
+/** For the commands that take a folder: what stands there after the options. */
+export const readFolder = () => {
+  try {
+    const options = { "data-dir": dataDirOption }
+    const { values, positionals } = parseArgs({ options, allowPositionals: true })
+    return { dataDir: values["data-dir"], folder: positionals[0] }
+  } catch (error) {
+    return fail((error as Error).message)
+  }
 }

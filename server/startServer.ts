@@ -15,7 +15,7 @@ import { resumeImports } from "./imports/runImport.ts"
 import { keepTextsFor } from "./read/noteTexts.ts"
 import { routes } from "./routes.ts"
 import { installOfficialTemplates } from "./store/officialTemplates.ts"
-import { openStore, type Store } from "./store/openStore.ts"
+import { openOwnStore, type Store } from "./store/openStore.ts"
 import { findOwnRow } from "./store/ownRows.ts"
 import { giveRoomBack, mayGiveRoomBack } from "./store/spareRoom.ts"
 import { createSyncService, type SyncOptions } from "./sync/syncService.ts"
@@ -120,7 +120,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
   const names = [host, ...(options.publicHosts ?? [])]
   const { serveApp = async () => builtApp(resolve(appDir)) } = options
   const { intercept = (_request, next) => next() } = options
-  const store = openStore(options.dataDir)
+  const store = openOwnStore(options.dataDir)
   mayGiveRoomBack(store)
   installOfficialTemplates(store)
   const sync = createSyncService(store, options)

@@ -209,9 +209,16 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     await startPage(next)
     users.push(sitDown(page, next, random, lives, faults))
   }
+  /** The next page is of a version that has other tables. */
+  const upgrade = () => {
+    const db = new Database(client.databaseFile)
+    db.exec("UPDATE local_meta SET value = '0' WHERE key IN ('schema_version', 'schema_hash')")
+    db.close()
+  }
   const openPage = async () => {
     // To open a database that is there takes no room, but here every write would fail.
     while (isDiskFull) await pause(50)
+    if (users.length === 0 && !without.has(upgrade.name) && random.next() < 0.3) upgrade()
     await takeSeat(await client.reopen({ onUpload, onLoss, isOffline: !isOnline }))
   }
 

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto"
 import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import Database from "better-sqlite3"
+import { checkDataFolder, databaseIn, fileFolders, lockDataFolder } from "./dataFolder.ts"
 import {
   accountSchema,
   historySchema,
@@ -43,11 +44,10 @@ const schema = `
 `
 
 export const openStore = (dataDir: string): Store => {
-  // Backups copy these folders, which have to be there before the first file.
-  for (const folder of ["assets", "imports"]) {
+  for (const folder of fileFolders) {
     mkdirSync(join(dataDir, folder), { recursive: true, mode: 0o700 })
   }
-  const db = new Database(join(dataDir, "notes.sqlite"), { timeout: 10_000 })
+  const db = new Database(databaseIn(dataDir), { timeout: 10_000 })
   // Holds for a new file only.
   db.pragma("auto_vacuum = INCREMENTAL")
   db.pragma("journal_mode = WAL")
@@ -109,6 +109,23 @@ export const openStore = (dataDir: string): Store => {
       undoneListeners.push(listener)
     },
     close: () => db.close(),
+  }
+}
+
+/** For a server, which must be the only one there. Fails with a `DataFolderError` for whoever started it. */
+export const openOwnStore = (dataDir: string): Store => {
+  const unlock = lockDataFolder(dataDir)
+  try {
+    checkDataFolder(dataDir)
+    const store = openStore(dataDir)
+    const close = () => {
+      store.close()
+      unlock()
+    }
+    return { ...store, close }
+  } catch (error) {
+    unlock()
+    throw error
   }
 }
 

@@ -1,0 +1,9 @@
+import { resolve } from "node:path"
+import { fail, readFolder } from "./settings.ts"
+import { backUp } from "./store/backups.ts"
+
+const { dataDir, folder = "backups" } = readFolder()
+const made = await backUp(dataDir, folder).catch(({ message }: Error) =>
+  fail(`No backup was made: ${message}`),
+)
+console.log(`The backup is in ${resolve(made)}`)

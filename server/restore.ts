@@ -1,0 +1,12 @@
+import { resolve } from "node:path"
+import { fail, readFolder } from "./settings.ts"
+import { restore } from "./store/backups.ts"
+import { restoreCommand } from "./store/dataFolder.ts"
+
+const { dataDir, folder } = readFolder()
+if (folder === undefined) fail(`Which backup? ${restoreCommand}`)
+const earlier = await restore(folder!, dataDir).catch(({ message }: Error) =>
+  fail(`The backup was not restored: ${message}`),
+)
+console.log(`The backup is in its place: start the server. Devices bring back what came after it.`)
+if (earlier) console.log(`What was there before is in ${resolve(earlier)}`)

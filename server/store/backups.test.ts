@@ -1,0 +1,125 @@
+import { spawn } from "node:child_process"
+import { once } from "node:events"
+import { copyFile, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import Database from "better-sqlite3"
+import { afterEach, beforeEach, expect, test } from "vitest"
+import { createAccount } from "../../harness/testClient.ts"
+import { backUp, restore } from "./backups.ts"
+import { checkDataFolder, databaseIn } from "./dataFolder.ts"
+
+let folder: string
+let dataDir: string
+const ends: (() => unknown)[] = []
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "morvi-backups-"))
+  dataDir = join(folder, "data")
+})
+afterEach(async () => {
+  for (const end of ends.splice(0)) await end()
+  await rm(folder, { recursive: true })
+})
+
+/** As somebody starts it on a command line; a server is left running once it has said that it does. */
+const run = async (command: "main" | "backup" | "restore", ...rest: string[]) => {
+  const port = command === "main" ? ["--port", "0"] : []
+  const args = ["--import", "tsx", `server/${command}.ts`, "--data-dir", dataDir, ...port, ...rest]
+  const child = spawn(process.execPath, args)
+  const exit = once(child, "exit")
+  let said = ""
+  const isRunning = new Promise<void>(resolve => {
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.on("data", text => {
+        said += text
+        if (said.includes("morvi-os is running at")) resolve()
+      })
+    }
+  })
+  const kill = async () => {
+    child.kill("SIGKILL")
+    await exit
+  }
+  ends.push(kill)
+  await Promise.race([exit, isRunning])
+  return { said, kill, url: /http\S+(?=\/app\/)/.exec(said)?.[0] ?? "", code: child.exitCode }
+}
+
+const signUp = async (url: string, name: string) => {
+  await createAccount({ url }, name)
+}
+
+const namesIn = async (url: string) => {
+  const names = ["Ada", "Ben", "Cem"]
+  const answers = names.map(async name => {
+    const body = new URLSearchParams({ name, password: "not the one" })
+    return (await fetch(`${url}/api/auth/login`, { method: "POST", body })).status
+  })
+  const statuses = await Promise.all(answers)
+  return names.filter((_, index) => statuses[index] === 401)
+}
+
+test("a backup of a running server takes the place of what a crashed one has left", async () => {
+  const first = await run("main")
+  await signUp(first.url, "Ada")
+  await writeFile(join(dataDir, "assets", "a".repeat(64)), "a picture")
+  const backups = join(folder, "backups")
+  expect((await run("backup", backups)).code).toBe(0)
+  await signUp(first.url, "Ben")
+  expect((await run("backup", backups)).code).toBe(0)
+  const made = (await readdir(backups)).sort()
+  expect(made).toHaveLength(2)
+  const backup = join(backups, made[0]!)
+  expect((await readdir(backup)).sort()).toEqual(["assets", "imports", "notes.sqlite"])
+  const modes = ["", "notes.sqlite", "assets", `assets/${"a".repeat(64)}`].map(async name =>
+    ((await stat(join(backup, name))).mode & 0o777).toString(8),
+  )
+  expect(await Promise.all(modes)).toEqual(["700", "600", "700", "600"])
+
+  await signUp(first.url, "Cem")
+  expect(await run("restore", backup)).toMatchObject({
+    code: 1,
+    said: expect.stringContaining("already running"),
+  })
+  await first.kill()
+  const restored = await run("restore", backup)
+  expect(restored.code).toBe(0)
+  const second = await run("main")
+  expect(await namesIn(second.url)).toEqual(["Ada"])
+  await second.kill()
+
+  // Nothing of what was there is gone.
+  dataDir = /in (.+before_.+)/.exec(restored.said)![1]!
+  const earlier = await run("main")
+  expect(await namesIn(earlier.url)).toEqual(["Ada", "Ben", "Cem"])
+}, 60_000)
+
+test("a second server says that the first is running, and ends", async () => {
+  const first = await run("main")
+  const second = await run("main")
+  expect(second).toMatchObject({ code: 1, said: expect.stringContaining("already running") })
+  await first.kill()
+  expect((await run("main")).url).not.toBe("")
+}, 60_000)
+
+test("a server doesn't start on a damaged database, and says what to do", async () => {
+  const first = await run("main")
+  const backup = await backUp(dataDir, join(folder, "backups"))
+  for (const name of ["Dan", "Eve"]) await signUp(first.url, name)
+  // As the server does it now and then: the log begins anew, and builds on the database.
+  const database = new Database(databaseIn(dataDir))
+  database.pragma("wal_checkpoint(TRUNCATE)")
+  database.close()
+  for (const name of ["Ada", "Ben", "Cem"]) await signUp(first.url, name)
+  await first.kill()
+  // As whoever copies by hand does it: the database meets the log of the one before.
+  const log = join(dataDir, "notes.sqlite-wal")
+  await copyFile(join(backup, "notes.sqlite"), join(dataDir, "notes.sqlite"))
+  const before = await readFile(log)
+  const second = await run("main")
+  expect(second).toMatchObject({ code: 1, said: expect.stringContaining("npm run restore") })
+  expect(await readFile(log)).toEqual(before)
+  await restore(backup, dataDir)
+  checkDataFolder(dataDir)
+}, 60_000)

@@ -1,0 +1,164 @@
+import { constants, existsSync } from "node:fs"
+import { chmod, copyFile, link, mkdir, readdir, rename, rm, stat } from "node:fs/promises"
+import { join, resolve } from "node:path"
+import Database from "better-sqlite3"
+import {
+  checkDataFolder,
+  DataFolderError,
+  databaseIn,
+  fileFolders,
+  isDatabaseSound,
+  lockDataFolder,
+  restoringIn,
+} from "./dataFolder.ts"
+
+/** Only for whoever runs the server. */
+const makeFolder = (path: string) => mkdir(path, { mode: 0o700 })
+
+/** Names a folder by the local time, in which people look for it. */
+const datedName = (now = new Date()): string => {
+  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
+  return local.toISOString().slice(0, 19).replace("T", "_").replaceAll(":", "-")
+}
+
+/** Another one may be of the same second. */
+const freeName = (folder: string, start: string): string => {
+  let name = start
+  for (let count = 2; existsSync(join(folder, name)); count++) name = `${start}_${count}`
+  return name
+}
+
+const copyClosed = async (from: string, to: string): Promise<void> => {
+  await copyFile(from, to, constants.COPYFILE_FICLONE)
+  await chmod(to, 0o600)
+}
+
+const isMissing = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === "ENOENT"
+
+const filesIn = async (folder: string): Promise<string[]> => {
+  try {
+    const entries = await readdir(folder, { withFileTypes: true })
+    return entries.filter(entry => entry.isFile()).map(({ name }) => name)
+  } catch (error) {
+    if (isMissing(error)) return []
+    throw error
+  }
+}
+
+/** What is gone when its turn comes was on its way, or no longer needed. */
+const copyFiles = async (from: string, to: string, earlier?: string): Promise<void> => {
+  await makeFolder(to)
+  for (const name of await filesIn(from)) {
+    const [source, copy] = [join(from, name), join(to, name)]
+    try {
+      if (earlier && (await isSameSize(source, join(earlier, name)))) {
+        // Not every disk has links.
+        const isLinked = await link(join(earlier, name), copy).then(
+          () => true,
+          () => false,
+        )
+        if (isLinked) continue
+      }
+      await copyClosed(source, copy)
+    } catch (error) {
+      if (!isMissing(error)) throw error
+    }
+  }
+}
+
+const isSameSize = async (source: string, other: string): Promise<boolean> =>
+  (await stat(other).catch(() => null))?.size === (await stat(source)).size
+
+/** In one step, or each change that the server makes meanwhile would begin it anew. */
+const allPages = 2 ** 31 - 1
+
+/** With what may still stand in the log beside it. */
+const copyDatabase = async (from: string, to: string): Promise<void> => {
+  const db = new Database(from, { readonly: true, fileMustExist: true, timeout: 10_000 })
+  try {
+    await db.backup(to, { progress: () => allPages })
+  } finally {
+    db.close()
+  }
+  const copy = new Database(to)
+  // All in one file, so that nothing of it can be left behind.
+  copy.pragma("journal_mode = DELETE")
+  copy.close()
+  await chmod(to, 0o600)
+}
+
+const backupName = /^\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d(?:_\d+)?$/
+
+/**
+ * Copies all that the server keeps into a new folder in `target`, and answers that. The server may run: the
+ * files come after the database that names them, and a file of a note never changes nor goes.
+ */
+export const backUp = async (dataDir: string, target: string): Promise<string> => {
+  if (!existsSync(databaseIn(dataDir))) {
+    throw new DataFolderError(`there are no notes in ${resolve(dataDir)}.`)
+  }
+  await mkdir(target, { recursive: true, mode: 0o700 })
+  const last = (await readdir(target))
+    .filter(name => backupName.test(name))
+    .sort()
+    .at(-1)
+  const name = freeName(target, datedName())
+  // What was broken off must not look like a backup.
+  const unfinished = join(target, `${name}.unfinished`)
+  await makeFolder(unfinished)
+  try {
+    await copyDatabase(databaseIn(dataDir), databaseIn(unfinished))
+    if (!isDatabaseSound(databaseIn(unfinished))) {
+      throw new DataFolderError(
+        `the database in ${resolve(dataDir)} is damaged. Keep your earlier backups, and restart the server: it says what to do.`,
+      )
+    }
+    for (const folder of fileFolders) {
+      // Only these are named by what is in them.
+      const earlier = last && folder === "assets" ? join(target, last, folder) : undefined
+      await copyFiles(join(dataDir, folder), join(unfinished, folder), earlier)
+    }
+    await rename(unfinished, join(target, name))
+  } catch (error) {
+    await rm(unfinished, { recursive: true, force: true })
+    throw error
+  }
+  return join(target, name)
+}
+
+/** All that may lie in the folder of a server, with what a crashed one has left. */
+const keptNames = [
+  ...["", "-wal", "-shm", "-journal"].map(ending => `notes.sqlite${ending}`),
+  ...fileFolders,
+  "exports",
+]
+
+/** Puts a backup in the place of the server's data. Answers where those are now, if there were any. */
+export const restore = async (backup: string, dataDir: string): Promise<string | null> => {
+  const source = databaseIn(backup)
+  if (!existsSync(source)) throw new DataFolderError(`there is no backup in ${resolve(backup)}.`)
+  if (!isDatabaseSound(source)) {
+    throw new DataFolderError(`the backup in ${resolve(backup)} is damaged. Take an earlier one.`)
+  }
+  const unlock = lockDataFolder(dataDir)
+  try {
+    const restoring = restoringIn(dataDir)
+    await rm(restoring, { recursive: true, force: true })
+    await makeFolder(restoring)
+    await copyDatabase(source, databaseIn(restoring))
+    for (const folder of fileFolders) await copyFiles(join(backup, folder), join(restoring, folder))
+
+    const present = keptNames.filter(name => existsSync(join(dataDir, name)))
+    const earlier = join(dataDir, freeName(dataDir, `before_${datedName()}`))
+    if (present.length > 0) await makeFolder(earlier)
+    for (const name of present) await rename(join(dataDir, name), join(earlier, name))
+    for (const name of await readdir(restoring)) {
+      await rename(join(restoring, name), join(dataDir, name))
+    }
+    await rm(restoring, { recursive: true })
+    checkDataFolder(dataDir)
+    return present.length > 0 ? earlier : null
+  } finally {
+    unlock()
+  }
+}
