@@ -1,6 +1,7 @@
 /** Which object a name in an imported text means: one of the package, one that was here, or a new one. */
 import { posix } from "node:path"
 import { dailyNoteIdIn, deterministicId } from "#exchange/deterministicIds.ts"
+import { namesFile } from "#exchange/markdown/linkTitles.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -42,9 +43,6 @@ export interface ImportNames {
   takeNew(): NamedObject[]
 }
 
-const attachment =
-  /\.(?:pdf|docx?|xlsx?|pptx?|zip|mp[34]|m4a|wav|ogg|webm|mov|svg|canvas|csv|png|jpe?g|gif|webp|avif)$/i
-
 const decodeTarget = (target: string): string => {
   const path = target.replace(/[?#].*$/s, "")
   try {
@@ -58,12 +56,24 @@ const decodeTarget = (target: string): string => {
 export const pathFrom = (from: string, target: string): string =>
   posix.join(posix.dirname(from), decodeTarget(target)).normalize("NFC")
 
+/** How many folders lie between two files. */
+const distance = (from: string, to: string): number => {
+  const [a, b] = [from, to].map(path => path.toLowerCase().split("/").slice(0, -1)) as [
+    string[],
+    string[],
+  ]
+  const shared = a.findIndex((folder, at) => folder !== b[at])
+  return a.length + b.length - 2 * (shared < 0 ? a.length : shared)
+}
+
 export const createImportNames = (
   store: ReadStore,
   spaceId: string,
   readDay: ReadDay,
 ): ImportNames => {
   const files = new Map<string, string>()
+  /** The paths of all files of one name, in lower case. */
+  const pathsByName = new Map<string, string[]>()
   const own = new Map<string, string>()
   const there = new Map<string, string>()
   const tags = new Map<string, string>()
@@ -107,11 +117,23 @@ export const createImportNames = (
   const findFile = (path: string): string | undefined =>
     files.get(withoutExtension(path).toLowerCase())
 
+  /** Of several files of that name, or with that end of their paths, the one that lies nearest. */
+  const findNearest = (name: string, from: string): string | undefined => {
+    const wanted = withoutExtension(name).toLowerCase()
+    const [nearest] = (pathsByName.get(posix.basename(wanted)) ?? [])
+      .filter(path => `/${path}`.endsWith(`/${wanted}`))
+      .map(path => ({ path, steps: distance(from, path) }))
+      .sort((a, b) => a.steps - b.steps)
+    return nearest && files.get(nearest.path)
+  }
+
   const find = (name: string, from: string): string | undefined => {
     const key = titleKey(withoutExtension(name))
+    const path = name.normalize("NFC")
     return (
-      findFile(name.normalize("NFC")) ??
+      (path.includes("/") ? findFile(path) : undefined) ??
       (/^\.{1,2}\//.test(name) ? findFile(pathFrom(from, name)) : undefined) ??
+      findNearest(path, from) ??
       own.get(key) ??
       there.get(key) ??
       own.get(titleKey(posix.basename(withoutExtension(name))))
@@ -126,8 +148,13 @@ export const createImportNames = (
       own.set(key, noteId)
       return true
     },
-    claimFile: (path, noteId) => {
-      files.set(withoutExtension(path).toLowerCase(), noteId)
+    claimFile: (file, noteId) => {
+      const path = withoutExtension(file).toLowerCase()
+      const name = posix.basename(path)
+      const namesakes = pathsByName.get(name) ?? []
+      if (!files.has(path)) namesakes.push(path)
+      pathsByName.set(name, namesakes)
+      files.set(path, noteId)
     },
     markedBlocks: new Set(),
     file: (target, from) => {
@@ -145,7 +172,7 @@ export const createImportNames = (
       if (other !== undefined) return other
       const date = readDay(trimmed)
       if (date) return day(date)
-      if (!titleKey(trimmed) || attachment.test(trimmed)) return null
+      if (!titleKey(trimmed) || namesFile(trimmed)) return null
       const id = add(trimmed, classId)
       own.set(titleKey(trimmed), id)
       return id

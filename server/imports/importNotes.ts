@@ -6,6 +6,7 @@ import { importedLines } from "./importedLines.ts"
 import { imageFinder, isImageTooLarge, storeDrawing, storeImage } from "./importImages.ts"
 import { importedId } from "./importNames.ts"
 import { collectRenamed, progressTeller } from "./importReport.ts"
+import { optionChanges } from "./newOptions.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
 import { fieldsAsText } from "./noteFields.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
@@ -53,11 +54,14 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     const specs = blocksOf(note, text, plan.names, findImage, {
       bullets: content.bullets,
       blockId: id => id,
-      onMissing: path => {
-        counts.imagesFailed++
-        problems.push({ code: "image_not_moved", detail: { path } })
+      onMissing: (code, path) => {
+        if (code === "image_not_moved") counts.imagesFailed++
+        problems.push({ code, detail: { name: `${note.file.path} → ${path}`, path } })
       },
     })
+    if (note.isGuessed) {
+      problems.push({ code: "encoding_guessed", detail: { path: note.file.path } })
+    }
     const blocks = countBlocks(specs) + (drawing ? 1 : 0)
     if (blocks > mostBlocks) {
       problems.push({ code: "file_too_large", detail: { path: note.file.path } })
@@ -70,7 +74,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
   }
   const isFolder = source === "logseq" || source === "obsidian"
   if (isFolder && withHtml.length > 0) {
-    const detail = { count: withHtml.length, samples: withHtml.slice(0, 20) }
+    const detail = { count: withHtml.length, samples: withHtml.slice(0, mostListed) }
     problems.unshift({ code: `${source}_html`, detail })
   }
   return {
@@ -118,7 +122,10 @@ export const importNotes = async (
   const tell = progressTeller(ask)
   const findImage = imageFinder(await storeImages(content, ask, tell))
   await tell({ stage: "notes", notesDone: 0, notesTotal: content.notes.length }, true)
-  const { notes: planned, names } = await planImport(store, spaceId, job, content)
+  const plan = await planImport(store, spaceId, job, content)
+  const { notes: planned, names } = plan
+  const types = optionChanges(store, spaceId, plan.newOptions)
+  if (types.length > 0) await ask("writePlainRows", types)
   const sourceTag = content.tag === null ? null : names.tag(content.tag)
   const now = new Date().toISOString()
   let notes: NewNote[] = []

@@ -13,6 +13,7 @@ import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
 import type { Row } from "../store/buckets.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
+import { spaceTypes } from "../store/spaceTypes.ts"
 import { importedLines } from "./importedLines.ts"
 import { partBytes } from "./importJobs.ts"
 import { resumeImports } from "./runImport.ts"
@@ -173,6 +174,8 @@ test("what notes say about themselves becomes properties of the type that they n
     property("Status", "label", { options: readOptions }),
     property("Read on", "date"),
     property("Owned", "checkbox"),
+    property("Topics", "label", { multiple: true }),
+    property("Shelf", "label", { multiple: false }),
   ]
   server.store!.transaction(() =>
     server.store!.writeRow("object_classes", {
@@ -194,10 +197,12 @@ test("what notes say about themselves becomes properties of the type that they n
       "status: read",
       "read on: 2026-03-02",
       "owned: true",
+      "topics: [Memory, sleep]",
+      "shelf: A, B",
       "doi: https://doi.org/10.1/x",
       "pages: 12",
     )}# Recall\nIt fades.`,
-    "Sleep.md": `${head("type: Paper", "year: about 1990", "status: lost")}Zzz`,
+    "Sleep.md": `${head("type: Paper", "year: about 1990", "status: lost", "topics: Sleep")}Zzz`,
     "Plain.md": `${head("type: poster", 'by: ["[[Ada Roe]]", "[[Bo Li]]"]')}# Another name`,
     "Both.md": head("type: [Paper, Draft]"),
     "Ada Roe.md": "Writes.",
@@ -206,6 +211,12 @@ test("what notes say about themselves becomes properties of the type that they n
   const notes = new Map(notesOf(ann).map(note => [note.title, note]))
   const idOf = (title: string) => notes.get(title)!.id
   const tags = [idOf("Obsidian")]
+  // A choice without options gets those that the notes name.
+  const type = spaceTypes(server.store!, spaceId).get("paper")!
+  const [topics, shelf] = ["Topics", "Shelf"].map(id => {
+    const { options = [] } = type.properties.find(property => property.id === id)!
+    return Object.fromEntries(options.map(option => [option.name, option.id]))
+  }) as [Record<string, string>, Record<string, string>]
   const seen = (title: string) => {
     const note = notes.get(title)!
     return [note.class_id, JSON.parse(note.properties), bodyOf(note.id)]
@@ -218,13 +229,15 @@ test("what notes say about themselves becomes properties of the type that they n
       Status: ["done"],
       "Read on": "2026-03-02",
       Owned: true,
+      Topics: [topics.Memory, topics.sleep],
+      Shelf: [shelf["A, B"]],
       tags,
     },
     ["text doi: https://doi.org/10.1/x", "code pages: 12", "text It fades."],
   ])
   expect(seen("Sleep")).toEqual([
     "paper",
-    { tags },
+    { Topics: [topics.sleep], tags },
     ["code year: about 1990\nstatus: lost", "text Zzz"],
   ])
   expect(seen("Plain")).toEqual([

@@ -1,7 +1,9 @@
 /** Turns the Markdown of another application into blocks, with its pictures and links. */
 
-import { resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
+import { posix } from "node:path"
+import { namesFile, resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
 import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
+import { withoutMarks } from "#exchange/markdown/markRuns.ts"
 import { changeTextLines, joinCallouts } from "#exchange/markdown/quotedLines.ts"
 import { specCells } from "#exchange/markdown/specParts.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -29,6 +31,8 @@ interface NoteLinks {
   readonly block: (id: string) => string | null
   /** The block of a note that has this mark behind it, when a link leads there. */
   readonly marked: (noteId: string, mark: string) => string | null
+  /** Hears of a file that is linked and doesn't come along. */
+  readonly missing: (target: string) => void
 }
 
 const picture =
@@ -42,6 +46,7 @@ const placePictures = (line: string, { image }: NoteLinks, found: Map<string, Im
     if (line[at - 1] === "`") return whole
     const target = String(wiki ?? angled ?? plain)
     if (wiki !== undefined && !isImagePath(target)) {
+      if (namesFile(target)) return whole
       return whole === line.trim() ? `{{embed [[${target}]]}}` : whole.slice(1)
     }
     const label = String(alt ?? (size ? `|${size}` : "")).replaceAll("\\", "")
@@ -49,11 +54,14 @@ const placePictures = (line: string, { image }: NoteLinks, found: Map<string, Im
     if (asset) found.set(asset.assetId, asset)
     else if (!imageUrl(target)) return whole
     pictures.push(`![${label}](${asset ? `assets/${asset.assetId}` : target})`)
-    return ""
+    // One that leads somewhere leaves its link.
+    const isLinked = line[at - 1] === "[" && line.startsWith("](", at + whole.length)
+    return isLinked ? alt || posix.basename(target) : ""
   })
   if (pictures.length === 0) return [rest]
   const mark = listMark.exec(line)?.[0]
-  if (!rest.slice(mark?.length).trim()) return pictures.map(text => (mark ?? "") + text)
+  const start = mark ?? /^\s*/.exec(line)![0]
+  if (!rest.slice(start.length).trim()) return pictures.map(text => start + text)
   const below = mark === undefined ? "" : `${/^\s*/.exec(mark)![0]}${" ".repeat(4)}- `
   return [rest.trimEnd(), ...pictures.map(text => below + text)]
 }
@@ -88,9 +96,13 @@ const linkMarked = (node: WikiLinkNode, links: NoteLinks): InlineNode => {
 }
 
 const linkNode = (node: InlineNode, links: NoteLinks): InlineNode => {
-  if (node.type === "wikiLink") return linkMarked(node, links)
+  if (node.type === "wikiLink") {
+    if (namesFile(node.attrs.title ?? "")) links.missing(node.attrs.title!)
+    return linkMarked(node, links)
+  }
   if (node.type === "blockRef") {
-    const id = links.block(node.attrs.id)
+    // Shorter ones are numbers in brackets.
+    const id = node.attrs.id.length === 36 ? links.block(node.attrs.id) : null
     return id === null ? { type: "text", text: `((${node.attrs.id}))` } : { ...node, attrs: { id } }
   }
   const href = node.type === "text" ? hrefOf(node) : null
@@ -99,6 +111,26 @@ const linkNode = (node: InlineNode, links: NoteLinks): InlineNode => {
   const label = node.text === links.titleOf(id) ? {} : { label: node.text }
   const marks = node.marks!.filter(mark => mark.type !== "link")
   return { type: "wikiLink", attrs: { id, ...label }, ...(marks.length > 0 && { marks }) }
+}
+
+/** The file that a link leads to, when it lies beside the notes; "#part" is a place in the note itself. */
+const fileOf = (node: InlineNode | undefined): string | null => {
+  const href = node?.type === "text" ? hrefOf(node) : null
+  return href === null || /^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(href) ? null : href
+}
+
+/** A link to a file that stays out is text as it was written, so that its path can still be read. */
+const linkContent = (content: InlineContent, links: NoteLinks): InlineContent => {
+  const linked = content.map(node => linkNode(node, links))
+  return linked.flatMap((node, at) => {
+    const file = fileOf(node)
+    if (file === null || node.type !== "text") return [node]
+    const isFirst = fileOf(linked[at - 1]) !== file
+    const isLast = fileOf(linked[at + 1]) !== file
+    if (isFirst) links.missing(file)
+    const text = `${isFirst ? "[" : ""}${node.text}${isLast ? `](${file})` : ""}`
+    return [withoutMarks({ ...node, text }, "link")]
+  })
 }
 
 const blockId = /^id:: ([\da-f-]{36})$/i
@@ -134,7 +166,7 @@ export const noteBlocks = (
     ...options,
     tags: true,
   })
-  const linked = (content: InlineContent) => content.map(node => linkNode(node, links))
+  const linked = (content: InlineContent) => linkContent(content, links)
   const finish = (spec: BlockSpec): BlockSpec => {
     const children = spec.children && { children: spec.children.map(finish) }
     if (spec.kind === "table") {

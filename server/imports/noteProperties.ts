@@ -20,6 +20,7 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import { readUsualDay } from "./dayNames.ts"
 import type { ImportNames } from "./importNames.ts"
+import { type NewOptions, optionMaker } from "./newOptions.ts"
 import { listOf, type NoteFields, textsOf } from "./noteFields.ts"
 import type { ReadStore } from "./readStore.ts"
 
@@ -154,7 +155,8 @@ export const propertyReader = (
   onLinked: (noteId: string, classId: string) => void,
 ) => {
   const types = typesOf(store, spaceId)
-  return ({ day, file, fields = [] }: NamedFile): NoteProperties => {
+  const { made, withOptions } = optionMaker(spaceId)
+  const readProperties = ({ day, file, fields = [] }: NamedFile): NoteProperties => {
     const named = fields.find(({ name }) => name.toLowerCase() === "type")
     const typeNames = (named && textsOf(named.lines)?.flatMap(linkedNames)) ?? []
     const type = typeNames.length === 1 ? types.get(titleKey(typeNames[0] ?? "")) : undefined
@@ -165,7 +167,8 @@ export const propertyReader = (
       const property = type.properties.get(titleKey(field.name))
       if (!property || property.id in properties) return true
       if (!field.lines.some(line => line.trim())) return false
-      const value = readValue(property, field.lines, (note, classId) => {
+      const chosen = withOptions(type.id, property, field.lines)
+      const value = readValue(chosen, field.lines, (note, classId) => {
         const id = names.note(note, file.path, classId)
         if (id !== null && classId !== undefined) onLinked(id, classId)
         return id
@@ -175,4 +178,5 @@ export const propertyReader = (
     })
     return { classId: type.id, properties, rest }
   }
+  return { readProperties, newOptions: made as NewOptions }
 }

@@ -11,7 +11,13 @@ import { isDrawingPath } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { dayReader, type ReadDay, readUsualDay } from "./dayNames.ts"
 import { readDrawingNote } from "./importImages.ts"
-import { decodeNote, type NoteText, readMarkdownNote, readOutlineNote } from "./noteText.ts"
+import {
+  decodeNote,
+  decodeText,
+  type NoteText,
+  readMarkdownNote,
+  readOutlineNote,
+} from "./noteText.ts"
 import {
   type ImportPackage,
   type PackageFile,
@@ -93,8 +99,11 @@ const markdownFiles = (
     } else {
       const time = times[path]
       const changedAt = typeof time === "number" && time >= 0 && time < 1e14 ? time : file.changedAt
-      const read = async () =>
-        (isDrawing ? readDrawingNote : readNote)(path, decodeNote(await file.read()))
+      const read = async () => {
+        const { text, isGuessed } = decodeText(await file.read())
+        const note = (isDrawing ? readDrawingNote : readNote)(path, text)
+        return isGuessed ? { ...note, isGuessed } : note
+      }
       notes.push({ path, changedAt, read })
     }
   }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { fieldsAsCode } from "./noteFields.ts"
-import { decodeNote, readMarkdownNote } from "./noteText.ts"
+import { decodeNote, decodeText, readMarkdownNote } from "./noteText.ts"
 
 /** Above the text of a note: its aliases, its tags, and what stays to be read. */
 const heads: readonly (readonly [string, readonly string[], readonly string[], string])[] = [
@@ -33,7 +33,10 @@ test("notes of old programs are read in their own letters", () => {
   const bytes = (text: string, encoding: BufferEncoding) => Buffer.from(text, encoding)
   expect(decodeNote(bytes("\uFEFFa\r\n中", "utf16le"))).toBe("a\n中")
   expect(decodeNote(bytes("D6D0CEC4", "hex"))).toBe("中文")
-  expect(decodeNote(bytes("caf\xe9 x", "latin1"))).toBe("café x")
+  expect(decodeNote(bytes("A4A4A4E5B5A7B04F", "hex"))).toBe("中文筆記")
+  for (const text of ["café x", "Grüße aus Köln", "Ärger über Öl", "Ça été à Évian, naïf"]) {
+    expect(decodeText(bytes(text, "latin1"))).toEqual({ text, isGuessed: true })
+  }
   expect(decodeNote(Buffer.concat([bytes("中文字 ", "utf8"), bytes("e4", "hex")]))).toBe(
     "中文字 \uFFFD",
   )

@@ -22,6 +22,8 @@ export interface NoteText {
   readonly fields?: NoteFields
   readonly body: string
   readonly drawing?: Drawing
+  /** Its letters were guessed: nothing in an old file says how they are written. */
+  readonly isGuessed?: boolean
 }
 
 const known = new Set(["title", "alias", "aliases", "tag", "tags"])
@@ -42,26 +44,46 @@ const tagsOf = (lines: readonly string[]): string[] | null => {
 
 const count = (text: string, character: RegExp): number => text.match(character)?.length ?? 0
 
-/** Of a file that old programs wrote: as Windows does, in Chinese or else in the letters of the West. */
-const decodeOther = (bytes: Buffer): string => {
-  const start = bytes.toString("hex", 0, 2)
-  if (start === "fffe" || start === "feff") {
-    return new TextDecoder(start === "fffe" ? "utf-16le" : "utf-16be").decode(bytes)
-  }
-  try {
-    return new TextDecoder("gb18030", { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder("windows-1252").decode(bytes)
+/** Several of the usual characters in a row, as bytes. In the West, letters like these stand alone. */
+const chinese = {
+  gb18030: /(?:[\xA1-\xA3\xB0-\xD7][\xA1-\xFE]){2,}/g,
+  big5: /(?:[\xA1-\xC6][\x40-\x7E\xA1-\xFE]){2,}/g,
+} as const
+
+/** How old programs on Windows wrote the text. */
+const guessEncoding = (bytes: Buffer): string => {
+  const text = bytes.toString("latin1")
+  const countHigh = (part: string) => count(part, /[\x80-\xFF]/g)
+  const [best] = Object.entries(chinese)
+    .map(([encoding, usual]) => ({
+      encoding,
+      found: countHigh((text.match(usual) ?? []).join("")),
+    }))
+    .sort((a, b) => b.found - a.found)
+  return best!.found > countHigh(text) * 0.7 ? best!.encoding : "windows-1252"
+}
+
+const markedEncodings: Readonly<Record<string, string>> = { fffe: "utf-16le", feff: "utf-16be" }
+
+interface DecodedText {
+  readonly text: string
+  readonly isGuessed: boolean
+}
+
+export const decodeText = (bytes: Buffer): DecodedText => {
+  const usual = bytes.toString("utf8")
+  // A single damaged letter makes no other kind of text.
+  const isOther =
+    usual.includes("\uFFFD") && count(usual, /\uFFFD/g) > count(usual, /[^\0-\x7F\uFFFD]/g)
+  const marked = markedEncodings[bytes.toString("hex", 0, 2)]
+  const text = isOther ? new TextDecoder(marked ?? guessEncoding(bytes)).decode(bytes) : usual
+  return {
+    text: text.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n"),
+    isGuessed: isOther && marked === undefined,
   }
 }
 
-export const decodeNote = (bytes: Buffer): string => {
-  const text = bytes.toString("utf8")
-  // A single damaged letter makes no other kind of text.
-  const isOther =
-    text.includes("\uFFFD") && count(text, /\uFFFD/g) > count(text, /[^\0-\x7F\uFFFD]/g)
-  return (isOther ? decodeOther(bytes) : text).replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n")
-}
+export const decodeNote = (bytes: Buffer): string => decodeText(bytes).text
 
 export const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
 

@@ -11,6 +11,7 @@ import { isLaterVersion } from "./importedLines.ts"
 import type { imageFinder } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
+import type { NewOptions } from "./newOptions.ts"
 import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
 import { fieldsAsCode } from "./noteFields.ts"
 import { type NoteProperties, propertyReader } from "./noteProperties.ts"
@@ -44,6 +45,7 @@ interface ImportPlan {
   readonly notes: readonly PlannedNote[]
   readonly names: ImportNames
   readonly droppedAliases: readonly string[]
+  readonly newOptions: NewOptions
 }
 
 /** Notes of one name in several folders go by their paths. */
@@ -161,7 +163,7 @@ export const planImport = async (
   })
   // Whoever is somebody's author is a person, unless the note itself says something else.
   const expected = new Map<string, string>()
-  const readProperties = propertyReader(store, spaceId, names, (id, classId) => {
+  const { readProperties, newOptions } = propertyReader(store, spaceId, names, (id, classId) => {
     if (!expected.has(id)) expected.set(id, classId)
   })
   const typed = named.map(note => ({ ...note, ...readProperties(note) }))
@@ -169,7 +171,7 @@ export const planImport = async (
     ...note,
     classId: note.classId ?? expected.get(note.id) ?? classIds.concept,
   }))
-  return { notes: planned, names, droppedAliases }
+  return { notes: planned, names, droppedAliases, newOptions }
 }
 
 /** Many files begin with their own name, which stands above the note already. */
@@ -180,7 +182,7 @@ export const withoutTitle = (body: string, { title }: NamedNote): string => {
 
 type FindImage = ReturnType<typeof imageFinder<ImportedImage>>
 
-/** Hears of pictures that the package doesn't have. */
+/** Hears of pictures and other files that don't come along. */
 export const blocksOf = (
   { file }: NamedNote,
   body: string,
@@ -193,7 +195,7 @@ export const blocksOf = (
   }: {
     readonly bullets: boolean
     readonly blockId: (id: string) => string | null
-    readonly onMissing?: (target: string) => void
+    readonly onMissing?: (code: "image_not_moved" | "file_not_moved", target: string) => void
   },
 ): BlockSpec[] =>
   noteBlocks(
@@ -201,7 +203,7 @@ export const blocksOf = (
     {
       image: target => {
         const image = findImage(target, file.path)
-        if (!image && !imageUrl(target)) onMissing(target)
+        if (!image && !imageUrl(target)) onMissing("image_not_moved", target)
         return image
       },
       file: target => names.file(target, file.path),
@@ -211,6 +213,7 @@ export const blocksOf = (
       block: blockId,
       marked: (noteId, mark) =>
         names.markedBlocks.has(noteId + mark) ? blockId(noteId + mark) : null,
+      missing: target => onMissing("file_not_moved", target),
     },
     { bullets },
   )

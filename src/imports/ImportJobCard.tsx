@@ -25,7 +25,7 @@ import {
   missingImageCount,
 } from "./importReport.ts"
 import { cancelImport, confirmImport, continueImport } from "./importRequests.ts"
-import { hasImportResumeRecord } from "./importUpload.ts"
+import { hasImportResumeRecord, ownUpload } from "./importUpload.ts"
 
 interface ImportProgressBarProps {
   /** From 0 to 1. */
@@ -162,7 +162,7 @@ interface JobProps {
 }
 
 const Uploading = ({ job, upload }: JobProps & { readonly upload: ImportUploadState | null }) => {
-  if (upload?.jobId === job.id) {
+  if (upload) {
     const { sent, total } = upload
     const params = { v0: formatFileSize(sent), v1: formatFileSize(total) }
     return <ImportProgressBar value={sent / total} label={translate("imports.uploading", params)} />
@@ -256,7 +256,8 @@ interface ImportJobCardProps extends JobProps {
 
 export const ImportJobCard = ({ job, upload, busy, run, resume }: ImportJobCardProps) => {
   const { id, status, fileName, size, report, source } = job
-  const isUploadingHere = upload?.jobId === id
+  const ownProgress = upload?.jobId === id ? upload : ownUpload(job)
+  const isUploadingHere = ownProgress !== null
   const canResume =
     status === "uploading" &&
     !isUploadingHere &&
@@ -273,7 +274,7 @@ export const ImportJobCard = ({ job, upload, busy, run, resume }: ImportJobCardP
         </span>
         <span className="flex-none text-compact text-muted-foreground">{formatFileSize(size)}</span>
       </div>
-      <Status job={job} upload={upload} />
+      <Status job={job} upload={ownProgress} />
       {report && withReport.has(status) && <ImportReportView report={report} />}
       <div className="flex flex-wrap gap-2 empty:hidden">
         {canResume && (

@@ -54,7 +54,13 @@ export const readImportReport = (stored: unknown): ImportJobReport | null => {
 
 export const imageProblem = "image_not_moved"
 
-const listedCodes = ["file_too_large", "asset_too_large", imageProblem] as const
+const listedCodes = [
+  "file_too_large",
+  "asset_too_large",
+  imageProblem,
+  "file_not_moved",
+  "encoding_guessed",
+] as const
 const warningKinds = ["html"] as const
 
 interface ProblemGroups {

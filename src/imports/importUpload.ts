@@ -5,7 +5,7 @@ import { storedJson } from "#data/prefs/localValues.ts"
 import { type ImportSourceId, maxImportBytes } from "#exchange/importSources.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { importJobsStore } from "./importJobs.ts"
+import { type ImportJob, type ImportUploadState, importJobsStore } from "./importJobs.ts"
 import { importsRequest } from "./importRequests.ts"
 
 const workers = 3
@@ -120,11 +120,25 @@ const finishImportUpload = async (
   try {
     const parts = await uploadImportParts(jobId, file, partSize, done)
     await importsRequest(`/${jobId}/complete`, { parts })
+    sentHere.add(jobId)
     resumeRecord.remove()
   } finally {
     importJobsStore.setState({ upload: null })
   }
 }
+
+/** The list of imports hears of one before this page knows its id, and of its end later than it. */
+let isStarting = false
+const sentHere = new Set<string>()
+
+/** How far an upload of this page is while that is about to begin or has just ended. */
+export const ownUpload = ({
+  id,
+  size,
+}: Pick<ImportJob, "id" | "size">): ImportUploadState | null =>
+  isStarting || sentHere.has(id)
+    ? { jobId: id, sent: sentHere.has(id) ? size : 0, total: size }
+    : null
 
 /** `onBegun` hears the import's id. */
 export const startImportUpload = async (
@@ -134,7 +148,12 @@ export const startImportUpload = async (
 ): Promise<void> => {
   const { name, size } = file
   if (size > maxImportBytes) throw new AppError("imports.errorTooLarge")
-  const { id, partSize } = await importsRequest("", { source, fileName: name, size })
+  isStarting = true
+  const { id, partSize } = await importsRequest("", { source, fileName: name, size }).finally(
+    () => {
+      isStarting = false
+    },
+  )
   if (typeof id !== "string" || !(Number(partSize) > 0)) {
     throw new AppError("imports.errorUnavailable")
   }

@@ -28,7 +28,11 @@ const signs = /^[^\p{L}\p{N}\p{Extended_Pictographic}]+$/u
 const placeholder = /^(?:\$[a-z_({]|\{\{|<%)/
 const address = /^[a-z]+:\/\/\S+$/i
 const fileName =
-  /\.(?:png|jpe?g|gif|webp|svg|heic|pdf|mp[34]|m4a|wav|mov|webm|zip|docx?|xlsx?|pptx?)$/i
+  /\.(?:png|jpe?g|gif|webp|avif|svg|heic|tiff?|bmp|pdf|epub|mp[34]|m4a|wav|ogg|flac|mov|webm|mkv|zip|docx?|xlsx?|pptx?|od[tsp]|csv|canvas)$/i
+
+/** Such a file lies beside the notes. */
+export const namesFile = (title: string): boolean => fileName.test(title)
+
 const neverTitles = [
   letterClass,
   numbers,

@@ -82,9 +82,9 @@ export const importsTexts = {
   "imports.confirm": ["导入", "匯入", "Import"],
   "imports.continue": ["继续导入", "繼續匯入", "Continue"],
   "imports.confirmWarning": [
-    "同名的笔记会加上编号，已有的笔记不会被改动。",
-    "同名的筆記會加上編號，已有的筆記不會被改動。",
-    "A note whose title is taken gets a number. Your own notes stay as they are.",
+    "同名的笔记会加上编号，日记会接在当天已有的内容后面，其他笔记不会被改动。",
+    "同名的筆記會加上編號，日記會接在當天已有的內容後面，其他筆記不會被改動。",
+    "A note whose title is taken gets a number. Days are added to your journal. Your other notes stay as they are.",
   ],
   "imports.uploading": [
     "正在上传：{{v0}} / {{v1}}",
@@ -246,6 +246,22 @@ export const importsTexts = {
     {
       one: "{{count}} image is missing. Its place in the text is kept",
       other: "{{count}} images are missing. Their places in the text are kept",
+    },
+  ],
+  "imports.problem.file_not_moved": [
+    "{{count}} 个附件不会导入，它们的名称和路径会留在原文里",
+    "{{count}} 個附件不會匯入，它們的名稱和路徑會留在原文裡",
+    {
+      one: "{{count}} linked file stays out. Its name and path are kept in the text",
+      other: "{{count}} linked files stay out. Their names and paths are kept in the text",
+    },
+  ],
+  "imports.problem.encoding_guessed": [
+    "{{count}} 篇笔记使用旧的文字编码，编码是推测的，请检查有没有乱码",
+    "{{count}} 篇筆記使用舊的文字編碼，編碼是推測的，請檢查有沒有亂碼",
+    {
+      one: "{{count}} note has an old encoding that had to be guessed. Check its accents",
+      other: "{{count}} notes have an old encoding that had to be guessed. Check their accents",
     },
   ],
   "imports.warning.html": [
