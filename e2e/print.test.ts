@@ -1,5 +1,7 @@
+import { readFile } from "node:fs/promises"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { spacesOfUser } from "../server/store/ownRows.ts"
 import {
@@ -113,6 +115,45 @@ test("a note is printed whole, and nothing of the print stays in the page", asyn
   await page.locator("#print-root").waitFor({ state: "detached" })
   expect(await page.locator("[data-print-page]").count()).toBe(0)
   expect(errors).toEqual([])
+})
+
+test("a database is printed and exported as the view that it shows", async () => {
+  const view = { filters: [], sorts: [{ field: "title" }], group: "none", layout: "list" }
+  const { device, ids } = await openWithNotes(app, "Collector", [
+    { title: "Lisbon", lines: ["Trams"] },
+    { title: "Oslo", lines: ["Snow"] },
+    {
+      title: "Trips",
+      classId: classIds.database,
+      properties: {
+        database: {
+          classIds: [classIds.page],
+          views: [
+            { ...view, id: "all", name: "All" },
+            { ...view, id: "far", name: "Backwards", sorts: [{ field: "title", desc: true }] },
+          ],
+        },
+      },
+      lines: [],
+    },
+  ])
+  const page = await openNote(device, ids.Trips)
+  await page.getByText("Backwards").click()
+  await page.evaluate(() => {
+    globalThis.print = () => {
+      document.body.dataset.printed = document.querySelector("#print-root")!.textContent!
+    }
+  })
+  await page.keyboard.press("ControlOrMeta+p")
+  await page.locator("[data-print-dialog]").waitFor()
+  await page.keyboard.press("Enter")
+  await page.locator("body[data-printed]").waitFor()
+  expect(await page.locator("body").getAttribute("data-printed")).toMatch(/^Trips.*Oslo.*Lisbon/s)
+  const download = page.waitForEvent("download")
+  await page.getByRole("button", { name: "More", exact: true }).click()
+  await page.getByRole("menuitem", { name: "Export as Markdown" }).click()
+  const file = await readFile(await (await download).path(), "utf8")
+  expect(file).toMatch(/^\| \[\[Oslo\]\] .*\n\| \[\[Lisbon\]\] /m)
 })
 
 test("a note that is only partly on the device isn't printed until it is whole", async () => {

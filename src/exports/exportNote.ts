@@ -5,6 +5,7 @@ import { toastFailure } from "#model/errors/issueText.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { exportFileName } from "#model/kinds/svgImages.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { downloadTextFile } from "#shared/lib/downloads.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -24,11 +25,18 @@ export const exportObjectMarkdown = async (objectId: string): Promise<TextFile |
   if (!object) return null
   const rows = await readNoteRows(objectId)
   const referenced = await readReferencedRows(rows)
+  const titleOf = markdownLookups.objectTitle
+  const isDatabase = object.objectClassId === classIds.database
+  // Loads only for one: it takes all that lists of notes do.
+  const database = isDatabase
+    ? await (await import("./databaseBlocks.ts")).databaseBlocks(object, { language, titleOf })
+    : []
   const text = objectToMarkdown({
     object,
+    database,
     rows,
     referenced,
-    titleOf: markdownLookups.objectTitle,
+    titleOf,
     isTag: markdownLookups.isTag,
     language,
     layout: noteLayoutOf(objectId),

@@ -7,6 +7,7 @@ import {
 } from "#exchange/markdown/markdownBlockWriter.ts"
 import type { MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translatorFor } from "#model/i18n/translate.ts"
@@ -74,6 +75,8 @@ interface ExportedNote {
   readonly isTag?: (objectId: string) => boolean
   readonly language?: Language
   readonly layout?: NoteLayout
+  /** What a database shows. */
+  readonly database?: readonly BlockSpec[]
 }
 
 export const objectToMarkdown = ({
@@ -84,6 +87,7 @@ export const objectToMarkdown = ({
   isTag = () => false,
   language = "zh-CN",
   layout = "outline",
+  database = [],
 }: ExportedNote): string => {
   const translate = translatorFor(language)
   const titleOf = (id: string) => findTitle(id) ?? id
@@ -106,6 +110,7 @@ export const objectToMarkdown = ({
     `# ${object.title}`,
     "",
     ...exportMetaLines(object, { language, titleOf }),
+    ...(database.length ? ["", write(database, options)] : []),
     ...sections,
     "",
   ].join("\n")

@@ -1,7 +1,10 @@
+import { shownViews } from "#collections/views/shownViews.ts"
 import { currentLanguage } from "#model/i18n/translate.ts"
 import { coverPresets } from "#model/links/iconsAndCovers.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { PrintImage, PrintOutline } from "./PrintBlock.tsx"
+import { PrintDatabase } from "./PrintDatabase.tsx"
 import { PrintContextProvider } from "./printContext.ts"
 import type { PrintDocumentModel } from "./printDocument.ts"
 import "./print.css"
@@ -28,6 +31,8 @@ export const PrintArticle = ({ model, assets }: PrintArticleProps) => {
   const objects = useOutlineStore(state => state.objects)
   const { noteId, cover, icon, title, properties, sections, embeds, layout } = model
   const context = { noteId, objects, assets, embeds, documentLayout: layout === "document" }
+  const note = objects.get(noteId)
+  const database = note?.objectClassId === classIds.database ? note : null
   return (
     <PrintContextProvider value={context}>
       <article lang={currentLanguage()}>
@@ -46,6 +51,7 @@ export const PrintArticle = ({ model, assets }: PrintArticleProps) => {
             </tbody>
           </table>
         )}
+        {database && <PrintDatabase object={database} viewId={shownViews.get(noteId) ?? null} />}
         {sections.map(({ part, blocks }) => (
           <section key={part}>
             {part !== "notes" && <h2 className="print-part">{part}</h2>}

@@ -1,8 +1,4 @@
-import {
-  type CollectionScope,
-  databaseScope,
-  propertyOfField,
-} from "#collections/views/scopeFields.ts"
+import { type CollectionScope, databaseScope } from "#collections/views/scopeFields.ts"
 import {
   isReadingLinks,
   useQueryContext,
@@ -11,63 +7,26 @@ import {
 import { visibleColumns } from "#collections/views/viewColumns.ts"
 import { fieldLabel } from "#collections/views/viewLabels.tsx"
 import { pickView } from "#collections/views/viewLists.ts"
-import type { TextWriting } from "#exports/writtenNote.ts"
-import { joinItems } from "#model/i18n/punctuation.ts"
+import { viewCellText } from "#exports/databaseBlocks.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
-import { classLabel, optionWords } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import {
-  isLabelProperty,
-  isObjectProperty,
-  type PropertyDefinition,
-} from "#model/objects/propertyKinds.ts"
-import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { type DatabaseView, databaseOf, type ViewFilter } from "#model/views/viewDefinitions.ts"
-import { formatDateTime, propertyValueText } from "#objects/properties/propertyText.ts"
 import { capPreviewGroups } from "../collections/views/queryCollection.ts"
 import { usePrintContext } from "./printContext.ts"
 
-const mostObjects = 20
+const mostInNote = 20
+/** More would take minutes to draw, and a pile of paper. */
+const mostOnPage = 1000
 const mostColumns = 4
-
-const printCellText = (
-  object: ObjectRecord,
-  column: string,
-  properties: readonly PropertyDefinition[],
-  { language, titleOf }: TextWriting,
-): string => {
-  const titles = (field: { readonly id: string }) =>
-    joinItems(linkedIdsOf(object.properties, field).map(titleOf), language)
-  switch (column) {
-    case "class":
-      return classLabel(object.objectClassId, language)
-    case "tags":
-      return titles({ id: "tags" })
-    case "iteration":
-      return joinItems(iterationDays(object.properties), language)
-    case "created":
-      return formatDateTime(object.createdAt, language)
-    case "updated":
-      return formatDateTime(object.lastUpdated, language)
-  }
-  const property = propertyOfField(column, properties)
-  if (!property) return ""
-  if (isObjectProperty(property)) return titles(property)
-  if (!isLabelProperty(property)) return propertyValueText(object, property, language)
-  const options = selectedOptions(object.properties, property)
-  return joinItems(
-    options.map(option => optionWords(option, language)),
-    language,
-  )
-}
 
 interface PrintDatabaseProps {
   readonly object: ObjectRecord
   readonly viewId: string | null
 }
 
-/** The first objects of a database that stands in the note, as a table whatever its layout. */
+/** The first objects of a database, as a table whatever its layout: more when it is no part of a note. */
 export const PrintDatabase = ({ object, viewId }: PrintDatabaseProps) => {
+  const isPage = object.id === usePrintContext().noteId
   const definition = databaseOf(object)
   const view = definition && pickView(definition.views, viewId)
   if (!definition || !view) {
@@ -81,8 +40,13 @@ export const PrintDatabase = ({ object, viewId }: PrintDatabaseProps) => {
   const { scope, fixed } = databaseScope(definition)
   return (
     <div className="print-database">
-      <strong>{object.title}</strong>
-      <ViewTable scope={scope} filters={[...fixed, ...view.filters]} view={view} />
+      {!isPage && <strong>{object.title}</strong>}
+      <ViewTable
+        scope={scope}
+        filters={[...fixed, ...view.filters]}
+        view={view}
+        most={isPage ? mostOnPage : mostInNote}
+      />
     </div>
   )
 }
@@ -91,12 +55,13 @@ interface ViewTableProps {
   readonly scope: CollectionScope
   readonly filters: readonly ViewFilter[]
   readonly view: DatabaseView
+  readonly most: number
 }
 
-const ViewTable = ({ scope, filters, view }: ViewTableProps) => {
+const ViewTable = ({ scope, filters, view, most }: ViewTableProps) => {
   const context = useQueryContext(usePrintContext().noteId, filters)
   const { groups, properties, titleOf } = useViewQuery(scope, filters, view, context)
-  const { groups: shown, total } = capPreviewGroups(groups, "table", mostObjects)
+  const { groups: shown, total } = capPreviewGroups(groups, "table", most)
   const columns = visibleColumns(view, scope, properties).slice(0, mostColumns)
   const writing = { language: currentLanguage(), titleOf }
   return (
@@ -121,7 +86,7 @@ const ViewTable = ({ scope, filters, view }: ViewTableProps) => {
               <tr key={item.id}>
                 <td>{item.title}</td>
                 {columns.map(column => (
-                  <td key={column}>{printCellText(item, column, properties, writing)}</td>
+                  <td key={column}>{viewCellText(item, column, properties, writing)}</td>
                 ))}
               </tr>
             ))}

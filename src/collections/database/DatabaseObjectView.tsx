@@ -1,6 +1,6 @@
 /** The page of a database: its notes through its own views. */
 import { Plus } from "lucide-react"
-import { useRef, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -15,6 +15,7 @@ import {
 import { Button } from "#shared/controls/Button.tsx"
 import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { databaseScope } from "../views/scopeFields.ts"
+import { shownViews } from "../views/shownViews.ts"
 import { pickView } from "../views/viewLists.ts"
 import { createInDatabase } from "./createDatabase.ts"
 import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
@@ -37,6 +38,12 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
   const [q, setQ] = useState("")
   const [isAdding, setAdding] = useState(false)
   const frame = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (viewId) shownViews.set(objectId, viewId)
+    return () => {
+      shownViews.delete(objectId)
+    }
+  }, [objectId, viewId])
   if (!object) return null
   const definition = databaseOf(object)
   if (!definition) return <EmptyState>{translate("database.missingSource")}</EmptyState>

@@ -34,11 +34,25 @@ type Links = ReadonlyMap<string, ReadonlySet<string>>
 
 const noLinks: Links = new Map()
 
-const linkTargets = (filters: readonly ViewFilter[], holderId: string | undefined): string[] => {
+export const linkTargets = (
+  filters: readonly ViewFilter[],
+  holderId: string | undefined,
+): string[] => {
   const values = filters.flatMap(filter =>
     !isDateFilter(filter) && filter.field === "links" ? filter.values : [],
   )
   return [...new Set(values.flatMap(id => (id === "@this" ? (holderId ?? []) : id)))].sort()
+}
+
+export const readLinking = async (targets: readonly string[]): Promise<Links> => {
+  if (targets.length === 0) return noLinks
+  const { pairs } = await dataStore.linkingObjects({ targets })
+  const linking = new Map<string, Set<string>>()
+  for (const { target_id, object_id } of pairs) {
+    const sources = linking.get(target_id) ?? new Set()
+    linking.set(target_id, sources.add(object_id))
+  }
+  return linking
 }
 
 /** What the filters ask of the note that holds the view, and of the links between notes. */
@@ -55,12 +69,7 @@ export const useQueryContext = (
     if (!key) return
     let isWanted = true
     const read = async () => {
-      const { pairs } = await dataStore.linkingObjects({ targets: key.split(",") })
-      const linking = new Map<string, Set<string>>()
-      for (const { target_id, object_id } of pairs) {
-        const sources = linking.get(target_id) ?? new Set()
-        linking.set(target_id, sources.add(object_id))
-      }
+      const linking = await readLinking(key.split(","))
       if (isWanted) setFound({ key, linking })
     }
     read().catch(() => {})

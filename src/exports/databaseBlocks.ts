@@ -1,0 +1,106 @@
+/** A database in a file: the notes of its current view in tables. */
+
+import { queryCollection, sortedObjects } from "#collections/views/queryCollection.ts"
+import {
+  databaseScope,
+  effectiveGroup,
+  propertyOfField,
+  scopeProperties,
+} from "#collections/views/scopeFields.ts"
+import { shownViews } from "#collections/views/shownViews.ts"
+import { linkTargets, readLinking } from "#collections/views/useDatabaseView.ts"
+import { visibleColumns } from "#collections/views/viewColumns.ts"
+import { fieldLabel } from "#collections/views/viewLabels.tsx"
+import { pickView } from "#collections/views/viewLists.ts"
+import type { BlockSpec } from "#model/blocks/block.ts"
+import { textToContent } from "#model/content/contentText.ts"
+import { todayString } from "#model/dates/timeZone.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { tableText } from "#model/kinds/table.ts"
+import { classLabel, labelSet, optionWords } from "#model/objects/classLabels.ts"
+import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import {
+  isLabelProperty,
+  isObjectProperty,
+  type PropertyDefinition,
+} from "#model/objects/propertyKinds.ts"
+import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { databaseOf } from "#model/views/viewDefinitions.ts"
+import { formatDateTime, propertyValueText } from "#objects/properties/propertyText.ts"
+import type { TextWriting } from "./writtenNote.ts"
+
+/** What a cell of a database says. */
+export const viewCellText = (
+  object: ObjectRecord,
+  column: string,
+  properties: readonly PropertyDefinition[],
+  { language, titleOf }: TextWriting,
+): string => {
+  const titles = (field: { readonly id: string }) =>
+    joinItems(linkedIdsOf(object.properties, field).map(titleOf), language)
+  switch (column) {
+    case "class":
+      return classLabel(object.objectClassId, language)
+    case "tags":
+      return titles({ id: "tags" })
+    case "iteration":
+      return joinItems(iterationDays(object.properties), language)
+    case "created":
+      return formatDateTime(object.createdAt, language)
+    case "updated":
+      return formatDateTime(object.lastUpdated, language)
+  }
+  const property = propertyOfField(column, properties)
+  if (!property) return ""
+  if (isObjectProperty(property)) return titles(property)
+  if (!isLabelProperty(property)) return propertyValueText(object, property, language)
+  const options = selectedOptions(object.properties, property)
+  return joinItems(
+    options.map(option => optionWords(option, language)),
+    language,
+  )
+}
+
+export const databaseBlocks = async (
+  object: ObjectRecord,
+  writing: TextWriting,
+): Promise<BlockSpec[]> => {
+  const definition = databaseOf(object)
+  const view = definition && pickView(definition.views, shownViews.get(object.id))
+  if (!definition || !view) return []
+  const { scope, fixed } = databaseScope(definition)
+  const filters = [...fixed, ...view.filters]
+  const linking = await readLinking(linkTargets(filters, object.id))
+  const { objects } = outlineStore.getState()
+  const surroundings = {
+    today: todayString(),
+    titleOf: writing.titleOf,
+    liveTag: (id: string) => {
+      const tag = objects.get(id)
+      return tag !== undefined && isLive(tag)
+    },
+    labels: labelSet(writing.language),
+    context: { thisId: object.id, linking },
+  }
+  const properties = scopeProperties(scope, filters)
+  const options = { filters, sorts: view.sorts, group: effectiveGroup(view, scope, properties) }
+  const sorted = sortedObjects(objects.values(), scope, options, surroundings)
+  const columns = visibleColumns(view, scope, properties)
+  const names = [
+    translate("notesDb.titleField"),
+    ...columns.map(column => fieldLabel(column, properties)),
+  ]
+  return queryCollection(sorted, scope, options, surroundings).flatMap(group => {
+    const cells = [
+      names.map(textToContent),
+      ...group.objects.map(item => [
+        [{ type: "wikiLink" as const, attrs: { id: item.id } }],
+        ...columns.map(column => textToContent(viewCellText(item, column, properties, writing))),
+      ]),
+    ]
+    const table: BlockSpec = { kind: "table", content: tableText(cells), props: { cells } }
+    return group.label ? [{ kind: "h2", content: textToContent(group.label) }, table] : [table]
+  })
+}
