@@ -23,6 +23,7 @@ const notes = [
   { title: "From", lines: plan },
   { title: "To", lines: ["x", "y"] },
   { title: "Deleted", lines: plan },
+  { title: "Typed over", lines: plan },
   { title: "Zoomed", lines: ["x", "y"] },
   { title: "Far", lines: numbered(600) },
   { title: "Files", lines: ["a", "b"] },
@@ -257,7 +258,11 @@ test("cut blocks move to another note, through twenty steps back and forth and a
   expect(new Set(await blockIds()).size).toBe(6)
 
   const keys = ["t", "2", "h", "Tab", "0", "Shift+Tab", "Alt+Shift+ArrowUp", "t", "h", "3"]
-  for (const key of [...keys, ...keys]) await page.keyboard.press(key)
+  // Letters that follow each other faster are words.
+  for (const key of [...keys, ...keys]) {
+    await page.waitForTimeout(260)
+    await page.keyboard.press(key)
+  }
   const after = await lines()
   const count = (await undoable()) - begin
   expect(count).toBeGreaterThan(20)
@@ -324,6 +329,47 @@ test("deleted blocks come back as themselves, and a held key deletes once", asyn
   await page.keyboard.press("Control+z")
   await expectLines("a", "b", "c", "d", "e")
   expect(await blockIds()).toEqual(before)
+})
+
+test("words take the place of selected lines as one step, and single keys are commands at once", async () => {
+  await showNote("Typed over")
+  const select = async () => {
+    await row("b").locator("[data-block-text]").click()
+    for (const key of ["Shift+ArrowDown", "Shift+ArrowDown"]) await page.keyboard.press(key)
+    await expectSelected("b", "c")
+  }
+  const look = () => page.evaluate(() => [location.hash, document.documentElement.className])
+  const before = await look()
+  const texts = [
+    "dawn broke",
+    "the end",
+    "a new day",
+    "sad",
+    "great",
+    "jam",
+    "oops",
+    "my cats",
+    "xx, no",
+  ]
+  for (const text of texts) {
+    await select()
+    await page.keyboard.type(text, { delay: 60 })
+    await expectLines("a", text, "d", "e")
+    await page.waitForTimeout(300)
+    expect(await look(), text).toEqual(before)
+    await page.keyboard.press("Control+z")
+    await expectLines(...plan)
+    await expectSelected("b", "c")
+    await page.keyboard.press("Escape")
+  }
+  await select()
+  await page.keyboard.press("d")
+  await expectLines("a", "d", "e")
+  await page.keyboard.press("Control+z")
+  await expectLines(...plan)
+  await page.keyboard.press("m")
+  await page.getByRole("menu").waitFor()
+  for (const key of ["Escape", "Escape"]) await page.keyboard.press(key)
 })
 
 test("selected blocks that are out of sight are safe from keys", async () => {

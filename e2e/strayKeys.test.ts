@@ -503,6 +503,23 @@ test("whoever goes on typing while the page loads anew goes on in the line", asy
   await page.locator(outline).getByText("It rainsad lakess").waitFor()
 })
 
+test("with nothing typed, Tab leads from the journal's end to the controls of the page", async () => {
+  await go("/journal")
+  await writeLine(page, "It rained")
+  await pressLink("Tasks")
+  await page.locator(outline).waitFor({ state: "detached" })
+  await pressLink("Journal")
+  await page.locator(outline).getByText("It rained", { exact: true }).waitFor()
+  await page.locator("body > textarea:focus").waitFor({ state: "attached" })
+  for (let presses = 0; presses < 3; presses++) {
+    await page.keyboard.press("Tab")
+    await page.locator("[data-scroll] :focus").waitFor()
+  }
+  expect((await page.locator(`${outline} [data-block-text]`).last().innerText()).trim()).toBe(
+    "It rained",
+  )
+})
+
 test("on a screen without a text a word gives one command at the most", async () => {
   await goTo("/graph")
   await page.locator("canvas").first().waitFor()

@@ -1,14 +1,27 @@
 /** Tells the hand what happens on the page, and holds back the letters that it didn't mean as commands. */
-import { endsSequence } from "#core/navigation/keys/shortcutKeys.ts"
+import { endsSequence, singleKeyShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { isObjectPath } from "#core/navigation/routes/routes.ts"
 import { isCaretComing } from "#editor/surface/comingCaret.ts"
-import { currentHand, type HandKey, isStray, isText, tellHand } from "#model/store/hand.ts"
+import {
+  currentHand,
+  type HandKey,
+  isStray,
+  isText,
+  tellHand,
+  wordOverLines,
+} from "#model/store/hand.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { writeInSelected } from "#outline/selection/selectionKeys.ts"
+import {
+  commandOnLines,
+  giveWaitingKeys,
+  isKeyOfWaiting,
+  writeOverLines,
+} from "#outline/selection/wordsOverLines.ts"
 import { returnFocusOfDisabled } from "#shared/controls/disabledButtons.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
@@ -33,6 +46,7 @@ const controls = "a, button, label, [role=checkbox]"
 const popups = '[aria-haspopup="menu"], [role="menu"], [role="dialog"]'
 
 const onPress = ({ target, button }: PointerEvent): void => {
+  giveWaitingKeys()
   const isIn = (selector: string) => target instanceof Element && target.closest(selector) !== null
   const isForPopup = button === 2 || isIn(popups)
   const isDead = isIn(cells) && !isIn(controls)
@@ -75,9 +89,12 @@ const placeOfKey = (target: EventTarget | null): HandKey["on"] => {
   return target === document.body ? "nothing" : "control"
 }
 
+const selectsNextLine = (event: KeyboardEvent): boolean =>
+  ["selNext", "selPrev"].includes(singleKeyShortcutId(event, "selection") ?? "")
+
 const onKey = (event: KeyboardEvent): void => {
-  const { key, target, timeStamp } = event
-  if (modifiers.has(key)) return
+  const { key, target, timeStamp, repeat } = event
+  if (modifiers.has(key) || isKeyOfWaiting()) return
   const pressed: HandKey = {
     type: "key",
     key,
@@ -85,16 +102,28 @@ const onKey = (event: KeyboardEvent): void => {
     on: placeOfKey(target),
     isCombination: isCombination(event),
     endsSequence: endsSequence(event),
+    isStep: selectsNextLine(event),
   }
-  const isHeldBack = isStray(currentHand(), pressed)
+  const hand = currentHand()
+  const overLines = repeat ? "" : wordOverLines(hand, pressed)
+  const isHeldBack = Boolean(overLines) || isStray(hand, pressed)
   if (isHeldBack) {
     event.stopImmediatePropagation()
-    if (pressed.on === "lines" && isText(key)) writeInSelected()
+    if (overLines) writeOverLines(overLines)
+    else if (pressed.on === "lines" && isText(key)) writeInSelected()
   }
   // The browser writes the letter where the focus is by then.
   const isWritten = isHeldBack && isInText(document.activeElement)
   if (isHeldBack && !isWritten) event.preventDefault()
-  tellHand(isWritten ? { ...pressed, on: "text" } : pressed)
+  const isRepeated = repeat && pressed.on === "lines"
+  if (!isRepeated) tellHand(isWritten ? { ...pressed, on: "text" } : pressed)
+  if (isHeldBack || isRepeated) return
+  const { onLines } = currentHand()
+  if (!onLines.length) giveWaitingKeys()
+  else if (commandOnLines(event, onLines.length === 1)) {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
 }
 
 /** To be called before any other handler of keys that waits for letters. */

@@ -12,6 +12,7 @@ import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
+import { tellHand } from "#model/store/hand.ts"
 import {
   type CaretRequest,
   type EditingState,
@@ -20,6 +21,7 @@ import {
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { startPage } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -164,8 +166,21 @@ const makeField = (beside: Element): HTMLTextAreaElement => {
   return field
 }
 
+/** With nothing typed there is nothing to indent: Tab leads to the controls of the page, as from any field. */
+const leaveByTab = (): void => {
+  const name = isPanelPane(coming?.to?.pane ?? "main") ? "panelScroll" : "scroll"
+  const page = document.querySelector<HTMLElement>(attributeSelector(name))
+  leaveComingCaret()
+  tellHand({ type: "screen" })
+  if (page) startPage(page)
+}
+
 const onKey = (event: KeyboardEvent): void => {
   const field = event.target as HTMLTextAreaElement
+  if (event.key === "Tab" && !field.value && !isComposingKey(event)) {
+    leaveByTab()
+    return
+  }
   const isTab = event.key === "Tab" && !event.shiftKey
   if (isTab) event.preventDefault()
   // Escape calls off a word there, and nothing else.

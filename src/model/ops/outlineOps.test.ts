@@ -79,6 +79,9 @@ const paste =
 const on =
   (type: "indent" | "outdent" | "moveUp" | "moveDown" | "delete" | "toggleTodo", ids: string) =>
   (): TreeOp => ({ type, ids: ids.split(" ") })
+const typeOver =
+  (ids: string): Action =>
+  () => ({ type: "writeOver", ids: ids.split(" "), content: [{ type: "text", text: "new" }] })
 const become =
   (kind: BlockKind, ids: string): Action =>
   () => ({ type: "setKind", ids: ids.split(" "), kind })
@@ -115,6 +118,18 @@ const cases: [string, string, Action, string, string?][] = [
   ["Backspace writes links into code", "code:a |@x", backspace, "code:a|[[Titlex]]"],
   ["Backspace stays in the zoomed block", "a(b(|c))", backspace, "a(b|c)", "b"],
   ["Backspace keeps out of what is hidden", "a(b) |c", backspace, "a(b) c", "c"],
+
+  ["typing over lines leaves the first one's kind", "a h2:b c d", typeOver("b c"), "a h2:new| d"],
+  ["typing over a branch takes it along", "a(b(c)) d", typeOver("a b c"), "new| d"],
+  ["typing over a line leaves those under it", "a(b c)", typeOver("a"), "new|(b c)"],
+  [
+    "typing over lines leaves what isn't selected",
+    "a b(c(x y) z)",
+    typeOver("a b c"),
+    "new| x y z",
+  ],
+  ["typing over a picture makes a line", "image:a b+(x) c", typeOver("a b"), "new| c"],
+  ["typing over the zoomed line stays inside", "a(b c) d", typeOver("a b"), "new|(c) d", "a"],
 
   ["Tab takes a run under the line above", "a+(x) b c d", on("indent", "c b"), "a(x b c) d"],
   ["Tab needs a line above", "a(b c)", on("indent", "b"), "a(b c)"],

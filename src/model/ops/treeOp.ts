@@ -64,6 +64,8 @@ export interface TreeOpArguments {
   toggleCollapse: { id: string }
   delete: { ids: readonly string[] }
   setContent: { id: string; content: InlineContent }
+  /** Puts a text in the place of whole blocks. */
+  writeOver: { ids: readonly string[]; content: InlineContent }
   paste: {
     id: string
     before: InlineContent

@@ -174,6 +174,7 @@ const argumentsOf = (tree: BlockTree): { [Type in TreeOpType]: () => TreeOpArgum
     toggleCollapse: () => ({ id: anyId() }),
     delete: () => ({ ids: anyIds() }),
     setContent: () => ({ id: anyId(), content: someContent() }),
+    writeOver: () => ({ ids: anyIds(), content: someContent() }),
     paste: () => ({ ...around(), blocks: someSpecs() }),
     insertAfter: () => ({ afterId: anyId(), blocks: someSpecs() }),
     applyTemplate: () => ({ blocks: someSpecs() }),

@@ -1,11 +1,14 @@
-import { isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import type { CaretFocus } from "../blocks/block.ts"
+import { isContainerKind, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import {
   addBlock,
   deleteSubtree,
+  deleteSubtrees,
   detachBlocks,
   expand,
   placeBlocks,
+  spotAfter,
   spotBelow,
 } from "../blocks/treeEditing.ts"
 import {
@@ -14,6 +17,7 @@ import {
   indexInParent,
   isInScope,
   previousVisibleBlock,
+  topLevelBlocks,
 } from "../blocks/treeReading.ts"
 import {
   contentLength,
@@ -24,7 +28,7 @@ import {
 import { isDraftTaskBlock } from "../tasks/taskModel.ts"
 import { contentForKind, holdsCaret, isPlainEmpty, isUnit } from "./blockContent.ts"
 import { outdentOne } from "./outlineMoves.ts"
-import type { OpContext, OpHandlers } from "./treeOp.ts"
+import type { OpContext, OpHandlers, TreeOpOf } from "./treeOp.ts"
 
 const leaveMedia = (tree: TreeDraft, id: string, { now, scope }: OpContext) =>
   isMediaKind(tree.blocks.get(id)?.kind) ? addBlock(tree, now, spotBelow(tree, id, scope)) : null
@@ -36,8 +40,49 @@ const lineAbove = (tree: TreeDraft, id: string, scope: string | null): string | 
   return above && isInScope(tree, scope, above) ? above : null
 }
 
+/** The first line takes the text, as what it is. What is under the blocks and not among them moves up. */
+const writeOver = (
+  tree: TreeDraft,
+  { ids, content }: TreeOpOf<"writeOver">,
+  context: OpContext,
+): CaretFocus | null => {
+  const { now, scope, titleOf } = context
+  const blocks = ids.filter(id => tree.blocks.has(id) && tree.blocks.get(id)!.kind !== "tab")
+  const [first, ...others] = blocks
+  if (!first) return null
+  const block = tree.blocks.get(first)!
+  const takesText = holdsCaret(block) && !isUnit(block)
+  const { parentId } = block
+  const spot =
+    first === scope
+      ? spotBelow(tree, first, scope)
+      : { parentId, index: indexInParent(tree, first) }
+  const written = takesText ? first : addBlock(tree, now, spot, content).id
+  if (takesText) {
+    tree.edit(first, { content: contentForKind(block.kind, titleOf, content) }, now)
+  }
+  const leaving = takesText || first === scope ? others : blocks
+  const isMeant = new Set(blocks)
+  for (const id of leaving.toReversed()) {
+    const { kind, collapsed } = tree.blocks.get(id)!
+    const under = childrenOf(tree, id).filter(child => !isMeant.has(child))
+    if (collapsed || isContainerKind(kind) || !under.length) continue
+    detachBlocks(tree, under)
+    const { parentId: above, index } = spotAfter(tree, id)
+    placeBlocks(tree, now, under, above, index)
+  }
+  deleteSubtrees(tree, topLevelBlocks(tree, leaving))
+  return { id: written, at: contentLength(content) }
+}
+
 export const writeAndSplitOps: OpHandlers<
-  "split" | "mergeIntoPrevious" | "setContent" | "leaveMedia" | "appendBlock" | "commitTask"
+  | "split"
+  | "mergeIntoPrevious"
+  | "setContent"
+  | "writeOver"
+  | "leaveMedia"
+  | "appendBlock"
+  | "commitTask"
 > = {
   split: (tree, { id, before, after, bulletAsPlain }, context) => {
     const { now, scope, titleOf } = context
@@ -119,6 +164,8 @@ export const writeAndSplitOps: OpHandlers<
     tree.edit(id, { content: contentForKind(block.kind, titleOf, content) }, now)
     return true
   },
+
+  writeOver,
 
   leaveMedia: (tree, { id }, context) => leaveMedia(tree, id, context),
 

@@ -1,6 +1,14 @@
 import { expect, test } from "vitest"
 import { createRandom } from "../../../harness/random.ts"
-import { type BeforePopup, freeHand, type Hand, type HandKey, handAfter, isStray } from "./hand.ts"
+import {
+  type BeforePopup,
+  freeHand,
+  type Hand,
+  type HandKey,
+  handAfter,
+  isStray,
+  wordOverLines,
+} from "./hand.ts"
 
 const keyOn = (on: HandKey["on"], key: string, time = 0): HandKey => ({
   type: "key",
@@ -9,6 +17,7 @@ const keyOn = (on: HandKey["on"], key: string, time = 0): HandKey => ({
   on,
   isCombination: false,
   endsSequence: false,
+  isStep: on === "lines" && "jk".includes(key),
 })
 
 /** What the keys are that do something, each pressed on nothing so long after the one before. */
@@ -35,6 +44,33 @@ test.each([
   ["a dialog's own key opens the next", "t", 900, { ...wrote, opener: "t" }, "t"],
 ])("%s", (_, keys, pause, hand, commands) => {
   expect(commandsOf(keys, pause, hand)).toBe(commands)
+})
+
+/** What stands in the place of selected lines, or which commands they got. */
+const typedOver = (keys: string, pause: number, first: HandKey["on"] = "lines"): string => {
+  let hand = freeHand
+  let done = ""
+  for (const [index, key] of [...keys].entries()) {
+    // Who has deleted the lines has the caret above them.
+    const event = keyOn(index ? first : "lines", key, index * pause)
+    const word = wordOverLines(hand, event)
+    if (word) return word + keys.slice(index)
+    done += `<${key}>`
+    hand = handAfter(hand, event)
+  }
+  return done
+}
+
+test.each([
+  ["a word takes their place", "dawn broke", 80, "lines", "dawn broke"],
+  ["so does one whose first letter has deleted them", "dawn", 80, "text", "dawn"],
+  ["or that begins with the same letter twice", "oops", 80, "lines", "oops"],
+  ["or with a step", "just", 80, "lines", "just"],
+  ["or is one letter long", "a dog", 80, "lines", "a dog"],
+  ["single keys are commands", "dth", 300, "lines", "<d><t><h>"],
+  ["steps are taken in a row, and then something is done", "jjkd", 80, "lines", "<j><j><k><d>"],
+] as const)("over selected lines %s", (_, keys, pause, on, result) => {
+  expect(typedOver(keys, pause, on)).toBe(result)
 })
 
 test("no letter of who writes becomes a command, and none of who has left the writing vanishes", () => {

@@ -34,6 +34,8 @@ export interface Hand {
   readonly opener: string
   /** The last key that no text has taken. */
   readonly last: { readonly key: string; readonly time: number; readonly isStray: boolean } | null
+  /** The letters that selected lines got one right behind the other: commands, unless they are a word. */
+  readonly onLines: readonly HandKey[]
   /** The button that was pressed last, which has taken the focus before its popup comes, and who had it. */
   readonly pressed: { readonly button: Element; readonly caret: CaretSnapshot | null } | null
   /** For each popup until it has given the focus back, the one on top last. */
@@ -44,7 +46,7 @@ export interface Hand {
   readonly left: string | null
 }
 
-const calm = { does: "free", opener: "", last: null, pressed: null } as const
+const calm = { does: "free", opener: "", last: null, onLines: [], pressed: null } as const
 
 export const freeHand: Hand = { ...calm, popups: [], field: null, left: null }
 
@@ -57,6 +59,8 @@ export interface HandKey {
   readonly isCombination: boolean
   /** It completes a command of two keys. */
   readonly endsSequence: boolean
+  /** Its command selects the next line, and is often given in a row. */
+  readonly isStep: boolean
 }
 
 type HandEvent =
@@ -77,14 +81,14 @@ type HandEvent =
     })
   | { readonly type: "popupGone"; readonly before: BeforePopup | null }
   | { readonly type: "left"; readonly line: string }
-  /** One without a text has come. */
+  /** One without a text has come, or Tab leads from control to control. */
   | { readonly type: "screen" }
   | { readonly type: "caretComing" }
   /** One in which typed keys are text got the focus. */
   | { readonly type: "field"; readonly field: Hand["field"]; readonly isInDialog: boolean }
 
 /** Nobody gives two commands that fast. */
-const wordPace = 250
+export const wordPace = 250
 
 export const isText = (key: string): boolean => key.length === 1 || key === "Dead"
 
@@ -98,6 +102,26 @@ const goesWithWords = ({ key, on }: HandKey): boolean =>
 const isInWord = ({ last }: Hand, { key, time, endsSequence }: HandKey): boolean => {
   if (!last || endsSequence || time - last.time >= wordPace) return false
   return last.isStray || (isLetter(last.key) && last.key !== key)
+}
+
+/** The letters on selected lines that this one follows at the pace of a word. None begins with two steps. */
+const lettersBefore = ({ onLines }: Hand, { time, isStep }: HandKey): readonly HandKey[] => {
+  const isQuick = time - (onLines.at(-1)?.time ?? Number.NEGATIVE_INFINITY) < wordPace
+  const areSteps = onLines.length > 1 && onLines.every(letter => letter.isStep)
+  return isQuick && (isStep || !areSteps) ? onLines : []
+}
+
+/**
+ * What was typed over selected lines until now, when this key shows that it was a word; else nothing. The
+ * first letter may have led into a text.
+ */
+export const wordOverLines = (hand: Hand, event: HandKey): string => {
+  const { key, on, isCombination, endsSequence, isStep } = event
+  const letters = lettersBefore(hand, event)
+  const [first] = letters
+  if (!first || isCombination || !isText(key) || (endsSequence && letters.length === 1)) return ""
+  const isRow = letters.every(letter => letter.key === key) || (first.isStep && isStep)
+  return isRow && on !== "text" ? "" : letters.map(letter => letter.key).join("")
 }
 
 /** Whether the key is part of words that have nowhere to go: then it does nothing. */
@@ -158,11 +182,13 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
     case "key": {
       const { key, time, on, isCombination } = event
       if (key === "Escape") return { ...hand, ...calm }
-      const now = { ...hand, last: null, pressed: null }
+      const now = { ...hand, last: null, onLines: [], pressed: null }
       // By Tab one only comes through a field; a line that it indents is being written in anyway.
       if (on === "text" && key === "Tab") return now
       if (on === "text") return { ...now, does: isCombination ? "choosing" : "writing" }
-      return { ...now, last: isCombination ? null : { key, time, isStray: isStray(hand, event) } }
+      if (isCombination) return now
+      const onLines = on === "lines" && isLetter(key) ? [...lettersBefore(hand, event), event] : []
+      return { ...now, onLines, last: { key, time, isStray: isStray(hand, event) } }
     }
   }
 }

@@ -28,8 +28,10 @@ const mergeWindow = 1000
 type Stacks = Pick<OutlineState, "undoStack" | "redoStack">
 
 /** Edits with the same key may become one step: writing in one block or one table cell. */
-const mergeKeyOf = (op: TreeOp, tree: string): string | null => {
+const mergeKeyOf = (op: TreeOp, tree: string, { focus }: OpResult): string | null => {
   if (op.type === "setContent") return `setContent:${tree}:${op.id}`
+  // What is typed next belongs to it.
+  if (op.type === "writeOver" && focus) return `setContent:${tree}:${focus.id}`
   if (op.type === "setTableCell") return `cell:${tree}:${op.id}:${op.row}:${op.column}`
   return null
 }
@@ -45,9 +47,10 @@ export const recordEdit = (
   if (op.type === "commitTask" || op.type === "describeLink") {
     return joinAnswer(state, op.id, treeKey(objectId, part), result)
   }
-  const mergeKey = mergeKeyOf(op, treeKey(objectId, part))
+  const mergeKey = mergeKeyOf(op, treeKey(objectId, part), result)
   const newest = state.undoStack.at(-1)
-  if (mergeKey && newest?.mergeKey === mergeKey && now - newest.time < mergeWindow) {
+  const isBegun = mergeKey !== null && op.type !== "writeOver" && newest?.mergeKey === mergeKey
+  if (isBegun && now - newest.time < mergeWindow) {
     const entry: HistoryEntry = {
       ...newest,
       patches: joinPatches(newest.patches, result.patches),

@@ -61,7 +61,7 @@ const patience = 10_000
 const pause = 50
 
 /** Nothing has the focus there, but Tab goes on from its head. */
-const startPage = (scroller: HTMLElement): void => {
+export const startPage = (scroller: HTMLElement): void => {
   scroller.tabIndex = -1
   scroller.focus({ preventScroll: true })
   scroller.removeAttribute("tabindex")
