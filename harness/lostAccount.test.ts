@@ -1,13 +1,10 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { startImport } from "./importPackages.ts"
 import { createNote, line, openOn, settle, shows, topBlocks, write } from "./openNotes.ts"
 import {
-  accountIn,
   createAccount,
   openClient,
   type PageOptions,
-  signInAt,
   type TestAccount,
   type TestClient,
 } from "./testClient.ts"
@@ -33,10 +30,7 @@ const openDevice = async (account: TestAccount) => {
   return client
 }
 
-/**
- * A device whose account and note the server no longer has, and the cookie that it keeps. There may have
- * been no backup at all.
- */
+/** A device whose account and note the server no longer has. There may have been no backup at all. */
 const deviceOfLostAccount = async ({ beginsAnew = false } = {}) => {
   await createAccount(server, "Ada")
   const restore = await server.backUp()
@@ -47,7 +41,6 @@ const deviceOfLostAccount = async ({ beginsAnew = false } = {}) => {
   await openOn([laptop], note)
   const picture = await laptop.data.storeAsset(new Blob(["a picture"], { type: "image/png" }))
   await settle(laptop)
-  const cookie = `${keptAccountCookie}=${laptop.data.currentAccount()!.kept}`
   await restore((_, copy) => beginsAnew && copy.exec("DELETE FROM meta; DELETE FROM versions"))
   laptop.kill()
   const reopen = async (options: PageOptions) => {
@@ -55,28 +48,55 @@ const deviceOfLostAccount = async ({ beginsAnew = false } = {}) => {
     clients.splice(clients.indexOf(laptop), 1, next)
     return next
   }
-  return { eve, note, picture, cookie, reopen }
+  return { eve, note, picture, reopen }
+}
+
+/** Opens the next page of a device, whose notes are somebody else's: the server says what it knows of them. */
+const openHeld = async (
+  reopen: (options: PageOptions) => Promise<TestClient>,
+  account: TestAccount,
+) => {
+  let page: TestClient["data"] | undefined
+  const opened = reopen({
+    account,
+    beforeOpen: data => {
+      page = data
+    },
+  })
+  const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
+  return { page: page!, held, opened }
 }
 
 test.each([
   ["was restored from an older backup", false],
   ["begins anew", true],
 ])(
-  "on a server that %s an account is there again for its password, with its notes",
+  "on a server that %s notes go on in the account that their owner makes anew",
   async (_, beginsAnew) => {
-    const { eve, note, cookie, reopen } = await deviceOfLostAccount({ beginsAnew })
-    const wrong = await signInAt(server.url, { name: "Eve", password: "guessed it" }, "en", cookie)
-    expect(wrong.status).toBe(401)
-    const again = await createAccount(server, "Eve", "en", cookie)
-    expect(again.id).toBe(eve.id)
-    await reopen({ account: again })
-    const phone = await openDevice(again)
+    const { eve, note, picture, reopen } = await deviceOfLostAccount({ beginsAnew })
+    const anew = await createAccount(server, "Eve")
+    expect(anew.id).not.toBe(eve.id)
+    const phone = await openDevice(anew)
     await startPage(phone)
+    const { page, held, opened } = await openHeld(reopen, anew)
+    expect(held).toMatchObject({ owner: { id: eve.id }, isLost: true })
+    // The server takes no file that has been damaged.
+    const damaged = "a".repeat(64)
+    await (await page.openDirectory("plenk-os-assets")).write(damaged, new Blob(["damaged"]))
+    const cover = "UPDATE objects SET properties = json_object('cover', json_object('assetId', ?))"
+    await page.syncDatabase.execute(`${cover} WHERE title = 'Novel'`, [damaged])
+    const toasts: string[] = []
+    page.setToaster({ show: ({ text }) => toasts.push(text), dismiss: () => {} })
+    await page.takeNotesIn(() => {})
+    expect(toasts).toEqual([expect.stringContaining("有 1 个图片或文件还缺着")])
+    await opened
+    await waitUntil(
+      () => phone.data.syncDatabase.getOptional("SELECT 1 FROM objects WHERE id = ?", [note]),
+      "the note on the phone",
+    )
     await openOn([phone], note)
     await shows(phone, note, "chapter one")
-    const { home_object_id } = server.store!.readRow("spaces", phone.data.currentSpaceId())!
-    await openOn([phone], String(home_object_id))
-    await shows(phone, String(home_object_id), "")
+    expect(await (await phone.data.readAsset(picture)).text()).toBe("a picture")
   },
   60_000,
 )
@@ -94,21 +114,13 @@ test("whoever signs out before the server has got back what it lost keeps the no
 }, 60_000)
 
 test("notes of an account that the server has lost wait for their owner when somebody else signs in", async () => {
-  const { eve, note, cookie, reopen } = await deviceOfLostAccount()
-  let page: TestClient["data"] | undefined
-  void reopen({
-    account: await createAccount(server, "Mallory", "en", cookie),
-    beforeOpen: data => {
-      page = data
-    },
-  })
-  const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
-  expect(held.owner?.id).toBe(eve.id)
-  expect(held.pending).toBeGreaterThan(0)
-  // Whoever can't get back to the account keeps what it had.
-  const files = await page!.openDirectory("plenk-os-assets")
+  const { eve, note, reopen } = await deviceOfLostAccount()
+  const { page, held } = await openHeld(reopen, await createAccount(server, "Mallory"))
+  expect(held).toMatchObject({ owner: { id: eve.id }, isLost: true })
+  // Whoever can't put them into an account has them as a file.
+  const files = await page.openDirectory("plenk-os-assets")
   await files.write("a".repeat(64), new Blob(["damaged"]))
-  const { file, notes } = await page!.packDeviceLibrary()
+  const { file, notes } = await page.packDeviceLibrary()
   expect(notes).toBeGreaterThan(0)
   const bea = await createAccount(server, "Bea")
   const content = Buffer.from(await file.arrayBuffer())
@@ -117,43 +129,23 @@ test("notes of an account that the server has lost wait for their owner when som
   ).isDone()
   const lines = server.store!.db.prepare("SELECT content FROM blocks").pluck().all()
   expect(lines.join()).toContain("chapter one")
-  await reopen({ account: await createAccount(server, "Eve", "en", cookie) })
-  await waitUntil(() => server.store!.readRow("objects", note), "the note on the server", 20_000)
+  // That one has other ids, which leaves their own to the owner.
+  const next = await openHeld(reopen, await createAccount(server, "Eve"))
+  await next.page.takeNotesIn(() => {})
+  expect(server.store!.readRow("objects", note)).toMatchObject({ title: "Novel" })
 }, 60_000)
 
-test("notes go into the account that their owner has made anew on another device", async () => {
-  const { eve, picture, cookie, reopen } = await deviceOfLostAccount({ beginsAnew: true })
-  const phone = await openDevice(await createAccount(server, "Eve"))
-  await startPage(phone)
-  const anew = await createAccount(server, "Eve", "en", cookie)
-  expect(anew.id).not.toBe(eve.id)
-  let page: TestClient["data"] | undefined
-  const laptop = reopen({
-    account: anew,
-    beforeOpen: data => {
-      page = data
-    },
-  })
-  const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
-  expect(page!.isOwnersAccount(held)).toBe(true)
-  // The server takes no file that has been damaged.
-  const damaged = "a".repeat(64)
-  await (await page!.openDirectory("plenk-os-assets")).write(damaged, new Blob(["damaged"]))
-  const cover = "UPDATE objects SET properties = json_object('cover', json_object('assetId', ?))"
-  await page!.syncDatabase.execute(`${cover} WHERE title = 'Novel'`, [damaged])
-  const toasts: string[] = []
-  page!.setToaster({ show: ({ text }) => toasts.push(text), dismiss: () => {} })
-  await page!.takeNotesIn(() => {})
-  expect(toasts).toEqual([expect.stringContaining("有 1 个图片或文件还缺着")])
-  await laptop
-  const find = () =>
-    phone.data.syncDatabase.getOptional<{ id: string }>(
-      "SELECT id FROM objects WHERE title = 'Novel'",
-    )
-  const { id } = await waitUntil(find, "the note on the phone")
-  await openOn([phone], id)
-  await shows(phone, id, "chapter one")
-  expect(await (await phone.data.readAsset(picture)).text()).toBe("a picture")
+test("whoever signs in on a device of somebody else gets its notes only by their owner's password", async () => {
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  await startPage(laptop)
+  laptop.goOffline()
+  await createNote(laptop, "Never sent")
+  await laptop.data.flushSaves()
+  laptop.kill()
+  const { held } = await openHeld(laptop.reopen, await createAccount(server, "Mallory"))
+  expect(held).toMatchObject({ isLost: false })
+  expect(await held.prove("password of Mallory")).toBe("known")
+  expect(await held.prove("password of Ada")).toBe("proven")
 }, 60_000)
 
 test.each([
@@ -183,15 +175,8 @@ test.each([
     for (const device of devices) device.kill()
     const account = await createAccount(server, "Eve")
     for (const at of order) {
-      let page: TestClient["data"] | undefined
-      const opened = devices[at]!.reopen({
-        account,
-        beforeOpen: data => {
-          page = data
-        },
-      })
-      await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
-      await page!.takeNotesIn(() => {})
+      const { page, opened } = await openHeld(devices[at]!.reopen, account)
+      await page.takeNotesIn(() => {})
       clients[clients.indexOf(devices[at]!)] = await opened
     }
     const texts = server.store!.db.prepare(
@@ -208,26 +193,3 @@ test.each([
   },
   60_000,
 )
-
-test("an account whose name somebody else has taken by now is found under another one", async () => {
-  const { eve, cookie, reopen } = await deviceOfLostAccount({ beginsAnew: true })
-  const other = { name: "Eve", password: "of another Eve" }
-  await signInAt(server.url, other)
-  // Whoever that is may sign in on this device, too.
-  let page: TestClient["data"] | undefined
-  void reopen({
-    account: await accountIn(server, await signInAt(server.url, other, "en", cookie)),
-    beforeOpen: data => {
-      page = data
-    },
-  })
-  const held = await waitUntil(() => page?.accountSwitchStore.getState().held, "the question")
-  expect(page!.isOwnersAccount(held)).toBe(false)
-  const fields = { name: "Eve", password: "password of Eve" }
-  const headers = { cookie }
-  const ask = { method: "POST", headers, body: new URLSearchParams(fields) }
-  expect(await (await fetch(`${server.url}/api/auth/login`, ask)).text()).toContain("Eve 2")
-  for (const _ of ["at once", "on her next device"]) {
-    expect((await createAccount(server, "Eve", "en", cookie)).id).toBe(eve.id)
-  }
-}, 60_000)

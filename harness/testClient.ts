@@ -19,13 +19,12 @@ export const signInAt = async (
   url: string,
   fields: Readonly<Record<string, string>>,
   language = "zh-CN",
-  cookie = "",
 ): Promise<Response> => {
   const post = (body: Readonly<Record<string, string>>) =>
     fetch(`${url}/api/auth/login`, {
       method: "POST",
       redirect: "manual",
-      headers: { "Accept-Language": language, cookie },
+      headers: { "Accept-Language": language },
       body: new URLSearchParams(body),
     })
   const answer = await post(fields)
@@ -38,17 +37,9 @@ export const createAccount = async (
   server: Pick<TestServer, "url">,
   name: string,
   language?: string,
-  deviceCookie?: string,
 ): Promise<TestAccount> => {
   const fields = { name, password: `password of ${name}` }
-  return accountIn(server, await signInAt(server.url, fields, language, deviceCookie))
-}
-
-/** The one that a sign-in has opened. */
-export const accountIn = async (
-  server: Pick<TestServer, "url">,
-  answer: Response,
-): Promise<TestAccount> => {
+  const answer = await signInAt(server.url, fields, language)
   const cookie = answer.headers.getSetCookie().map(text => text.split(";", 1)[0])[0]
   if (!cookie) throw new Error(`no session: ${answer.status}`)
   const me = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })

@@ -1,22 +1,23 @@
 import type { IncomingMessage } from "node:http"
-import { nameKey, signInPath } from "#exchange/serverTerms.ts"
+import { type DeviceOwnerState, nameKey, signInPath } from "#exchange/serverTerms.ts"
 import { pickLanguage } from "#model/i18n/languages.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { offerGuides } from "../guides/ownGuides.ts"
 import type { Route } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
-import { json, type Reply, redirect } from "../http/reply.ts"
+import { failure, json, type Reply, redirect } from "../http/reply.ts"
 import {
   addressOf,
   clearedCookie,
   hostOf,
   isSecure,
-  keptAccountOf,
   languagesOf,
   sessionCookie,
   sessionOf,
 } from "../http/requestHead.ts"
 import { offerTemplates } from "../store/officialTemplates.ts"
-import { perStore } from "../store/openStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
 import { restoredFrom, startsToTell } from "../sync/serverStarts.ts"
 import { languageOfAccount } from "./accountLanguage.ts"
@@ -25,25 +26,23 @@ import {
   createAccount,
   createAskedAccounts,
   endSession,
-  formerAccounts,
-  nameHere,
-  restoreAccount,
+  findDeviceOwner,
   sessionIdOf,
   signIn,
   startSession,
 } from "./accounts.ts"
-import { findDeviceAccount, keepAccount } from "./keptAccounts.ts"
-import {
-  type LoginProblem,
-  loginPage,
-  newAccountPage,
-  renamedAccountPage,
-  signInAddress,
-} from "./loginPage.ts"
-import { createSignInBrake } from "./signInBrake.ts"
+import { isKnownBrowser, knownBrowserCookie } from "./knownBrowsers.ts"
+import { type LoginProblem, loginPage, newAccountPage, signInAddress } from "./loginPage.ts"
+import { createSignInBrake, type Guesser } from "./signInBrake.ts"
 
 const brakeOf = perStore(createSignInBrake)
 const askedAccountsOf = perStore(createAskedAccounts)
+
+const guesserOf = (store: Store, request: IncomingMessage, name: string): Guesser => ({
+  name: nameKey(name),
+  address: addressOf(request),
+  isKnown: isKnownBrowser(store, request, name),
+})
 
 /** Where to go after the sign-in: only into the application. */
 const safeRedirect = (wanted: string | null): string => {
@@ -105,32 +104,25 @@ export const accountRoutes: readonly Route[] = [
       const { language, name } = form
       const refuse = (problem: LoginProblem): Reply =>
         pageReply(loginPage({ ...form, problem }), statusOf[problem])
-      const enter = (account: Account | null, formerId?: string): Reply => {
+      const enter = (account: Account | null): Reply => {
         if (!account) return refuse("not_created")
         const old = sessionOf(request)
         if (old) endSession(store, old)
         const session = startSession(store, account.id)
-        if (formerId) formerAccounts(store).set(sessionIdOf(session), formerId)
-        return redirect(form.redirect, { "Set-Cookie": sessionCookie(request, session) })
+        const cookies = [
+          sessionCookie(request, session),
+          knownBrowserCookie(store, request, account.name),
+        ]
+        return redirect(form.redirect, { "Set-Cookie": cookies })
       }
       const ticket = fields.get("ticket")
       if (ticket !== null) return enter(askedAccountsOf(store).open(ticket))
-      const device = findDeviceAccount(store, keptAccountOf(request))
       const result = await brakeOf(store).attempt(
-        nameKey(name),
-        addressOf(request),
-        () => signIn(store, name, fields.get("password") ?? "", device),
+        guesserOf(store, request, name),
+        () => signIn(store, name, fields.get("password") ?? ""),
         answer => "problem" in answer && answer.problem === "wrong_password",
       )
-      if (result && "account" in result) return enter(result.account, result.formerId)
-      if (result && "deviceAccount" in result) {
-        const { deviceAccount } = result
-        const open = () => restoreAccount(store, deviceAccount, language)
-        const newName = nameHere(store, deviceAccount)
-        if (nameKey(newName) === nameKey(name)) return enter(open())
-        const asked = askedAccountsOf(store).keep(open)
-        return pageReply(renamedAccountPage({ ...form, ticket: asked, newName }), 200)
-      }
+      if (result && "account" in result) return enter(result.account)
       if (result && "newAccount" in result) {
         const { newAccount } = result
         const asked = askedAccountsOf(store).keep(() => createAccount(store, newAccount, language))
@@ -170,9 +162,27 @@ export const accountRoutes: readonly Route[] = [
         avatarUrl: null,
         singleUser: false,
         space: { id: spaceId, homeObjectId },
-        kept: keepAccount(store, account.id),
-        formerId: formerAccounts(store).get(sessionIdOf(sessionOf(request)!)) ?? null,
       })
+    },
+  },
+  {
+    // Somebody has signed in on a device with another account's notes.
+    method: "POST",
+    path: "/api/auth/device-owner",
+    handle: async ({ request, store }) => {
+      const body = parseJsonText((await readBody(request, 16_384)).toString())
+      if (!isRecord(body) || typeof body.id !== "string") throw failure(400, "invalid_body")
+      const { id, password } = body
+      const owner = findDeviceOwner(store, id)
+      const answer = (state: DeviceOwnerState) => json({ state })
+      if (!owner) return answer("lost")
+      if (typeof password !== "string") return answer("known")
+      const isProven = await brakeOf(store).attempt(
+        guesserOf(store, request, owner.name),
+        () => owner.prove(password),
+        isRight => !isRight,
+      )
+      return answer(isProven === null ? "busy" : isProven ? "proven" : "known")
     },
   },
   {

@@ -3,7 +3,6 @@ import { nameKey } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import type { DeviceAccount, KeptAccount } from "./keptAccounts.ts"
 import { checkPassword, hashPassword, isOldHash } from "./passwords.ts"
 import { createStarterSpace } from "./starterSpace.ts"
 
@@ -28,12 +27,9 @@ interface NewAccount {
 }
 
 type SignIn =
-  /** `formerId`: of the device's account, when it has the same name and password. */
-  | { readonly account: Account; readonly formerId?: string | undefined }
+  | { readonly account: Account }
   | { readonly problem: SignInProblem }
   | { readonly newAccount: NewAccount }
-  /** That of the device, which this server had lost, or has by another name. */
-  | { readonly deviceAccount: KeptAccount }
 
 const findAccount = (store: Store, name: string) =>
   store.db
@@ -42,43 +38,23 @@ const findAccount = (store: Store, name: string) =>
     )
     .get(nameKey(name))
 
-/**
- * Somebody may have made an account of the same name since the server has lost that of the `device`. When
- * both have the same password, the device takes its notes into the one that its owner uses now.
- */
-export const signIn = async (
-  store: Store,
-  name: string,
-  password: string,
-  device: DeviceAccount | null = null,
-): Promise<SignIn> => {
+export const signIn = async (store: Store, name: string, password: string): Promise<SignIn> => {
   const key = nameKey(name)
   if (key === "" || password === "") return { problem: "missing" }
   if (key.length > maxNameLength || password.length > maxPasswordLength) {
     return { problem: "too_long" }
   }
   const found = findAccount(store, name)
-  const isOfDevice = device !== null && device.id !== found?.id && nameKey(device.name) === key
-  const deviceAccount = isOfDevice ? await device.prove(password) : null
   if (found && (await checkPassword(password, found.password))) {
     if (isOldHash(found.password)) {
       const renewed = await hashPassword(password)
       store.db.prepare("UPDATE accounts SET password = ? WHERE id = ?").run(renewed, found.id)
     }
-    return { account: { id: found.id, name: found.name }, formerId: deviceAccount?.id }
+    return { account: { id: found.id, name: found.name } }
   }
-  if (deviceAccount) return { deviceAccount }
-  if (found || isOfDevice) return { problem: "wrong_password" }
+  if (found) return { problem: "wrong_password" }
   if ([...password].length < minPasswordLength) return { problem: "too_short" }
   return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
-}
-
-const writeAccount = (store: Store, { id, name }: Account, password: string): void => {
-  store.db
-    .prepare(
-      "INSERT INTO accounts (id, name, name_key, password, created_at) VALUES (?, ?, ?, ?, ?)",
-    )
-    .run(id, name, nameKey(name), password, new Date().toISOString())
 }
 
 /** Answers the same account when asked twice; null when someone else has taken the name meanwhile. */
@@ -91,44 +67,28 @@ export const createAccount = (
     const taken = findAccount(store, name)
     if (taken) return taken.password === password ? { id: taken.id, name: taken.name } : null
     const account = { id: randomUUID(), name }
-    writeAccount(store, account, password)
+    store.db
+      .prepare(
+        "INSERT INTO accounts (id, name, name_key, password, created_at) VALUES (?, ?, ?, ?, ?)",
+      )
+      .run(account.id, name, nameKey(name), password, new Date().toISOString())
     createStarterSpace(store, account, language)
     return account
   })
 
-/** Somebody may have taken the name since, perhaps its owner on another device. */
-const freeName = (store: Store, name: string): string => {
-  let free = name
-  for (let count = 2; findAccount(store, free); count++) free = `${name} ${count}`
-  return free
-}
-
-const accountById = (store: Store, id: string) =>
-  store.db
-    .prepare<[string], Account & { password: string }>(
-      "SELECT id, name, password FROM accounts WHERE id = ?",
+/** The account whose notes somebody has found on a device; null when the server has lost it. */
+export const findDeviceOwner = (store: Store, id: string) => {
+  const found = store.db
+    .prepare<[string], { name: string; password: string }>(
+      "SELECT name, password FROM accounts WHERE id = ?",
     )
     .get(id)
-
-/** The name that the device's account has here, or gets. */
-export const nameHere = (store: Store, { id, name }: KeptAccount): string =>
-  accountById(store, id)?.name ?? freeName(store, name)
-
-/** Answers the same account when asked twice; null when it is there by another password meanwhile. */
-export const restoreAccount = (
-  store: Store,
-  lost: KeptAccount,
-  language: Language,
-): Account | null =>
-  store.transaction(() => {
-    const { id, password } = lost
-    const known = accountById(store, id)
-    if (known) return known.password === password ? { id, name: known.name } : null
-    const account = { id, name: freeName(store, lost.name) }
-    writeAccount(store, account, password)
-    createStarterSpace(store, account, language, lost)
-    return account
-  })
+  if (!found) return null
+  const { name, password } = found
+  const prove = async (given: string): Promise<boolean> =>
+    given.length <= maxPasswordLength && (await checkPassword(given, password))
+  return { name, prove }
+}
 
 /** Sessions live this long without use. */
 export const sessionDays = 90
@@ -175,13 +135,9 @@ export const accountOfSession = (store: Store, token: string, now = Date.now()):
 
 const endings = perStore(() => new Map<string, AbortController>())
 
-/** By session: the account whose notes the device had, when the same password has proven it. */
-export const formerAccounts = perStore(() => new Map<string, string>())
-
 export const endSession = (store: Store, token: string): void => {
   store.db.prepare("DELETE FROM sessions WHERE token_hash = ?").run(tokenHash(token))
   const id = sessionIdOf(token)
-  formerAccounts(store).delete(id)
   endings(store).get(id)?.abort()
   endings(store).delete(id)
 }

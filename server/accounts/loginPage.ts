@@ -26,18 +26,12 @@ const texts = {
     "還沒有叫「{name}」的帳號。如果你已經有帳號，請返回檢查名字。",
     "There is no account named “{name}” yet. If you have one already, go back and check the name.",
   ],
+  device_notes: [
+    "服务器丢失过数据吗？创建账号后，可以把这台设备上的笔记放进去。",
+    "伺服器遺失過資料嗎？建立帳號後，可以把這台裝置上的筆記放進去。",
+    "Has the server lost its data? Create the account anew, and the notes on this device can go into it.",
+  ],
   create: ["创建账号", "建立帳號", "Create account"],
-  renamed_title: [
-    "你的账号现在叫“{newName}”",
-    "你的帳號現在叫「{newName}」",
-    "Your account is now called “{newName}”",
-  ],
-  renamed_hint: [
-    "服务器丢失过数据，“{name}”现在是另一个账号。这台设备上的笔记都在“{newName}”里，以后请用这个名字登录。",
-    "伺服器遺失過資料，「{name}」現在是另一個帳號。這台裝置上的筆記都在「{newName}」裡，以後請用這個名字登入。",
-    "The server had lost its data, and “{name}” is another account by now. The notes of this device belong to “{newName}”: sign in with that name from now on.",
-  ],
-  continue: ["继续", "繼續", "Continue"],
   back: ["返回", "返回", "Back"],
   missing: [
     "请填写名字和密码。",
@@ -137,16 +131,24 @@ const button = (text: string): string =>
   `<button class="${buttonLook} mt-6.5 bg-primary text-primary-foreground hover:bg-primary/88 active:bg-primary/80 group-aria-busy:opacity-45">${escapeHtml(text)}</button>`
 
 const field = (label: string, attributes: string): string =>
-  `<label class="mt-5 grid gap-1.5 font-medium">${escapeHtml(label)}<input class="field h-10 font-normal [&::-ms-reveal]:hidden [&[name=password]]:pr-10" required ${attributes}></label>`
+  `<label class="mt-5 grid gap-1.5 font-medium">${escapeHtml(label)}<input class="field h-10 font-normal [&::-ms-reveal]:hidden [&[data-password]]:pr-10" required ${attributes}></label>`
 
 const eye =
   '<path d="M2 12.3a1 1 0 0 1 0-.7 10.8 10.8 0 0 1 20 0 1 1 0 0 1 0 .7 10.8 10.8 0 0 1-20 0"/><circle cx="12" cy="12" r="3"/>'
 
-/** Over the end of its field. The application's script makes it work, and shows it then. */
+/** Over the end of the password. The application's script makes it work, and shows it then. */
 const revealButton = (label: string): string =>
   `<button type="button" data-reveal aria-pressed="false" aria-label="${escapeHtml(label)}" title="${escapeHtml(label)}" hidden class="group/reveal absolute right-0 bottom-0 grid size-10 place-items-center rounded-md text-muted-foreground transition-colors hover:text-foreground">
 <svg aria-hidden="true" width="16" height="16" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">${eye}<path d="m3 3 18 18" class="group-aria-pressed/reveal:hidden"/></svg>
 </button>`
+
+const passwordField = (language: Language, attributes: string): string => {
+  const textOf = textsIn(language)
+  return `<div class="relative">
+${field(textOf("password"), `type="password" data-password ${attributes}`)}
+${revealButton(textOf("show_password"))}
+</div>`
+}
 
 const hidden = (name: string, value: string): string =>
   `<input type="hidden" name="${name}" value="${escapeHtml(value)}">`
@@ -166,47 +168,28 @@ export const loginPage = (form: LoginForm): string => {
     `${problem ? `<p id="problem" role="alert" class="mt-5 text-destructive">${escapeHtml(textOf(problem).replace("{name}", () => name.trim()))}</p>` : ""}
 ${hidden("redirect", redirect)}${hidden("language", language)}
 ${field(textOf("name"), `name="name" value="${escapeHtml(name)}" maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" autocorrect="off" spellcheck="false"${focus("name")}${described}`)}
-<div class="relative">
-${field(textOf("password"), `name="password" type="password" maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}`)}
-${revealButton(textOf("show_password"))}
-</div>
+${passwordField(language, `name="password" maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}`)}
 ${button(textOf("submit"))}`,
   )
 }
 
-interface TicketForm extends LoginForm {
-  readonly ticket: string
-}
-
-/** The focus is on the question: on the button, a second press of Enter would answer what nobody has read yet. */
-const questionPage = (form: TicketForm, title: string, hint: string, action: string): string => {
+/**
+ * Asks before a name that may just be mistyped becomes an account. The server doesn't say the password
+ * again: the application's script shows what was typed, and whether the device has notes of that name. The
+ * focus is on the question: on the button, a second press of Enter would answer what nobody has read yet.
+ */
+export const newAccountPage = (form: LoginForm & { readonly ticket: string }): string => {
   const { language, redirect, name = "", ticket } = form
   const textOf = textsIn(language)
-  const back = signInAddress(form)
   return page(
     form,
-    title,
-    hint,
-    `${hidden("redirect", redirect)}${hidden("language", language)}${hidden("name", name)}${hidden("ticket", ticket)}
-${button(action)}
-<a href="${escapeHtml(back)}" class="${buttonLook} mt-2 text-muted-foreground hover:text-foreground">${escapeHtml(textOf("back"))}</a>`,
+    textOf("new_title"),
+    textOf("new_hint").replace("{name}", () => name.trim()),
+    `<p data-device-notes hidden class="mt-5 text-pretty">${escapeHtml(textOf("device_notes"))}</p>
+${hidden("redirect", redirect)}${hidden("language", language)}${hidden("name", name)}${hidden("ticket", ticket)}
+<div data-typed-password hidden>${passwordField(language, 'readonly autocomplete="off"')}</div>
+${button(textOf("create"))}
+<a href="${escapeHtml(signInAddress(form))}" class="${buttonLook} mt-2 text-muted-foreground hover:text-foreground">${escapeHtml(textOf("back"))}</a>`,
     ' tabindex="-1" autofocus',
   )
-}
-
-/** Asks before a name that may just be mistyped becomes an account. */
-export const newAccountPage = (form: TicketForm): string => {
-  const textOf = textsIn(form.language)
-  const hint = textOf("new_hint").replace("{name}", () => form.name?.trim() ?? "")
-  return questionPage(form, textOf("new_title"), hint, textOf("create"))
-}
-
-/** Tells the owner of a device's notes by which name they are found. */
-export const renamedAccountPage = (form: TicketForm & { readonly newName: string }): string => {
-  const { language, name = "", newName } = form
-  const textOf = textsIn(language)
-  const fill = (text: string) =>
-    text.replace(/\{(name|newName)\}/g, (_, key) => (key === "name" ? name.trim() : newName))
-  const [title, hint] = [fill(textOf("renamed_title")), fill(textOf("renamed_hint"))]
-  return questionPage(form, title, hint, textOf("continue"))
 }

@@ -1,14 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { createSignInBrake, type SignInBrake } from "./signInBrake.ts"
+import { createSignInBrake, type Guesser, networkOf, type SignInBrake } from "./signInBrake.ts"
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
+const ann: Guesser = { name: "ann", address: "::1", isKnown: false }
+
 /** Many guesses at once; returns how many have been checked so far. */
-const guess = (brake: SignInBrake, count: number, name = "ann", address = "::1") => {
+const guess = (brake: SignInBrake, count: number, guesser: Partial<Guesser> = {}) => {
   let checked = 0
   const check = async () => void checked++
-  for (let i = 0; i < count; i++) void brake.attempt(name, address, check, () => true)
+  for (let i = 0; i < count; i++) void brake.attempt({ ...ann, ...guesser }, check, () => true)
   return () => checked
 }
 
@@ -17,7 +19,7 @@ const after = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 test("guesses at once wait for each other, longer after each wrong one", async () => {
   const brake = createSignInBrake()
   const checked = guess(brake, 300)
-  const others = [guess(brake, 3, "ben"), guess(brake, 3, "ann", "10.0.0.2")]
+  const others = [guess(brake, 3, { name: "ben" }), guess(brake, 3, { address: "10.0.0.2" })]
   await after(0)
   expect([checked(), ...others.map(other => other())]).toEqual([3, 3, 3])
   await after(500)
@@ -33,8 +35,7 @@ test("the right password is let in, late, and ends the waiting", async () => {
   guess(brake, 4)
   await after(500)
   const right = brake.attempt(
-    "ann",
-    "::1",
+    ann,
     async () => "ann",
     () => false,
   )
@@ -44,3 +45,28 @@ test("the right password is let in, late, and ends the waiting", async () => {
   await after(0)
   expect(checked()).toBe(3)
 })
+
+test("who guesses from many networks is slowed down for the name, and its owner isn't", async () => {
+  const brake = createSignInBrake()
+  let checked = 0
+  for (let minute = 0; minute < 10; minute++) {
+    const guesses = Array.from({ length: 100 }, (_, index) =>
+      guess(brake, 1, { address: `2001:db8:${minute}:${index}::1` }),
+    )
+    await after(60_000)
+    for (const count of guesses) checked += count()
+  }
+  expect(checked).toBeLessThan(100)
+  const owner = guess(brake, 1, { address: "2001:db8:0:1::1", isKnown: true })
+  await after(0)
+  expect(owner()).toBe(1)
+})
+
+test.each([
+  ["10.0.0.2", "10.0.0.2"],
+  ["::ffff:10.0.0.2", "10.0.0.2"],
+  ["::1", "0:0:0:0"],
+  ["2001:db8:0:5:1:2:3:4", "2001:db8:0:5"],
+  ["2001:0DB8::5:6:7:8:9", "2001:db8:0:5"],
+  ["fe80::1%eth0", "fe80:0:0:0"],
+])("%s is of the network %s", (address, network) => expect(networkOf(address)).toBe(network))

@@ -1,4 +1,14 @@
+import { isIPv6 } from "node:net"
 import { createTurns } from "../fairness/fairShares.ts"
+
+/** Who tries a password. */
+export interface Guesser {
+  /** Of the account. */
+  readonly name: string
+  readonly address: string
+  /** The browser has signed in to the account before. */
+  readonly isKnown: boolean
+}
 
 /** Slows down whoever guesses passwords, and locks nobody out: the right one is only let in later. */
 export interface SignInBrake {
@@ -7,27 +17,38 @@ export interface SignInBrake {
    * with the wrong ones. Null when too many are waiting already.
    */
   attempt<T>(
-    name: string,
-    address: string,
+    guesser: Guesser,
     check: () => Promise<T>,
     isWrong: (result: T) => boolean,
   ): Promise<T | null>
 }
 
-/** Everyone mistypes now and then. */
-const freeAttempts = 3
+/** How many wrong attempts cost no time: everyone mistypes now and then. */
+const freeAttempts = { ofOne: 3, ofStrangers: 10 }
 const firstDelayMs = 500
 const longestDelayMs = 10_000
 const forgottenAfterMs = 15 * 60_000
 const mostWaiting = 10
 
-const delayAfter = (wrong: number): number =>
-  wrong < freeAttempts ? 0 : Math.min(firstDelayMs * 2 ** (wrong - freeAttempts), longestDelayMs)
+const delayAfter = (wrong: number, free: number): number =>
+  wrong < free ? 0 : Math.min(firstDelayMs * 2 ** (wrong - free), longestDelayMs)
 
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms).unref())
 
+/** One connection has endless addresses of IPv6, which begin alike. */
+export const networkOf = (address: string): string => {
+  if (!isIPv6(address)) return address
+  const withIPv4 = /^::ffff:([\d.]+)$/i.exec(address)
+  if (withIPv4) return withIPv4[1]!
+  const [start = "", end] = address.split("%", 1)[0]!.split("::")
+  const [first, last] = [start, end ?? ""].map(part => part.split(":").filter(Boolean))
+  const zeros = Array(8 - first!.length - last!.length).fill("0")
+  const groups = [...first!, ...zeros, ...last!].slice(0, 4)
+  return groups.map(group => Number.parseInt(group, 16).toString(16)).join(":")
+}
+
 export const createSignInBrake = (): SignInBrake => {
-  /** The wrong attempts of a name from an address, the latest last. */
+  /** The wrong attempts by what they have in common, the latest last. */
   const attempts = new Map<string, { readonly wrong: number; readonly at: number }>()
   const guesses = createTurns()
   const checks = createTurns()
@@ -39,24 +60,43 @@ export const createSignInBrake = (): SignInBrake => {
     }
   }
 
+  const slowDown = async <T>(
+    key: string,
+    free: number,
+    check: () => Promise<T | null>,
+    isWrong: (result: T) => boolean,
+  ): Promise<T | null> => {
+    if (guesses.waiting(key) >= mostWaiting) return null
+    return guesses.take(key, async () => {
+      forget(Date.now())
+      const wrong = attempts.get(key)?.wrong ?? 0
+      const delay = delayAfter(wrong, free)
+      if (delay > 0) await pause(delay)
+      const result = await check()
+      if (result === null) return null
+      attempts.delete(key)
+      if (isWrong(result)) attempts.set(key, { wrong: wrong + 1, at: Date.now() })
+      return result
+    })
+  }
+
   return {
-    attempt: async (name, address, check, isWrong) => {
-      // Someone else's guesses must not keep the owner waiting, so the pauses are for one address.
-      const key = `${address} ${name.slice(0, 100)}`
-      if (guesses.waiting(key) >= mostWaiting) return null
-      return guesses.take(key, async () => {
-        forget(Date.now())
-        const wrong = attempts.get(key)?.wrong ?? 0
-        const delay = delayAfter(wrong)
-        if (delay > 0) await pause(delay)
-        // A check takes a processor for a while: one at a time for each address and each name.
-        const result = await checks.take(`from ${address}`, () =>
-          checks.take(`for ${name.slice(0, 100)}`, check),
-        )
-        attempts.delete(key)
-        if (isWrong(result)) attempts.set(key, { wrong: wrong + 1, at: Date.now() })
-        return result
-      })
+    attempt: (guesser, check, isWrong) => {
+      const name = guesser.name.slice(0, 100)
+      const network = networkOf(guesser.address)
+      // A check takes a processor for a while: one at a time for each network and each name.
+      const inTurn = () => checks.take(`from ${network}`, () => checks.take(`for ${name}`, check))
+      // Someone else's guesses must not keep the owner waiting, so the pauses are for one network, and those
+      // for all networks together only for browsers in which the owner has never been.
+      const isOwners = guesser.isKnown ? "known " : ""
+      return slowDown(
+        `${isOwners}${network} ${name}`,
+        freeAttempts.ofOne,
+        guesser.isKnown
+          ? inTurn
+          : () => slowDown(`strangers ${name}`, freeAttempts.ofStrangers, inTurn, isWrong),
+        isWrong,
+      )
     },
   }
 }

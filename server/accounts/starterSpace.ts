@@ -9,18 +9,14 @@ const homeTitle: Texts = ["首页", "首頁", "Home"]
 /** Nobody has given the home note another name. */
 export const isHomeTitle = (title: unknown): boolean => homeTitle.some(usual => usual === title)
 
-/**
- * What a new account finds: its user row, folded property tables, and a space with an empty home note. One
- * that is made again has its `old` space, and gets the rest from its devices.
- */
+/** What a new account finds: its user row, folded property tables, and a space with an empty home note. */
 export const createStarterSpace = (
   store: Store,
   account: { readonly id: string; readonly name: string },
   language: Language,
-  old?: { readonly spaceId: string; readonly homeId: string },
 ): void => {
   const now = new Date().toISOString()
-  const { spaceId, homeId } = old ?? { spaceId: randomUUID(), homeId: randomUUID() }
+  const [spaceId, homeId] = [randomUUID(), randomUUID()]
   const version = store.nextVersion(spaceId)
   const stamps = { version, created_at: now, updated_at: now }
   store.writeRow("users", { id: account.id, display_name: account.name })
@@ -40,7 +36,6 @@ export const createStarterSpace = (
     properties: "{}",
     ...stamps,
   })
-  if (old) return
   // As a device would save it. What is there to write comes before what there is to fill in.
   const editor = JSON.stringify({
     propertiesCollapsed: true,

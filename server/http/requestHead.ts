@@ -1,7 +1,6 @@
 /** What the head of a request tells: who sends it, from where, and whom it means. */
 import type { IncomingMessage } from "node:http"
 import { isIP } from "node:net"
-import { keptAccountCookie } from "#exchange/serverTerms.ts"
 import { sessionDays } from "../accounts/accounts.ts"
 
 const cookieName = "morvi-session"
@@ -14,7 +13,7 @@ export const isSecure = (request: IncomingMessage): boolean =>
 export const hostOf = ({ headers }: IncomingMessage): string =>
   String(headers["x-forwarded-host"] ?? headers.host ?? "")
 
-const cookieOf = ({ headers }: IncomingMessage, wanted: string): string | null => {
+export const cookieOf = ({ headers }: IncomingMessage, wanted: string): string | null => {
   for (const pair of (headers.cookie ?? "").split(";")) {
     const [name = "", value] = pair.trim().split("=")
     if (name === wanted && value) return value
@@ -24,14 +23,19 @@ const cookieOf = ({ headers }: IncomingMessage, wanted: string): string | null =
 
 export const sessionOf = (request: IncomingMessage): string | null => cookieOf(request, cookieName)
 
-/** What the device keeps of the account whose notes it holds. */
-export const keptAccountOf = (request: IncomingMessage): string =>
-  cookieOf(request, keptAccountCookie) ?? ""
-
-const cookie = (request: IncomingMessage, value: string, maxAge: number): string =>
+/** One that no script can read. `maxAge` is in seconds. */
+export const serverCookie = (
+  request: IncomingMessage,
+  name: string,
+  {
+    value,
+    path,
+    maxAge,
+  }: { readonly value: string; readonly path: string; readonly maxAge: number },
+): string =>
   [
-    `${cookieName}=${value}`,
-    "Path=/",
+    `${name}=${value}`,
+    `Path=${path}`,
     `Max-Age=${maxAge}`,
     "HttpOnly",
     "SameSite=Lax",
@@ -39,9 +43,10 @@ const cookie = (request: IncomingMessage, value: string, maxAge: number): string
   ].join("; ")
 
 export const sessionCookie = (request: IncomingMessage, token: string): string =>
-  cookie(request, token, sessionDays * 86_400)
+  serverCookie(request, cookieName, { value: token, path: "/", maxAge: sessionDays * 86_400 })
 
-export const clearedCookie = (request: IncomingMessage): string => cookie(request, "", 0)
+export const clearedCookie = (request: IncomingMessage): string =>
+  serverCookie(request, cookieName, { value: "", path: "/", maxAge: 0 })
 
 /**
  * Whether another site's page sent a request that changes something. Browsers always name the

@@ -19,6 +19,7 @@ export interface LibraryFiles {
   readonly homeObjectId: string | null
   /** ISO text. */
   readonly exportedAt: string
+  readonly keepsIds: boolean
   rows(table: keyof typeof packageTables | "unsent"): AsyncIterable<Json>
   /** By the SHA-256 of their bytes. */
   readonly assets: ReadonlyMap<string, PackageFile>
@@ -112,6 +113,7 @@ export const openLibrary = async ({ files }: ImportPackage): Promise<LibraryFile
   return {
     homeObjectId: typeof manifest.homeObjectId === "string" ? manifest.homeObjectId : null,
     exportedAt: String(manifest.exportedAt ?? ""),
+    keepsIds: manifest.keepsIds === true,
     rows: table => readRows(files.get(`${root}data/${table}.jsonl`)),
     assets,
   }

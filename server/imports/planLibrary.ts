@@ -108,6 +108,19 @@ const freeDayId = (store: ReadStore, spaceId: string, key: string): string | und
 }
 
 /**
+ * What comes from elsewhere gets ids of its own. Notes that go on in the place of a lost account keep theirs,
+ * which links name, unless they are somebody else's here, or an import has brought them before.
+ */
+const createNewIds =
+  (store: ReadStore, spaceId: string, { keepsIds }: LibraryFiles) =>
+  (table: "objects" | "blocks", id: string): string => {
+    const imported = importedId(spaceId, "library", id)
+    if (!keepsIds || store.readRow(table, imported)) return imported
+    const here = store.readRow(table, id)
+    return here && here.space_id !== spaceId ? imported : id
+  }
+
+/**
  * What an object of the package is here, and what is then written of it. The first that there is counts:
  *
  * | here                                        | written                 |
@@ -118,16 +131,19 @@ const freeDayId = (store: ReadStore, spaceId: string, key: string): string | und
  * | Home, while one of the two is blank         | what the one here lacks |
  * | what an earlier import made of it           | what is outdated here   |
  * | nothing                                     | all                     |
+ *
+ * What is here with the id that it keeps was brought by an earlier import from another device.
  */
 const findCounterparts = async (store: ReadStore, spaceId: string, files: LibraryFiles) => {
   const unique = uniqueObjects(store, spaceId)
+  const newIdOf = createNewIds(store, spaceId, files)
   const find = (id: string, row: Json): Counterpart => {
     const isTrashed = Boolean(row.deleted_at)
-    const itself = findItself(store, spaceId, id, isTrashed)
+    const itself = files.keepsIds ? undefined : findItself(store, spaceId, id, isTrashed)
     if (itself !== undefined) return { id: itself, takes: "nothing" }
     const key = isTrashed ? null : uniqueKey(row.class_id, row.title, row.properties)
     const same = key === null ? undefined : (unique.get(key) ?? freeDayId(store, spaceId, key))
-    if (same === undefined) return { id: importedId(spaceId, "library", id), takes: "changes" }
+    if (same === undefined) return { id: newIdOf("objects", id), takes: "changes" }
     return { id: same, takes: row.class_id === classIds.tag ? "nothing" : "additions" }
   }
   const objects = new Map<string, Counterpart>()
@@ -174,10 +190,11 @@ const isNoteBlank = ({ db }: ReadStore, objectId: string): boolean =>
 
 export const planLibrary = async (store: ReadStore, spaceId: string, files: LibraryFiles) => {
   const objects = await findCounterparts(store, spaceId, files)
-  /** Blocks that are here themselves, and objects that were merged into others. */
+  /** Blocks that are here themselves, or will be, and objects that were merged into others. */
   const others = new Map<string, string>()
   /** Far more than all others: their ids are computed whenever they are needed. */
   const blocks = new Set<string>()
+  const newIdOf = createNewIds(store, spaceId, files)
   const idOf: FindId = id =>
     objects.get(id)?.id ??
     others.get(id) ??
@@ -192,7 +209,9 @@ export const planLibrary = async (store: ReadStore, spaceId: string, files: Libr
   for await (const { id, object_id: objectId, kind, content, props } of files.rows("blocks")) {
     if (typeof id !== "string" || typeof objectId !== "string") continue
     const known = store.readRow("blocks", id)
-    const isHere = known?.space_id === spaceId && isInUse(store, known, idOf(objectId))
+    const isHere = files.keepsIds
+      ? newIdOf("blocks", id) === id
+      : known?.space_id === spaceId && isInUse(store, known, idOf(objectId))
     if (isHere) others.set(id, id)
     else blocks.add(id)
     if (objectId === homeObjectId) {

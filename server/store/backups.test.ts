@@ -1,6 +1,16 @@
 import { spawn } from "node:child_process"
 import { once } from "node:events"
-import { copyFile, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises"
+import {
+  copyFile,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import Database from "better-sqlite3"
@@ -120,6 +130,13 @@ test("a server doesn't start on a damaged database, and says what to do", async 
   const second = await run("main")
   expect(second).toMatchObject({ code: 1, said: expect.stringContaining("npm run restore") })
   expect(await readFile(log)).toEqual(before)
+  await restore(backup, dataDir)
+  checkDataFolder(dataDir)
+
+  // As a power cut in the middle of it leaves the folder.
+  await rename(join(dataDir, "notes.sqlite"), join(dataDir, "before"))
+  await mkdir(join(dataDir, "restoring"))
+  expect(() => checkDataFolder(dataDir)).toThrow("npm run restore")
   await restore(backup, dataDir)
   checkDataFolder(dataDir)
 }, 60_000)

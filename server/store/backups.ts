@@ -3,7 +3,6 @@ import { chmod, copyFile, link, mkdir, readdir, rename, rm, stat } from "node:fs
 import { join, resolve } from "node:path"
 import Database from "better-sqlite3"
 import {
-  checkDataFolder,
   DataFolderError,
   databaseIn,
   fileFolders,
@@ -141,13 +140,17 @@ export const restore = async (backup: string, dataDir: string): Promise<string |
     throw new DataFolderError(`the backup in ${resolve(backup)} is damaged. Take an earlier one.`)
   }
   const unlock = lockDataFolder(dataDir)
+  const restoring = restoringIn(dataDir)
+  const copy = `${restoring}.unfinished`
   try {
-    const restoring = restoringIn(dataDir)
-    await rm(restoring, { recursive: true, force: true })
-    await makeFolder(restoring)
-    await copyDatabase(source, databaseIn(restoring))
-    for (const folder of fileFolders) await copyFiles(join(backup, folder), join(restoring, folder))
+    await rm(copy, { recursive: true, force: true })
+    await makeFolder(copy)
+    await copyDatabase(source, databaseIn(copy))
+    for (const folder of fileFolders) await copyFiles(join(backup, folder), join(copy, folder))
 
+    // From here to the end no server may start.
+    await rm(restoring, { recursive: true, force: true })
+    await rename(copy, restoring)
     const present = keptNames.filter(name => existsSync(join(dataDir, name)))
     const earlier = join(dataDir, freeName(dataDir, `before_${datedName()}`))
     if (present.length > 0) await makeFolder(earlier)
@@ -156,9 +159,9 @@ export const restore = async (backup: string, dataDir: string): Promise<string |
       await rename(join(restoring, name), join(dataDir, name))
     }
     await rm(restoring, { recursive: true })
-    checkDataFolder(dataDir)
     return present.length > 0 ? earlier : null
   } finally {
+    await rm(copy, { recursive: true, force: true })
     unlock()
   }
 }

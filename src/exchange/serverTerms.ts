@@ -20,8 +20,11 @@ export const deletionRetentionDays = 90
 /** Account names that look alike are one account. */
 export const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
 
-/** The device's cookie with what a server that has lost the account needs to make it again. */
-export const keptAccountCookie = "plenk-os-account"
+/**
+ * What the server says of the account whose notes are on a device. `lost`: it has none with that id.
+ * `proven`: the password is its own. `busy`: too many are being tried.
+ */
+export type DeviceOwnerState = "lost" | "known" | "proven" | "busy"
 
 /** In bytes, of any file in a note. */
 export const fileSizeLimit = 100 * 1024 ** 2

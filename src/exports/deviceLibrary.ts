@@ -128,7 +128,10 @@ const readNotes = async () => {
   return new Map(notes.map(note => [note.id, note]))
 }
 
-/** No files go into it when they were sent before; `findMissing` tells which of them haven't arrived. */
+/**
+ * With `findMissing` it is for the account that the notes go on in: their files were sent before, and it tells
+ * which of them haven't arrived.
+ */
 export const packDeviceLibrary = async (
   findMissing?: (ids: readonly string[]) => Promise<readonly string[]>,
 ): Promise<DeviceLibrary> => {
@@ -154,6 +157,7 @@ export const packDeviceLibrary = async (
     version: packageVersion,
     exportedAt: new Date().toISOString(),
     homeObjectId: home?.id ?? null,
+    ...(findMissing && { keepsIds: true }),
     counts: { objects: objects.size, assets: files.size, missingAssets: lacking.length },
   }
   await zip.add("manifest.json", new TextReader(JSON.stringify(manifest, null, 2)))

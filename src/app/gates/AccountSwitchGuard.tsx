@@ -1,11 +1,8 @@
 import { useState } from "react"
 import { accountLabel, currentAccount, signOutRequest } from "#data/account/account.ts"
-import {
-  type AccountSwitchHold,
-  isOwnersAccount,
-  releaseAccountSwitch,
-} from "#data/account/accountSwitch.ts"
+import { type AccountSwitchHold, releaseAccountSwitch } from "#data/account/accountSwitch.ts"
 import { clearAssetUploads } from "#data/assets/assetUploads.ts"
+import { nameKey } from "#exchange/serverTerms.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -30,9 +27,10 @@ interface StepProps {
   readonly notes: ReturnType<typeof useKeptNotes>
 }
 
-const Choice = ({ held, notes, onDiscard }: StepProps & { readonly onDiscard: () => void }) => {
+/** Leaves the notes to their owner, who can sign in then. */
+const useWayBack = () => {
   const [state, setState] = useState<"idle" | "leaving" | "failed">("idle")
-  const backToOwner = async () => {
+  const leave = async () => {
     setState("leaving")
     try {
       await signOutRequest()
@@ -42,8 +40,23 @@ const Choice = ({ held, notes, onDiscard }: StepProps & { readonly onDiscard: ()
       setState("failed")
     }
   }
-  const names = { account: labelOf(held.owner), current: labelOf(currentAccount()?.user) }
-  const isBusy = state === "leaving" || notes.kept === "packing"
+  const problem = state === "failed" && (
+    <InlineAlert kind="error" className="mt-5">
+      {translate("access.logoutFailed")}
+    </InlineAlert>
+  )
+  return { leave, isLeaving: state === "leaving", problem }
+}
+
+const namesOf = ({ owner }: Held) => ({
+  account: labelOf(owner),
+  current: labelOf(currentAccount()?.user),
+})
+
+const Choice = ({ held, notes, onDiscard }: StepProps & { readonly onDiscard: () => void }) => {
+  const { leave, isLeaving, problem } = useWayBack()
+  const names = namesOf(held)
+  const isBusy = isLeaving || notes.kept === "packing"
   return (
     <GateCard
       title={translate("sessionGuard.switchTitle")}
@@ -55,7 +68,7 @@ const Choice = ({ held, notes, onDiscard }: StepProps & { readonly onDiscard: ()
       }
       actions={
         <>
-          <Button look="primary" size="lg" disabled={isBusy} onClick={backToOwner}>
+          <Button look="primary" size="lg" disabled={isBusy} onClick={leave}>
             {translate("sessionGuard.useOriginal")}
           </Button>
           <Button size="lg" disabled={isBusy} onClick={onDiscard}>
@@ -65,11 +78,7 @@ const Choice = ({ held, notes, onDiscard }: StepProps & { readonly onDiscard: ()
       }
     >
       <KeepNotes {...notes} />
-      {state === "failed" && (
-        <InlineAlert kind="error" className="mt-5">
-          {translate("access.logoutFailed")}
-        </InlineAlert>
-      )}
+      {problem}
     </GateCard>
   )
 }
@@ -98,11 +107,17 @@ const TakingState = ({ taking }: { readonly taking: Taking }) => {
   )
 }
 
-/** The account of these notes is one that the server has lost: there is no way back to it. */
-const TakeIn = ({ notes, onDiscard }: StepProps & { readonly onDiscard: () => void }) => {
+/**
+ * The server has lost the account of these notes, and with it whatever could prove their owner, who has
+ * signed up anew. Whoever goes by another name is more likely somebody else.
+ */
+const TakeIn = ({ held, notes, onDiscard }: StepProps & { readonly onDiscard: () => void }) => {
+  const names = namesOf(held)
+  const isOwners = nameKey(names.account) === nameKey(names.current)
+  const { leave, isLeaving, problem } = useWayBack()
   const [taking, setTaking] = useState<Taking>({ step: "asked" })
   const isTaking = taking.step === "files" || taking.step === "notes"
-  const isBusy = isTaking || notes.kept === "packing"
+  const isBusy = isTaking || isLeaving || notes.kept === "packing"
   const take = () =>
     takeNotesIn(sent =>
       setTaking(sent === null ? { step: "notes" } : { step: "files", sent }),
@@ -114,10 +129,20 @@ const TakeIn = ({ notes, onDiscard }: StepProps & { readonly onDiscard: () => vo
     <GateCard
       title={translate("sessionGuard.takeTitle")}
       titleId={titleId}
-      hint={translate("sessionGuard.takeHint", { current: labelOf(currentAccount()?.user) })}
+      hint={translate("sessionGuard.takeHint", names)}
       actions={
         <>
-          <Button look="primary" size="lg" disabled={isBusy} onClick={take}>
+          {!isOwners && (
+            <Button look="primary" size="lg" disabled={isBusy} onClick={leave}>
+              {translate("access.logout")}
+            </Button>
+          )}
+          <Button
+            look={isOwners ? "primary" : "secondary"}
+            size="lg"
+            disabled={isBusy}
+            onClick={take}
+          >
             {translate("sessionGuard.take")}
           </Button>
           <Button size="lg" disabled={isBusy} onClick={onDiscard}>
@@ -128,12 +153,13 @@ const TakeIn = ({ notes, onDiscard }: StepProps & { readonly onDiscard: () => vo
     >
       {taking.step === "asked" ? <KeepNotes {...notes} /> : <TakingState taking={taking} />}
       {taking.step === "failed" && <KeepNotes {...notes} />}
+      {problem}
     </GateCard>
   )
 }
 
 const discardTitle = (held: Held): string => {
-  if (isOwnersAccount(held)) return translate("sessionGuard.discardNotesTitle")
+  if (held.isLost) return translate("sessionGuard.discardNotesTitle")
   return held.pending === null
     ? translate("sessionGuard.discardTitleUnknown")
     : translate("sessionGuard.discardTitle", { count: held.pending })
@@ -159,9 +185,7 @@ const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: ()
           </Button>
           <Button look="destructive" size="lg" disabled={isBusy} onClick={discard}>
             {translate(
-              isOwnersAccount(held)
-                ? "sessionGuard.discardNotesConfirm"
-                : "sessionGuard.discardConfirm",
+              held.isLost ? "sessionGuard.discardNotesConfirm" : "sessionGuard.discardConfirm",
             )}
           </Button>
         </>
@@ -175,8 +199,8 @@ const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: ()
 /** The device holds unsent changes of another account; nothing opens until somebody decides. */
 export const AccountSwitchGuard = ({ held }: { held: Held }) => {
   const [confirming, setConfirming] = useState(false)
-  const notes = useKeptNotes()
-  const Question = isOwnersAccount(held) ? TakeIn : Choice
+  const notes = useKeptNotes(held)
+  const Question = held.isLost ? TakeIn : Choice
   return (
     <BlockingOverlay
       aria-labelledby={titleId}

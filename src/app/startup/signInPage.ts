@@ -1,5 +1,7 @@
 import { forgetCachedAccount } from "#data/account/account.ts"
+import { readDbOwner } from "#data/account/accountSwitch.ts"
 import { dropNamelessTexts } from "#data/saving/leftRecords.ts"
+import { nameKey } from "#exchange/serverTerms.ts"
 import { markBooted } from "#shared/lib/platform.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 
@@ -14,7 +16,7 @@ export const isSignInPage = signIn !== null
 /** A mistyped password would lock its owner out of a new account, so it can be looked at. */
 const offerPassword = (): void => {
   const button = signIn!.querySelector<HTMLButtonElement>("[data-reveal]")
-  const field = signIn!.querySelector<HTMLInputElement>("[name=password]")
+  const field = signIn!.querySelector<HTMLInputElement>("[data-password]")
   if (!button || !field) return
   button.hidden = false
   button.onclick = () => {
@@ -24,9 +26,22 @@ const offerPassword = (): void => {
   }
 }
 
+/** There is no way back from a mistyped password, and none to notes in an account that the server has lost. */
+const showBeforeCreating = (typed: FormDataEntryValue | null, name: FormDataEntryValue | null) => {
+  const password = signIn!.querySelector<HTMLElement>("[data-typed-password]")
+  if (password && typeof typed === "string") {
+    password.querySelector("input")!.value = typed
+    password.hidden = false
+  }
+  const notes = signIn!.querySelector<HTMLElement>("[data-device-notes]")
+  const owner = readDbOwner()?.displayName
+  if (notes && owner) notes.hidden = nameKey(owner) !== nameKey(String(name))
+}
+
 /** Sends the form and shows what the server has to say about it; true once somebody is signed in. */
 const send = async (form: HTMLFormElement): Promise<boolean> => {
-  const body = new URLSearchParams([...new FormData(form)] as [string, string][])
+  const fields = new FormData(form)
+  const body = new URLSearchParams([...fields] as [string, string][])
   const answer = await fetch(form.action, { method: "POST", body, redirect: "manual" })
   if (answer.type === "opaqueredirect") return true
   const page = new DOMParser().parseFromString(await answer.text(), "text/html")
@@ -34,6 +49,7 @@ const send = async (form: HTMLFormElement): Promise<boolean> => {
   const main = page.querySelector("#sign-in > main")!
   const next = main.querySelector<HTMLElement>("[autofocus]")!
   signIn!.replaceChildren(main)
+  showBeforeCreating(fields.get("password"), fields.get("name"))
   offerPassword()
   document.title = page.title
   next.focus()

@@ -102,7 +102,7 @@ test("unsent changes of an owner known only to the database hold the open", asyn
   const uncountable = () => Promise.reject(new Error("no such table"))
   const opening = holdAccountSwitch("bob", "ann", uncountable).then(opened)
   await vi.waitFor(() =>
-    expect(accountSwitchStore.getState().held).toEqual({ owner: null, pending: null }),
+    expect(accountSwitchStore.getState().held).toMatchObject({ owner: null, pending: null }),
   )
   expect(opened).not.toHaveBeenCalled()
   await releaseAccountSwitch(() => {})
@@ -116,9 +116,10 @@ test("queued files count as unsent, and discarding them forgets the owner", asyn
   expect(readDbOwner()).toBeNull()
   rememberDbOwner("ann")
   localStorage.setItem("plenk-os:pending-assets", '[{"id":"a","mime":"image/png"},{"id":1}]')
+  serverAnswers(200, { state: "known" })
   const opening = holdAccountSwitch("ann", "bob", async () => 0)
   await vi.waitFor(() =>
-    expect(accountSwitchStore.getState().held).toEqual({ owner: ann, pending: 1 }),
+    expect(accountSwitchStore.getState().held).toMatchObject({ owner: ann, pending: 1 }),
   )
   await releaseAccountSwitch(() => localStorage.removeItem("plenk-os:pending-assets"))
   await opening

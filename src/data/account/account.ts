@@ -22,10 +22,6 @@ export interface AccountRecord {
   readonly singleUser?: boolean
   /** Tells an empty device which notes it will open. */
   readonly space?: { readonly id: string; readonly homeObjectId: string | null }
-  /** By which a server that has lost the account makes it again, for whoever has its password. */
-  readonly kept?: string | null
-  /** Of the account whose notes were on the device at the sign-in, when the same password has proven it. */
-  readonly formerId?: string | null
   /** Where the user manages the account itself. */
   readonly casdoorAccountUrl?: string | null
 }

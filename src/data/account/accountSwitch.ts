@@ -1,9 +1,10 @@
-import { keptAccountCookie } from "#exchange/serverTerms.ts"
+import type { DeviceOwnerState } from "#exchange/serverTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { createListeners } from "#shared/lib/listeners.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { apiFetch } from "../api/apiClient.ts"
 import { pendingAssetCount } from "../assets/uploadState.ts"
 import { onStoredElsewhere, storedJson, writeCookie } from "../prefs/localValues.ts"
 import { type AccountUser, accountLabel, currentAccount } from "./account.ts"
@@ -32,19 +33,13 @@ export const readDbOwner = (): DbOwner | null => dbOwner.read()
 /** Whether the page has found nobody's notes on the device. Their owner is known before they are there. */
 export const isNewDevice = readDbOwner() === null
 
-/** Only the sign-in has use for it. */
-const writeKeptAccount = (kept: string) => writeCookie(keptAccountCookie, kept, "/api/auth/login")
-
-export const forgetDbOwner = (): void => {
-  dbOwner.remove()
-  writeKeptAccount("")
-}
+export const forgetDbOwner = dbOwner.remove
 
 export const rememberDbOwner = (userId: string): void => {
-  const { user, kept } = currentAccount() ?? {}
-  if (user?.id !== userId) return
-  dbOwner.write(ownerOf({ ...user }))
-  if (kept) writeKeptAccount(kept)
+  const user = currentAccount()?.user
+  if (user?.id === userId) dbOwner.write(ownerOf({ ...user }))
+  // Earlier versions have left something there by which the password can be guessed.
+  writeCookie("plenk-os-account", "", "/api/auth/login")
 }
 
 /** Whether the notes on the device are those of this page's account. */
@@ -87,7 +82,30 @@ export const switchDecision = ({
 }
 
 export interface AccountSwitchHold {
-  readonly held: { readonly owner: DbOwner | null; readonly pending: number | null } | null
+  readonly held: {
+    readonly owner: DbOwner | null
+    readonly pending: number | null
+    /** The server has lost the owner's account, and these may be the last copies of the notes. */
+    readonly isLost: boolean
+    /** Whether somebody may have the notes, by the password of their owner. */
+    readonly prove: (password: string) => Promise<DeviceOwnerState>
+  } | null
+}
+
+const askForOwner = async (id: string, password?: string): Promise<DeviceOwnerState> => {
+  const response = await apiFetch(
+    "/api/auth/device-owner",
+    {
+      method: "POST",
+      credentials: "same-origin",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ id, password }),
+    },
+    // The server lets a password wait when many have been tried.
+    { timeoutMs: 60_000 },
+  )
+  if (!response.ok) throw new Error(`auth/device-owner ${response.status}`)
+  return (await response.json()).state
 }
 
 /** While held, the open waits and the guard asks what to do with the other account's changes. */
@@ -103,27 +121,30 @@ export const holdAccountSwitch = async (
 ): Promise<void> => {
   if (ownerId === userId) return
   let pending: number | null = null
+  let isLost = false
   try {
+    isLost = ownerId !== "" && (await askForOwner(ownerId)) === "lost"
     pending = (await countPending()) + pendingAssetCount()
   } catch {}
   const record = readDbOwner()
   // The record in local storage may be gone while the database still names its owner.
   const owner = ownerId || record?.id || null
-  if (switchDecision({ owner, userId, pending }) !== "hold") return
+  if (!isLost && switchDecision({ owner, userId, pending }) !== "hold") return
   reporter.breadcrumb("account-switch", "held: unuploaded changes from another account", {
     pending: pending ?? -1,
   })
   await new Promise<void>(resolve => {
     release = resolve
     accountSwitchStore.setState({
-      held: { owner: record?.id === ownerId ? record : null, pending },
+      held: {
+        owner: record?.id === ownerId ? record : null,
+        pending,
+        isLost,
+        prove: password => askForOwner(owner ?? "", password),
+      },
     })
   })
 }
-
-/** Whether the account of this page was made by the owner of the notes, whose own the server has lost. */
-export const isOwnersAccount = ({ owner }: NonNullable<AccountSwitchHold["held"]>): boolean =>
-  owner !== null && owner.id === currentAccount()?.formerId
 
 /**
  * The user gives the other account's changes up, unless they are `taken` into this one; `discard` drops

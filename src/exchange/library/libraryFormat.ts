@@ -25,6 +25,8 @@ export interface LibraryManifest {
   readonly exportedAt: string
   /** The library's home note. */
   readonly homeObjectId: string | null
+  /** Comes from a device into the account that its owner has made in the place of a lost one. */
+  readonly keepsIds?: boolean
   readonly counts: LibraryCounts
 }
 

@@ -104,9 +104,9 @@ export const accountTexts = {
     "Put the notes of this device into this account?",
   ],
   "sessionGuard.takeHint": [
-    "服务器丢失过数据，现在的“{{current}}”是一个新账号。这台设备上还有原来的笔记，可以放进这个账号，已经写在里面的内容都会保留。",
-    "伺服器遺失過資料，現在的「{{current}}」是一個新帳號。這台裝置上還有原來的筆記，可以放進這個帳號，已經寫在裡面的內容都會保留。",
-    "The server has lost its data, and “{{current}}” is a new account now. This device still has the earlier notes. They can go into this account, beside what is written there already.",
+    "服务器丢失了原来的账号“{{account}}”，但它的笔记还在这台设备上。如果是你的笔记，可以放进现在登录的“{{current}}”，那里已经写好的内容都会保留。",
+    "伺服器遺失了原來的帳號「{{account}}」，但它的筆記還在這台裝置上。如果是你的筆記，可以放進現在登入的「{{current}}」，那裡已經寫好的內容都會保留。",
+    "The server has lost the earlier account “{{account}}”, but its notes are still on this device. If they are yours, they can go into “{{current}}”, where you are signed in now, beside what is written there already.",
   ],
   "sessionGuard.take": ["放进这个账号", "放進這個帳號", "Put them into this account"],
   "sessionGuard.takingFiles": [
@@ -146,6 +146,17 @@ export const accountTexts = {
     "这台设备上的笔记可以先存成文件。",
     "這台裝置上的筆記可以先存成檔案。",
     "The notes on this device can be saved as a file first.",
+  ],
+  "sessionGuard.ownerPassword": [
+    "“{{account}}”的密码",
+    "「{{account}}」的密碼",
+    "Password of {{account}}",
+  ],
+  "sessionGuard.ownerPasswordWrong": ["密码不对。", "密碼不對。", "Wrong password."],
+  "sessionGuard.ownerBusy": [
+    "尝试的次数太多了。请等一分钟再试。",
+    "嘗試的次數太多了。請等一分鐘再試。",
+    "Too many attempts. Please wait a minute.",
   ],
   "sessionGuard.keepNotes": ["存成文件", "存成檔案", "Save as a file"],
   "sessionGuard.keepNotesFailed": [

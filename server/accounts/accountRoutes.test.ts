@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { createAccount, signInAt } from "../../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../../harness/testServer.ts"
+
+let server: TestServer
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.close())
+
+const tryPassword = (password: string, headers: Readonly<Record<string, string>>) =>
+  fetch(`${server.url}/api/auth/login`, {
+    method: "POST",
+    redirect: "manual",
+    headers,
+    body: new URLSearchParams({ name: "Ann", password }),
+  })
+
+test("an owner signs in at once where they have been before, whoever guesses the password from many networks", async () => {
+  const first = await signInAt(server.url, { name: "Ann", password: "password of Ann" })
+  const cookies = first.headers.getSetCookie().map(text => text.split(";", 1)[0])
+  const cookie = cookies.find(text => text?.startsWith("morvi-known=")) ?? ""
+  const guesses = Array.from({ length: 40 }, (_, index) =>
+    tryPassword(`guess ${index}`, { "x-forwarded-for": `2001:db8:0:${index}::1` }),
+  )
+  const statuses = Promise.all(guesses.map(async guess => (await guess).status))
+  await Promise.any(guesses)
+  const isIn = tryPassword("password of Ann", { cookie }).then(({ status }) => status)
+  const stranger = tryPassword("password of Ann", { "x-forwarded-for": "2001:db8:1::1" })
+  expect(await Promise.race([isIn, statuses])).toBe(303)
+  expect((await stranger).status).toBe(429)
+  expect(await statuses).toContain(429)
+}, 60_000)
+
+test("who owns a device's notes is asked of the server in one way only", async () => {
+  const { id, cookie } = await createAccount(server, "Bob")
+  const ask = async (body: string, headers: Readonly<Record<string, string>> = { cookie }) => {
+    const init = { method: "POST", headers, body }
+    return (await fetch(`${server.url}/api/auth/device-owner`, init)).status
+  }
+  expect(await ask(JSON.stringify({ id }), {})).toBe(401)
+  const broken = ["", "{", "[]", '{"id":["a"]}', "[".repeat(10_000)]
+  expect(await Promise.all(broken.map(body => ask(body)))).toEqual(broken.map(() => 400))
+  expect(await ask(JSON.stringify({ id, password: "a".repeat(100_000) }))).toBe(413)
+  expect(await ask(JSON.stringify({ id, password: { length: 1 } }))).toBe(200)
+})

@@ -1,0 +1,38 @@
+/**
+ * A browser keeps a token for each account that has signed in there. By it the owner is told apart from
+ * whoever tries passwords; it opens nothing.
+ */
+import { createHmac, hkdfSync } from "node:crypto"
+import type { IncomingMessage } from "node:http"
+import { nameKey } from "#exchange/serverTerms.ts"
+import { cookieOf, serverCookie } from "../http/requestHead.ts"
+import { perStore, type Store } from "../store/openStore.ts"
+
+const cookieName = "morvi-known"
+const keptSeconds = 400 * 86_400
+/** Of a family's computer. */
+const mostTokens = 10
+
+const keyOf = perStore(({ databaseId }) =>
+  Buffer.from(hkdfSync("sha256", databaseId, "", "known browsers", 32)),
+)
+
+const tokenOf = (store: Store, name: string): string =>
+  createHmac("sha256", keyOf(store)).update(nameKey(name)).digest("base64url").slice(0, 22)
+
+const tokensIn = (request: IncomingMessage): string[] =>
+  cookieOf(request, cookieName)?.split(".").slice(0, mostTokens) ?? []
+
+export const isKnownBrowser = (store: Store, request: IncomingMessage, name: string): boolean =>
+  tokensIn(request).includes(tokenOf(store, name))
+
+/** For the answer to a sign-in. */
+export const knownBrowserCookie = (
+  store: Store,
+  request: IncomingMessage,
+  name: string,
+): string => {
+  const tokens = new Set([tokenOf(store, name), ...tokensIn(request)])
+  const value = [...tokens].slice(0, mostTokens).join(".")
+  return serverCookie(request, cookieName, { value, path: "/api/auth", maxAge: keptSeconds })
+}
