@@ -1,6 +1,7 @@
 import { useState } from "react"
 import { addDays, dayNumber } from "#model/dates/dayMath.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
+import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { clamp } from "#shared/lib/clamp.ts"
 import type { HealthSnapshot } from "./healthScores.ts"
 
@@ -139,12 +140,9 @@ export const HealthCurve = ({ curve }: { readonly curve: Curve | null }) => {
       {curve ? (
         <Chart {...curve} />
       ) : (
-        <p
-          style={{ height }}
-          className="mt-2.5 grid place-content-center rounded-lg border border-dashed border-control/60 px-4 text-center text-compact text-muted-foreground"
-        >
+        <EmptyState className="py-1.5 text-compact">
           {translate("healthCheck.curveEmpty")}
-        </p>
+        </EmptyState>
       )}
     </section>
   )

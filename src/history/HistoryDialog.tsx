@@ -8,6 +8,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { HistoryConflicts } from "./HistoryConflicts.tsx"
@@ -27,12 +28,7 @@ import {
   historyPointLabel,
 } from "./historySnapshot.ts"
 
-const Loading = () => (
-  <p role="status" className="flex items-center gap-2 p-2 text-muted-foreground">
-    <LoaderCircle aria-hidden className="animate-spin" />
-    {translate("history.loading")}
-  </p>
-)
+const Loading = () => <SkeletonLines label={translate("history.loading")} className="p-2" />
 
 const Hint = ({ children }: { readonly children: ReactNode }) => (
   <p className="p-2 text-muted-foreground">{children}</p>

@@ -1,5 +1,3 @@
-/** The changes that the server didn't accept, with what was written in them. */
-import { CircleCheck } from "lucide-react"
 import { useCallback, useEffect, useState } from "react"
 import { copyText } from "#core/navigation/links/linkSharing.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
@@ -138,9 +136,7 @@ export const PendingPage = () => {
           </>
         )}
       </header>
-      {changes?.length === 0 && (
-        <EmptyState icon={<CircleCheck aria-hidden />}>{translate("pending.empty")}</EmptyState>
-      )}
+      {changes?.length === 0 && <EmptyState>{translate("pending.empty")}</EmptyState>}
       {list.length > 0 && (
         <ul className="mt-3 divide-y divide-border">
           {list.map(change => (

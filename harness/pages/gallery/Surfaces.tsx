@@ -1,4 +1,4 @@
-import { BookOpen, FileText, Hash } from "lucide-react"
+import { BookOpen, Hash } from "lucide-react"
 import { useState } from "react"
 import { Button } from "#shared/controls/Button.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
@@ -63,9 +63,7 @@ export const States = () => (
     </InlineAlert>
     <div className="grid items-center gap-5 sm:grid-cols-2">
       <SkeletonLines label="正在载入" lines={4} />
-      <EmptyState icon={<FileText />} action={<Button look="outline">开始写</Button>}>
-        这一天还没有笔记。
-      </EmptyState>
+      <EmptyState action={<Button look="outline">开始写</Button>}>这一天还没有笔记。</EmptyState>
     </div>
     <Reorder />
   </Section>

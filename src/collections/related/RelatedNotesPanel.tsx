@@ -18,6 +18,7 @@ import { basePaneKey } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import {
   type RelatedItem,
@@ -147,7 +148,9 @@ export const RelatedNotesPanel = ({ objectId }: { readonly objectId: string }) =
   const own = shown?.objectId === objectId ? shown : null
   const body = () => {
     if (reason) return message(reason)
-    if (!own || (!own.answer && loading)) return message("related.loading")
+    if (!own || (!own.answer && loading)) {
+      return <SkeletonLines label={translate("related.loading")} className="px-4 py-3" />
+    }
     if (!own.answer) return message(problems[own.problem ?? "failed"])
     const { status, items } = own.answer
     if (status === "pending") return message("related.pending")

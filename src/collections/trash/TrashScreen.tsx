@@ -177,7 +177,7 @@ export const TrashScreen = () => {
         {translate("trashPage.deletedObjectsAreKeptHereAndCan")}
       </p>
       {trashed.length === 0 ? (
-        <EmptyState icon={<Trash2 aria-hidden />}>{translate("trashPage.trashIsEmpty")}</EmptyState>
+        <EmptyState>{translate("trashPage.trashIsEmpty")}</EmptyState>
       ) : (
         <>
           <div className="mt-5 flex flex-wrap gap-2">

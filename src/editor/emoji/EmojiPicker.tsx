@@ -17,6 +17,7 @@ import {
   fetchEmojiFile,
 } from "./emojiLookup.ts"
 import "./emojiPicker.css"
+import { LoadingView } from "#shared/controls/Placeholders.tsx"
 
 interface EmojiMessages {
   readonly groups: readonly {
@@ -142,7 +143,9 @@ export const EmojiPicker = ({
         </div>
       )}
       <Grid.Viewport className="min-h-0 flex-1">
-        <Grid.Loading className="emoji-note">{translate("graphTools.loadingView")}</Grid.Loading>
+        <Grid.Loading>
+          <LoadingView className="p-4" />
+        </Grid.Loading>
         <Grid.Empty className="emoji-note">{translate("iconCover.empty")}</Grid.Empty>
         <Grid.List components={gridParts} />
       </Grid.Viewport>

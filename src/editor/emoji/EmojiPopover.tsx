@@ -1,16 +1,12 @@
 import type { ComponentProps } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { translate } from "#model/i18n/translate.ts"
+import { LoadingView } from "#shared/controls/Placeholders.tsx"
 import { PopoverContent } from "#shared/controls/Popover.tsx"
 import type { EmojiPickerProps } from "./EmojiPicker.tsx"
 
 export const LazyEmojiPicker = lazyComponentKeepLoaded<EmojiPickerProps>(
   async () => (await import("./EmojiPicker.tsx")).EmojiPicker,
-  () => (
-    <p role="status" className="grid h-[340px] w-[320px] place-items-center text-muted-foreground">
-      {translate("graphTools.loadingView")}
-    </p>
-  ),
+  () => <LoadingView className="h-[340px] w-[320px] content-start p-4" />,
 )
 
 type EmojiPopoverProps = EmojiPickerProps & { readonly title: string } & Pick<

@@ -49,6 +49,7 @@ import {
   treePathTo,
 } from "./treeSteps.ts"
 import "./tree.css"
+import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
 
 /** What the user folded and unfolded; nodes that are not known follow the level. */
 interface FoldOverride {
@@ -222,10 +223,13 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
     >
       <h1 className="sr-only">{object?.title}</h1>
       <div className="relative min-h-0 flex-1 overflow-auto">
-        {!tree && (
-          <p className="p-4 text-sm text-muted-foreground">
-            {translate(lacksText ? "offlineLimits.uncachedNotice" : "treeView.loadingNote")}
-          </p>
+        {!tree && lacksText && (
+          <EmptyState className="p-4 text-sm">
+            {translate("offlineLimits.uncachedNotice")}
+          </EmptyState>
+        )}
+        {!tree && !lacksText && (
+          <SkeletonLines label={translate("treeView.loadingNote")} className="p-4" />
         )}
         {tree && form === "outline" && <TreeOutline {...tree} presenting={fullscreen} />}
         {tree && form === "mindmap" && (

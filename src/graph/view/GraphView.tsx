@@ -1,5 +1,5 @@
 /** The screen around a graph, of all notes or of what surrounds one note. */
-import { Expand, Maximize2, Minimize2, Shrink, Square, Waypoints } from "lucide-react"
+import { Expand, Maximize2, Minimize2, Shrink, Square } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import {
   type ClickKeys,
@@ -260,7 +260,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
         </p>
       )}
       {ready && nodes.length === 0 && (
-        <EmptyState icon={<Waypoints aria-hidden />} className="m-auto">
+        <EmptyState className="m-auto px-6">
           {translate("graphView.noObjectsInThisScopeTryIncluding")}
         </EmptyState>
       )}

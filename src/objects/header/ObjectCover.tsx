@@ -5,6 +5,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { type CoverValue, coverPresets } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { LoadingView } from "#shared/controls/Placeholders.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { clamp } from "#shared/lib/clamp.ts"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -12,15 +13,9 @@ import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 import { schemeBackground, schemeBackgroundClass } from "#shared/objectDisplay/GalleryCover.tsx"
 import { writeWhileLive } from "./iconAndCoverWrites.ts"
 
-const LoadingPicker = () => (
-  <p role="status" className="text-muted-foreground">
-    {translate("graphTools.loadingView")}
-  </p>
-)
-
 const CoverPicker = lazyComponent(
   async () => (await import("./CoverPicker.tsx")).default,
-  <LoadingPicker />,
+  <LoadingView className="" />,
 )
 
 interface ObjectCoverProps {

@@ -30,6 +30,7 @@ import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { Field } from "#shared/controls/Field.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { Select } from "#shared/controls/Select.tsx"
 import { conflictLabel, conflictValueText } from "./conflictValueText.ts"
 import { mergeObjects } from "./mergeObjects.ts"
@@ -278,9 +279,7 @@ const MergeForm = ({ sourceId, targetId }: Pair) => {
             {issueText(error)}
           </InlineAlert>
         )}
-        {!snapshot && !error && (
-          <p className="text-muted-foreground">{translate("merge.loading")}</p>
-        )}
+        {!snapshot && !error && <SkeletonLines label={translate("merge.loading")} />}
         {snapshot && !plan && <InlineAlert kind="error">{translate("merge.invalid")}</InlineAlert>}
         {snapshot && plan && (
           <>

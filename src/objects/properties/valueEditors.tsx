@@ -21,6 +21,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { useFieldValue } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -276,7 +277,7 @@ export const UrlText = ({ value }: { readonly value: string }) =>
 
 const IterationPicker = lazyComponentKeepLoaded(
   async () => (await import("#shared/controls/DayCalendars.tsx")).IterationPicker,
-  () => <span className="text-muted-foreground">{translate("common.loading")}</span>,
+  () => <SkeletonLines label={translate("common.loading")} lines={1} />,
 )
 
 export const IterationValue = ({ object }: { readonly object: ObjectRecord }) => {

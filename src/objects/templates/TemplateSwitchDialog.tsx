@@ -14,6 +14,7 @@ import { templateKeyOf } from "#model/objects/templateKeys.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { TemplateBadge } from "./TemplateBanner.tsx"
 import { starterNotesBody, withTemplateIds } from "./templateObjects.ts"
 
@@ -114,7 +115,7 @@ const SwitchDialog = ({ object }: { readonly object: ObjectRecord }) => {
             })}
           </div>
         ) : (
-          <p className="text-sm text-muted-foreground">{translate("common.loading")}</p>
+          <SkeletonLines label={translate("common.loading")} />
         )}
       </DialogContent>
     </Dialog>

@@ -14,6 +14,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
 import { openNewTemplate, Templates } from "./Templates.tsx"
 import { allTemplateKeys, createBlockTemplate } from "./templateObjects.ts"
@@ -74,9 +75,7 @@ const BlockTemplates = () => {
           ))}
         </ul>
       ) : (
-        <p className="rounded-lg border border-dashed border-control/60 px-3.5 py-4 text-muted-foreground">
-          {translate("templateInsert.noBlockHint")}
-        </p>
+        <EmptyState className="py-1">{translate("templateInsert.noBlockHint")}</EmptyState>
       )}
     </section>
   )

@@ -13,6 +13,7 @@ import { RowList } from "./OutlineRow.tsx"
 import { createPaneRows, paneRowsContext } from "./paneRows.ts"
 import "./outline.css"
 import { dataStore } from "#data/store/dataStore.ts"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 
 /** Keeps the counts of references to the blocks of an object in the store. */
 const useBlockRefCounts = (objectId: string): void => {
@@ -69,9 +70,7 @@ export const OutlineView = ({ pane, nested = false }: OutlineViewProps) => {
   const isNote = !nested && part === "notes"
   if (!objectId || !ids) {
     return isNote && isLoading ? (
-      <p role="status" className="py-1 text-muted-foreground">
-        {translate("cloud.loadingBody")}
-      </p>
+      <SkeletonLines label={translate("cloud.loadingBody")} className="py-1.5" />
     ) : null
   }
   return (

@@ -7,6 +7,7 @@ import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { type Block, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { type BlockHit, ClampedHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
@@ -113,7 +114,7 @@ interface AbsentHitsProps {
 
 /** Stands for the hits in a note whose text isn't on this device, and has it fetched as it comes near. */
 export const AbsentHits = ({ source, fetchSources }: AbsentHitsProps) => {
-  const line = useRef<HTMLParagraphElement>(null)
+  const line = useRef<HTMLDivElement>(null)
   useEffect(watchOffline, [])
   const isOutOfReach = useStateStore(offlineStore, state => isUncachedWhileOffline(state, source))
   useEffect(() => {
@@ -125,8 +126,12 @@ export const AbsentHits = ({ source, fetchSources }: AbsentHitsProps) => {
     return () => observer.disconnect()
   }, [source, fetchSources])
   return (
-    <p ref={line} data-absent-hits="" className="mt-1 text-muted-foreground">
-      {translate(isOutOfReach ? "offlineLimits.uncachedMark" : "common.loading")}
-    </p>
+    <div ref={line} data-absent-hits="" className="mt-1 text-muted-foreground">
+      {isOutOfReach ? (
+        translate("offlineLimits.uncachedMark")
+      ) : (
+        <SkeletonLines label={translate("common.loading")} lines={1} className="py-1" />
+      )}
+    </div>
   )
 }

@@ -4,7 +4,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 
 interface EmptyStateProps {
-  icon?: ReactNode
   /** One sentence. */
   children: ReactNode
   /** One button. */
@@ -12,17 +11,13 @@ interface EmptyStateProps {
   className?: string
 }
 
-/** What a list or page shows when there is nothing to show. */
-export const EmptyState = ({ icon, children, action, className }: EmptyStateProps) => (
+/** What a list or page shows when there is nothing to show, at the edge of its text. */
+export const EmptyState = ({ children, action, className }: EmptyStateProps) => (
   <div
     data-slot="empty"
-    className={classNames(
-      "flex flex-col items-center gap-3 px-6 py-14 text-center text-balance text-muted-foreground",
-      className,
-    )}
+    className={classNames("grid justify-items-start gap-3 py-3 text-muted-foreground", className)}
   >
-    {icon && <span className="opacity-60 [&>.lucide]:size-6 [&>.lucide]:stroke-[1.5]">{icon}</span>}
-    <p className="max-w-80">{children}</p>
+    <p>{children}</p>
     {action}
   </div>
 )
@@ -58,13 +53,8 @@ export const SkeletonLines = ({
 )
 
 /** Stands in place of a view whose code is on its way. */
-export const LoadingView = () => (
-  <p
-    role="status"
-    className="skeleton grid h-full flex-1 place-items-center text-compact text-muted-foreground"
-  >
-    {translate("graphTools.loadingView")}
-  </p>
+export const LoadingView = ({ className = "p-6" }: { className?: string }) => (
+  <SkeletonLines label={translate("graphTools.loadingView")} className={className} />
 )
 
 /** Work of which it is known how much is done. */

@@ -63,6 +63,19 @@ const lateRanges = (): { value: LateWindow; label: string }[] => [
   { value: "all", label: translate("tasks.lateAll") },
 ]
 
+/** The day's text follows below, and its first line is to be in sight. */
+const shownRows = 3
+
+/** How many rows each group shows: what the groups before it leave, but one at least. */
+const sharesOf = (groups: readonly (readonly ObjectRecord[])[]): number[] => {
+  let left = shownRows
+  return groups.map(({ length }) => {
+    const share = Math.max(left, 1)
+    left -= length
+    return share
+  })
+}
+
 interface GroupsProps {
   readonly buckets: TodayBuckets
   readonly late: ReturnType<typeof lateWindowFilter>
@@ -78,12 +91,14 @@ const TodayGroups = ({ buckets, late, range, today }: GroupsProps) => {
   const { overdue, doing, today: planned, done } = buckets
   const { shown, earlier } = late
   const [showsDone, setShowsDone] = useState(false)
+  const [ofOverdue, ofLate, ofDoing, ofPlanned] = sharesOf([overdue, shown, doing, planned])
   return (
     <>
       <TaskGroup
         title={translate("tasks.overdueGroup")}
         tone="danger"
         tasks={overdue}
+        shownAtFirst={ofOverdue}
         row={row(today)}
       />
       {buckets.late.length > 0 && (
@@ -91,6 +106,7 @@ const TodayGroups = ({ buckets, late, range, today }: GroupsProps) => {
           keepEmpty
           title={translate("tasks.lateGroup")}
           tasks={shown}
+          shownAtFirst={ofLate}
           row={row(today)}
           actions={shown.length > 0 && <LateBulkActions tasks={shown} today={today} />}
           extra={
@@ -118,12 +134,14 @@ const TodayGroups = ({ buckets, late, range, today }: GroupsProps) => {
         title={translate("objects.status_doing")}
         tone="warning"
         tasks={doing}
+        shownAtFirst={ofDoing}
         row={row(today, true)}
       />
       <TaskGroup
         title={translate("dates.today")}
         hideTitle={overdue.length + buckets.late.length + doing.length === 0}
         tasks={planned}
+        shownAtFirst={ofPlanned}
         row={row(today)}
       />
       {done.length > 0 && (
@@ -217,9 +235,13 @@ const ComingTasks = ({ date, today }: { readonly date: string; readonly today: s
       summary={translate("tasks.daySummary", { count: planned.length })}
       section="upcoming"
     >
-      {planned.map(task => (
-        <TaskRow key={task.id} short task={task} today={today} day={date} />
-      ))}
+      <TaskGroup
+        hideTitle
+        title={translate("tasks.dayTasks")}
+        tasks={planned}
+        shownAtFirst={shownRows}
+        row={task => <TaskRow key={task.id} short task={task} today={today} day={date} />}
+      />
     </Card>
   )
 }

@@ -14,6 +14,7 @@ import {
   todayBuckets,
   upcomingGroups,
 } from "#model/tasks/taskSections.ts"
+import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { LateBulkActions } from "../day/DayTasks.tsx"
@@ -33,7 +34,7 @@ type Tasks = readonly ObjectRecord[]
 const EmptyNote = ({ children }: { readonly children: ReactNode }) => {
   // Until the notes are there, nobody knows that there is nothing to do.
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  return isLoading ? null : <p className="tasks-empty">{children}</p>
+  return isLoading ? null : <EmptyState className="px-2.5">{children}</EmptyState>
 }
 
 interface FoldGroupProps {

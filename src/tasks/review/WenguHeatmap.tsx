@@ -75,12 +75,12 @@ interface FigureProps {
 /** Thousands leave no room in the sidebar for more than the number. */
 const Figure = ({ value, suffix, children }: FigureProps) => (
   <div className="flex min-w-0 flex-col-reverse">
-    <dt className="truncate text-[11px] leading-3.5 text-muted-foreground">{children}</dt>
-    <dd className="truncate text-[15px]/4.5 font-semibold text-sidebar-foreground tabular-nums">
-      {formatNumber(value)}
-      {value < 1000 && (
-        <span className="text-[11px] font-normal text-muted-foreground">{suffix}</span>
-      )}
+    <dt className="truncate">{children}</dt>
+    <dd className="truncate tabular-nums">
+      <span className={value > 0 ? "font-semibold text-sidebar-foreground" : undefined}>
+        {formatNumber(value)}
+      </span>
+      {value < 1000 && suffix}
     </dd>
   </div>
 )
@@ -103,9 +103,9 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
   return (
     <section
       aria-label={translate("wengu.heatmap")}
-      className="grid grid-cols-[1fr_6.625rem] grid-rows-[auto_1fr] gap-x-2.5 px-2 py-px text-[11px] leading-3.5 text-muted-foreground touch:grid-cols-[5.5rem_1fr]"
+      className="grid grid-cols-[1fr_6.625rem] grid-rows-[auto_1fr] gap-x-2.5 px-2 pt-px pb-2 text-xs text-muted-foreground touch:grid-cols-[5.5rem_1fr]"
     >
-      <h2 className="flex items-center gap-1.5 text-xs/3">
+      <h2 className="flex items-center gap-1.5">
         {translate("wengu.heatmap")}
         {summary.met && (
           <Check
@@ -141,11 +141,11 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
             <Cell key={cell.day} cell={cell} today={today} onPick={onPick} />
           ))}
         </fieldset>
-        <div aria-hidden className="grid h-3 gap-0.5" style={grid}>
+        <div aria-hidden className="grid h-4 gap-0.5" style={grid}>
           {months.map((month, column) => (
             <span
               key={columns[column]![0]!.day}
-              className="text-[10px] leading-3 whitespace-nowrap last:justify-self-end"
+              className="whitespace-nowrap last:justify-self-end"
             >
               {month && shortMonth(month)}
             </span>

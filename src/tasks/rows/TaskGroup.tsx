@@ -4,8 +4,6 @@ import { formatNumber, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 
-const shownAtFirst = 10
-
 export const taskTones = { danger: "text-danger", warning: "text-warning" } as const
 
 interface TaskGroupProps {
@@ -21,6 +19,8 @@ interface TaskGroupProps {
   readonly footer?: ReactNode
   /** The head stays when there are no tasks. */
   readonly keepEmpty?: boolean
+  /** How many show until one asks for more. */
+  readonly shownAtFirst?: number
 }
 
 /** Tasks under a heading, of which only the first show until one asks for more. */
@@ -34,10 +34,12 @@ export const TaskGroup = ({
   extra,
   footer,
   keepEmpty = false,
+  shownAtFirst = 10,
 }: TaskGroupProps) => {
   const [isWhole, setWhole] = useState(false)
   if (!tasks.length && !keepEmpty) return null
-  const shown = isWhole ? tasks : tasks.slice(0, shownAtFirst)
+  // The row that asks for one more would take its place.
+  const shown = isWhole || tasks.length <= shownAtFirst + 1 ? tasks : tasks.slice(0, shownAtFirst)
   const hiddenCount = tasks.length - shown.length
   return (
     <section data-day-group="" className="task-group" aria-label={title}>

@@ -10,6 +10,7 @@ import {
   diagramEditorTarget,
 } from "#outline/state/diagramTarget.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import type { DrawingCanvas, DrawingHandle } from "./DrawingCanvas.tsx"
@@ -142,7 +143,7 @@ export const DiagramEditor = ({ target }: { readonly target: DiagramTarget }) =>
                 <Button onClick={closeDiagramEditor}>{translate("diagram.close")}</Button>
               </>
             ) : (
-              <p role="status">{translate("diagram.loading")}</p>
+              <SkeletonLines label={translate("diagram.loading")} className="w-60" />
             )}
           </div>
         )}

@@ -21,6 +21,7 @@ import { embedRendererFor } from "#outline/state/blockRegistries.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import type { RowContext } from "../rowKind.ts"
 import { EmbedChips, ObjectEmbedCard } from "./ObjectEmbedCard.tsx"
@@ -74,10 +75,10 @@ const ObjectEmbedExpanded = ({ object, blockId }: ObjectEmbedExpandedProps) => {
     observer.observe(element)
     return () => observer.disconnect()
   }, [])
-  const missing = useOutlineStore(({ trees }) => {
+  const state = useOutlineStore(({ trees }) => {
     const tree = trees.get(treeKey(id, "notes"))
-    if (!tree) return "cloud.loadingBody"
-    return childrenOf(tree, null).length ? null : "embed.emptyBody"
+    if (!tree) return "loading"
+    return childrenOf(tree, null).length ? "written" : "empty"
   })
   return (
     <div data-embed-object={id} data-embed-expanded="" className="embed-frame">
@@ -117,11 +118,11 @@ const ObjectEmbedExpanded = ({ object, blockId }: ObjectEmbedExpandedProps) => {
         <div ref={content}>
           <OfflineUncachedNotice objectId={id} />
           <OutlinePane pane={embedPaneKey(pane, blockId)} objectId={id} nested />
-          {missing && (
-            // Most notes are there before anyone could read it.
-            <p className="animate-[fade-in_200ms_250ms_backwards] px-4 text-muted-foreground">
-              {translate(missing)}
-            </p>
+          {state === "loading" && (
+            <SkeletonLines label={translate("cloud.loadingBody")} className="px-4 py-1" />
+          )}
+          {state === "empty" && (
+            <EmptyState className="px-4 py-0">{translate("embed.emptyBody")}</EmptyState>
           )}
         </div>
       </div>
