@@ -78,6 +78,33 @@ const appendSpeaking = (element: Element, language: string): void => {
   }
 }
 
+/** The component brings the look of another system. Colours and fonts reach it from the page. */
+const ownLook = `
+#pwa-install-element .install-dialog.chrome {
+  --background-color: var(--popover);
+  --text-color-normal: var(--popover-foreground);
+  border-radius: var(--radius-xl);
+  font-family: var(--app-font-sans);
+}
+.dialog-body .hostname { display: none; }
+.dialog-body .about .name { align-items: center; margin: 0; font-size: 1rem; font-weight: 600; }
+.dialog-body .about { align-items: center; grid-template-rows: auto; }
+.dialog-body .app-description { color: var(--muted-foreground); }
+.dialog-body .material-button { font: inherit; font-size: 0.875rem; font-weight: 500; text-transform: none; box-shadow: none; }
+.dialog-body .material-button.primary { background: var(--primary); color: var(--primary-foreground); border-radius: var(--radius-md); }
+.dialog-body .material-button.secondary.close svg { fill: var(--muted-foreground); }
+`
+
+const dressed = new WeakSet<Element>()
+
+const dress = (element: Element): void => {
+  if (dressed.has(element) || !element.shadowRoot) return
+  dressed.add(element)
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(ownLook)
+  element.shadowRoot.adoptedStyleSheets.push(sheet)
+}
+
 /** One for each language. */
 const loadPwaInstallElement = async (): Promise<InstallDialog> => {
   await import("@khmyznikov/pwa-install")
@@ -89,6 +116,8 @@ const loadPwaInstallElement = async (): Promise<InstallDialog> => {
     element.setAttribute(flag, "")
   }
   element.setAttribute("disable-android-fallback", "")
+  // It says what the description says, in other words.
+  element.setAttribute("disable-install-description", "")
   element.setAttribute("manifest-url", "/app/manifest.webmanifest")
   element.setAttribute("description", translate("access.loginHint"))
   element.setAttribute("styles", JSON.stringify({ "--tint-color": "#ffc300" }))
@@ -119,6 +148,7 @@ export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean>
   await element.updateComplete
   element.isAppleMobilePlatform = isAppleMobile()
   element.isAppleDesktopPlatform = false
+  dress(element)
   element.showDialog(true)
   await element.updateComplete
   const close = element.shadowRoot?.querySelector("button.close")

@@ -1,5 +1,5 @@
 /** A board: a column for each group, whose cards are dragged to another. */
-import { type DragEvent, memo, useState } from "react"
+import { type DragEvent, memo, useLayoutEffect, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
@@ -197,8 +197,17 @@ interface BoardLayoutProps extends BoardProps {
 
 export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
   const [adding, setAdding] = useState<string | null>(null)
+  const columns = useRef<HTMLDivElement>(null)
+  // A new board begins with the first column that has something, not with empty ones.
+  useLayoutEffect(() => {
+    const first = groups.findIndex(({ objects }) => objects.length)
+    const column = columns.current!.children[first]
+    if (!column || first === 0) return
+    const { left } = columns.current!.getBoundingClientRect()
+    columns.current!.scrollLeft += column.getBoundingClientRect().left - left
+  }, [])
   return (
-    <div data-board="" className="flex gap-2.5 overflow-x-auto pb-3">
+    <div ref={columns} data-board="" className="flex gap-2.5 overflow-x-auto pb-3">
       {groups.map(group => (
         <BoardColumn
           key={group.key}

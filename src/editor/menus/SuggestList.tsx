@@ -44,9 +44,12 @@ const emptyText = ({ kind, query }: SuggestMenu): MessageKey => {
 }
 
 /** Which keys do what. */
-const footerText = ({ kind, index, moreFor }: SuggestMenu): MessageKey | null => {
+const footerText = ({ kind, index, items, moreFor }: SuggestMenu): MessageKey | null => {
   if (hasCoarsePointerOnly()) return null
-  if (kind === "tag") return index < 0 ? "suggestPopup.tagHintPick" : "suggestPopup.tagHint"
+  if (kind === "tag") {
+    if (index >= 0) return "suggestPopup.tagHint"
+    return items[0]?.kind === "newTag" ? "suggestPopup.tagHintNew" : "suggestPopup.tagHintPick"
+  }
   return kind === "object" && moreFor === null ? "suggestPopup.cancelReference" : null
 }
 

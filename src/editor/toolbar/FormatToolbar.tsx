@@ -182,7 +182,11 @@ const MainPanel = ({ toolbar }: { readonly toolbar: FormatToolbarState }) => {
 
 // Where it stands
 
-const viewportRoom = (): Size => ({ width: innerWidth, height: innerHeight - coveredByKeyboard() })
+const viewportRoom = () => ({
+  left: document.querySelector("main")?.getBoundingClientRect().left ?? 0,
+  width: innerWidth,
+  height: innerHeight - coveredByKeyboard(),
+})
 
 /** The text may have moved under the toolbar. */
 const remeasure = (view: EditorView): void => {

@@ -20,6 +20,11 @@ test.each([
   expect(placeToolbar(anchor, size, room, isTouch)).toEqual(place)
 })
 
+test("beside a sidebar it stays inside the page", () => {
+  const place = placeToolbar(line(300, 260), size, { ...room, left: 240 }, false)
+  expect(place).toEqual({ left: 248, top: 252 })
+})
+
 test("the choice of notes covers no selected text in the lower half of the window", () => {
   expect(placePicker(line(200), size, room)).toMatchObject({ top: 224 })
   expect(placePicker(line(600), size, room)).toMatchObject({ bottom: "calc(100% - 592px)" })

@@ -195,9 +195,15 @@ const handles = 40
 /** And above it they put a menu of their own, over the page. */
 const systemMenu = 56
 
-const leftFor = (x: number, { width }: Size, room: Size): number => {
+/** The window, of which the page begins at `left`. */
+interface Room extends Size {
+  readonly left?: number
+}
+
+const leftFor = (x: number, { width }: Size, room: Room): number => {
   const centre = room.width > 400 ? clamp(x, 200, room.width - 200) : room.width / 2
-  return clamp(centre - width / 2, margin, Math.max(margin, room.width - width - margin))
+  const rightmost = Math.max(margin, room.width - width - margin)
+  return clamp(centre - width / 2, Math.min((room.left ?? 0) + margin, rightmost), rightmost)
 }
 
 /**
@@ -207,7 +213,7 @@ const leftFor = (x: number, { width }: Size, room: Size): number => {
 export const placeToolbar = (
   { x, y, bottom }: ToolbarAnchor,
   size: Size,
-  room: Size,
+  room: Room,
   isTouch: boolean,
 ): CSSProperties => {
   const lowest = Math.max(margin, room.height - size.height - margin)
@@ -221,7 +227,7 @@ export const placeToolbar = (
 }
 
 /** The choice of notes grows and shrinks while one types, always away from the text. */
-export const placePicker = ({ x, y }: ToolbarAnchor, size: Size, room: Size): CSSProperties => {
+export const placePicker = ({ x, y }: ToolbarAnchor, size: Size, room: Room): CSSProperties => {
   const left = leftFor(x, size, room)
   const top = Math.max(margin, y + 24)
   const isHigh = top <= room.height * 0.4 - margin

@@ -1,5 +1,13 @@
 /** The properties of a note under its title: a table, or one line while they are collapsed. */
-import { ChevronDown, ChevronUp, GripVertical, Plus, RefreshCw, Settings2 } from "lucide-react"
+import {
+  ChevronDown,
+  ChevronUp,
+  GripVertical,
+  Plus,
+  RefreshCw,
+  Settings2,
+  Shapes,
+} from "lucide-react"
 import { type ComponentProps, Fragment, type ReactNode, useState } from "react"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
@@ -83,7 +91,7 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
   const day = dailyNoteDay(object)
   return (
     <PropertyGrid ref={drag.list}>
-      <PropertyRow name={translate("appSidebar.type")} property="type">
+      <PropertyRow name={translate("appSidebar.type")} icon={Shapes} property="type">
         <ClassLabel object={object} />
         <span className="ms-auto flex opacity-0 transition-opacity touch:-my-[7px] group-focus-within/property:opacity-100 group-hover/property:opacity-100 touch:opacity-100">
           {hasNotes(classId) && (

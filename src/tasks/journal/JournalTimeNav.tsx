@@ -219,6 +219,7 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
           </div>
         )}
         <div className="calendar-days">
+          {isMonthMode && <span aria-hidden>{translate("journal.day")}</span>}
           <IconButton
             size="sm"
             label={translate("journal.previousDay")}

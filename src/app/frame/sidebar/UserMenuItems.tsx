@@ -1,11 +1,11 @@
 import {
   Download,
-  GraduationCap,
   History,
   Inbox,
   LogOut,
   MonitorDown,
   Settings,
+  Sparkles,
   Trash2,
   UserRound,
 } from "lucide-react"
@@ -58,7 +58,7 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
       </MenuItem>
       {hasGuide && (
         <MenuItem data-menu-guide="" onSelect={openGuide}>
-          <GraduationCap aria-hidden />
+          <Sparkles aria-hidden />
           {translate("sidebarUser.guide")}
         </MenuItem>
       )}

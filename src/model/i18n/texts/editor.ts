@@ -121,6 +121,11 @@ export const editorTexts = {
     "按 Enter 插入標籤，按 Esc 保留文字",
     "Enter inserts the tag, Esc keeps the text",
   ],
+  "suggestPopup.tagHintNew": [
+    "先按 ↓ 再按 Enter 新建标签，或继续输入文字",
+    "先按 ↓ 再按 Enter 新增標籤，或繼續輸入文字",
+    "↓ and Enter make the tag, or just keep typing",
+  ],
   "suggestPopup.tagHintPick": [
     "按 ↓ 选择标签，或继续输入文字",
     "按 ↓ 選擇標籤，或繼續輸入文字",

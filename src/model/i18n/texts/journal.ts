@@ -8,6 +8,7 @@ export const journalTexts = {
   "journal.previousMonth": ["上个月", "上個月", "Previous month"],
   "journal.nextMonth": ["下个月", "下個月", "Next month"],
   "journal.nextYear": ["下一年", "下一年", "Next year"],
+  "journal.day": ["日", "日", "Day"],
   "journal.previousDay": ["前一天", "前一天", "Previous day"],
   "journal.nextDay": ["后一天", "後一天", "Next day"],
   "journal.backToToday": ["回到今天", "回到今天", "Go to today"],
