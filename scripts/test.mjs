@@ -1,26 +1,37 @@
 // The whole check: format and lint, types, unit tests, build, browser tests. The last line counts the tests.
-import { spawnSync } from "node:child_process"
-import { mkdtempSync, readFileSync, rmSync } from "node:fs"
+// With words behind it, only the tests whose files have one of them in their path.
+import { spawn } from "node:child_process"
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { chromiumHint, findChromium } from "./findBrowsers.mjs"
 
+const words = process.argv.slice(2)
 const reports = mkdtempSync(join(tmpdir(), "morvi-tests-"))
 const totals = { passed: 0, failed: 0, skipped: 0 }
 let broken = false
 
-const run = (title, command, env = {}) => {
-  console.log(`\n— ${title}`)
-  const [name, ...args] = command
-  const { status } = spawnSync(name, args, { stdio: "inherit", env: { ...process.env, ...env } })
-  if (status !== 0) broken = true
-  return status === 0
-}
+/** Resolves to whether all went well. What runs `beside` others says what it has to say at its end. */
+const run = (title, [name, ...args], { env = {}, beside = false } = {}) =>
+  new Promise(resolve => {
+    if (!beside) console.log(`\n— ${title}`)
+    const stdio = beside ? ["ignore", "pipe", "pipe"] : "inherit"
+    const child = spawn(name, args, { stdio, env: { ...process.env, ...env } })
+    const said = []
+    for (const stream of [child.stdout, child.stderr]) stream?.on("data", data => said.push(data))
+    child.on("error", error => said.push(Buffer.from(String(error))))
+    child.on("close", status => {
+      if (beside) console.log(`\n— ${title}\n${Buffer.concat(said)}`)
+      if (status !== 0) broken = true
+      resolve(status === 0)
+    })
+  })
 
-const runTests = (title, config, env) => {
+const runTests = async (title, config, env) => {
   const report = join(reports, `${config}.json`)
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile=${report}`]
-  run(title, ["npx", "vitest", "run", "--config", config, ...reporters], env)
+  const chosen = words.length ? [...words, "--passWithNoTests"] : []
+  await run(title, ["npx", "vitest", "run", "--config", config, ...reporters, ...chosen], { env })
   try {
     const result = JSON.parse(readFileSync(report, "utf8"))
     totals.passed += result.numPassedTests
@@ -31,17 +42,38 @@ const runTests = (title, config, env) => {
   }
 }
 
-run("Format, lint and layers", ["npm", "run", "--silent", "lint"])
-run("Types", ["npx", "tsc", "--noEmit"])
-runTests("Unit tests", "vitest.config.ts")
-if (run("Build", ["npm", "run", "--silent", "build"])) {
-  run("First script", ["node", "scripts/checkFirstScript.mjs"])
+const runBrowserTests = async () => {
   const chromium = findChromium()
-  if (chromium) runTests("Browser tests", "vitest.e2e.config.ts", { CHROMIUM: chromium })
-  else {
-    console.error(chromiumHint)
-    broken = true
+  if (chromium) return runTests("Browser tests", "vitest.e2e.config.ts", { CHROMIUM: chromium })
+  console.error(chromiumHint)
+  broken = true
+}
+
+if (words.length) {
+  await runTests("Unit tests", "vitest.config.ts")
+  const isChosen = file => file.endsWith(".test.ts") && words.some(word => file.includes(word))
+  if (readdirSync("e2e").some(file => isChosen(`e2e/${file}`))) {
+    if (await run("Build", ["node", "scripts/buildIfNeeded.mjs"])) await runBrowserTests()
   }
+} else {
+  const checks = run("Format, lint and layers", ["npm", "run", "--silent", "lint"], {
+    beside: true,
+  })
+  const build = run("Types and build", ["npm", "run", "--silent", "build"], { beside: true })
+  await runTests("Unit tests", "vitest.config.ts")
+  await checks
+  if (await build) {
+    await run("First script", ["node", "scripts/checkFirstScript.mjs"])
+    await runBrowserTests()
+  }
+}
+
+const count = totals.passed + totals.failed + totals.skipped
+if (words.length && !count && !broken) {
+  console.error(
+    `\nNo test stands in a file with ${words.map(word => `«${word}»`).join(" or ")} in its path.`,
+  )
+  broken = true
 }
 
 rmSync(reports, { recursive: true, force: true })
