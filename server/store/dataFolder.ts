@@ -1,5 +1,5 @@
 /** The folder with all that the server keeps, which only one process may write to. */
-import { existsSync, mkdirSync } from "node:fs"
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join, resolve } from "node:path"
 import Database from "better-sqlite3"
 
@@ -52,6 +52,29 @@ export const isDatabaseSound = (file: string): boolean => {
   }
 }
 
+const closedIn = (dataDir: string): string => join(dataDir, "closed")
+
+const stateOf = (file: string): string => {
+  const { ino, size, mtimeMs } = statSync(file)
+  return `${ino} ${size} ${mtimeMs}`
+}
+
+/** To be called once the database is closed: a large one takes minutes to check. */
+export const noteSoundEnd = (dataDir: string): void => {
+  try {
+    writeFileSync(closedIn(dataDir), stateOf(databaseIn(dataDir)), { mode: 0o600 })
+  } catch {
+    // On a full disk, for example. The next start checks it.
+  }
+}
+
+/** Nobody has touched it since, and no log is left that would change it. */
+const isAsItWasClosed = (dataDir: string): boolean => {
+  const [file, note] = [databaseIn(dataDir), closedIn(dataDir)]
+  if (existsSync(`${file}-wal`) || !existsSync(note)) return false
+  return readFileSync(note, "utf8") === stateOf(file)
+}
+
 /** A server that ran on a damaged database would lose what it is sent, and tell nobody. */
 export const checkDataFolder = (dataDir: string): void => {
   if (existsSync(restoringIn(dataDir))) {
@@ -60,7 +83,7 @@ export const checkDataFolder = (dataDir: string): void => {
     )
   }
   const file = databaseIn(dataDir)
-  if (!existsSync(file) || isDatabaseSound(file)) return
+  if (!existsSync(file) || isAsItWasClosed(dataDir) || isDatabaseSound(file)) return
   throw new DataFolderError(
     `the database in ${resolve(dataDir)} is damaged. Restore the last backup: ${restoreCommand}
 Without a backup, move that folder aside and start again: devices bring back the notes that they have.`,

@@ -2,7 +2,13 @@ import { randomUUID } from "node:crypto"
 import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import Database from "better-sqlite3"
-import { checkDataFolder, databaseIn, fileFolders, lockDataFolder } from "./dataFolder.ts"
+import {
+  checkDataFolder,
+  databaseIn,
+  fileFolders,
+  lockDataFolder,
+  noteSoundEnd,
+} from "./dataFolder.ts"
 import {
   accountSchema,
   historySchema,
@@ -120,6 +126,7 @@ export const openOwnStore = (dataDir: string): Store => {
     const store = openStore(dataDir)
     const close = () => {
       store.close()
+      noteSoundEnd(dataDir)
       unlock()
     }
     return { ...store, close }
