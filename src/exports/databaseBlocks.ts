@@ -10,6 +10,7 @@ import {
 import { shownViews } from "#collections/views/shownViews.ts"
 import { linkTargets, readLinking } from "#collections/views/useDatabaseView.ts"
 import { visibleColumns } from "#collections/views/viewColumns.ts"
+import { isFixedColumn, viewColumns } from "#collections/views/viewFields.ts"
 import { fieldLabel } from "#collections/views/viewLabels.tsx"
 import { pickView } from "#collections/views/viewLists.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -18,17 +19,17 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableText } from "#model/kinds/table.ts"
-import { classLabel, labelSet, optionWords } from "#model/objects/classLabels.ts"
+import { labelSet, optionWords } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
   isLabelProperty,
   isObjectProperty,
   type PropertyDefinition,
 } from "#model/objects/propertyKinds.ts"
-import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { databaseOf } from "#model/views/viewDefinitions.ts"
-import { formatDateTime, propertyValueText } from "#objects/properties/propertyText.ts"
+import { propertyValueText } from "#objects/properties/propertyText.ts"
 import type { TextWriting } from "./writtenNote.ts"
 
 /** What a cell of a database says. */
@@ -38,23 +39,12 @@ export const viewCellText = (
   properties: readonly PropertyDefinition[],
   { language, titleOf }: TextWriting,
 ): string => {
-  const titles = (field: { readonly id: string }) =>
-    joinItems(linkedIdsOf(object.properties, field).map(titleOf), language)
-  switch (column) {
-    case "class":
-      return classLabel(object.objectClassId, language)
-    case "tags":
-      return titles({ id: "tags" })
-    case "iteration":
-      return joinItems(iterationDays(object.properties), language)
-    case "created":
-      return formatDateTime(object.createdAt, language)
-    case "updated":
-      return formatDateTime(object.lastUpdated, language)
-  }
+  if (isFixedColumn(column)) return viewColumns[column].text(object, { language, titleOf })
   const property = propertyOfField(column, properties)
   if (!property) return ""
-  if (isObjectProperty(property)) return titles(property)
+  if (isObjectProperty(property)) {
+    return joinItems(linkedIdsOf(object.properties, property).map(titleOf), language)
+  }
   if (!isLabelProperty(property)) return propertyValueText(object, property, language)
   const options = selectedOptions(object.properties, property)
   return joinItems(

@@ -18,6 +18,7 @@ import {
   namesClasses,
   propertyOfField,
 } from "../views/scopeFields.ts"
+import { columnFields, isFixedColumn } from "../views/viewFields.ts"
 
 // What a new object must have to appear in the view, and in the group, in which it was made
 
@@ -108,20 +109,15 @@ export const createInGroup = (
     presetForNewItem({}, group.preset, scope, filters, properties),
   )
 
-const sortFieldOfColumn: Readonly<Record<string, ViewSort["field"]>> = { iteration: "iterated" }
-const filterFieldOfColumn: Readonly<Record<string, ViewFilter["field"]>> = {
-  tags: "tag",
-  iteration: "iterated",
-}
+const fieldOfColumn = (column: string): string =>
+  isFixedColumn(column) ? columnFields[column] : column
 
 export const columnSort = (
   column: string,
   fields: readonly ViewSort["field"][],
-): ViewSort["field"] | null =>
-  fields.find(field => field === (sortFieldOfColumn[column] ?? column)) ?? null
+): ViewSort["field"] | null => fields.find(field => field === fieldOfColumn(column)) ?? null
 
 export const columnFilter = (
   column: string,
   fields: readonly ViewFilter["field"][],
-): ViewFilter["field"] | null =>
-  fields.find(field => field === (filterFieldOfColumn[column] ?? column)) ?? null
+): ViewFilter["field"] | null => fields.find(field => field === fieldOfColumn(column)) ?? null

@@ -1,6 +1,6 @@
 /** An object as a row: of a table, or of a list. */
 import { PanelRightOpen } from "lucide-react"
-import { memo, type ReactNode } from "react"
+import { type ComponentType, memo, type ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink, openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
@@ -23,6 +23,7 @@ import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { propertyOfField } from "../views/scopeFields.ts"
+import { type FixedColumn, isFixedColumn } from "../views/viewFields.ts"
 import { type RowPick, RowPickBox, useRowPickHandlers } from "./rowPicks.tsx"
 
 interface OpenRightButtonProps {
@@ -78,43 +79,47 @@ const TagsCell = ({ object, liveTag, titleOf }: CellProps) => {
   )
 }
 
+const ClassCell = ({ object: { objectClassId } }: CellProps) => (
+  <>
+    <ClassIcon
+      classId={objectClassId}
+      className={classNames("size-3.5 flex-none", classIconColor(objectClassId))}
+    />
+    <span className="truncate">{classLabel(objectClassId, useLanguage())}</span>
+  </>
+)
+
+const IterationCell = ({ object }: CellProps) => {
+  const days = iterationDays(object.properties)
+  const date = days.at(-1)
+  return date ? translate("messages.iterationCount", { date, count: days.length }) : null
+}
+
+const TimeCell = ({ time }: { readonly time: number }) =>
+  relativeDateLabel(time, Date.now(), useLanguage())
+
+const fixedCells: Readonly<Record<FixedColumn, ComponentType<CellProps>>> = {
+  class: ClassCell,
+  tags: TagsCell,
+  iteration: IterationCell,
+  updated: ({ object }) => <TimeCell time={object.lastUpdated} />,
+  created: ({ object }) => <TimeCell time={object.createdAt} />,
+}
+
 const Cell = ({ column, ...props }: CellProps & { readonly column: string }): ReactNode => {
-  const language = useLanguage()
+  useLanguage()
   // A new day makes yesterday of today.
   useToday()
-  const { object, properties } = props
-  const { objectClassId, lastUpdated, createdAt } = object
-  switch (column) {
-    case "class":
-      return (
-        <>
-          <ClassIcon
-            classId={objectClassId}
-            className={classNames("size-3.5 flex-none", classIconColor(objectClassId))}
-          />
-          <span className="truncate">{classLabel(objectClassId, language)}</span>
-        </>
-      )
-    case "tags":
-      return <TagsCell {...props} />
-    case "iteration": {
-      const days = iterationDays(object.properties)
-      const date = days.at(-1)
-      return date ? translate("messages.iterationCount", { date, count: days.length }) : null
-    }
-    case "updated":
-    case "created":
-      return relativeDateLabel(column === "created" ? createdAt : lastUpdated, Date.now(), language)
-    default: {
-      const property = propertyOfField(column, properties)
-      const isOwn = customProperties(objectClassId).some(({ id }) => id === property?.id)
-      if (!property || !isOwn) return null
-      const { readOnly, titleOf } = props
-      return (
-        <PropertyCell object={object} property={property} readOnly={readOnly} titleOf={titleOf} />
-      )
-    }
+  if (isFixedColumn(column)) {
+    const FixedCell = fixedCells[column]
+    return <FixedCell {...props} />
   }
+  const { object, properties, readOnly, titleOf } = props
+  const property = propertyOfField(column, properties)
+  const isOwn = customProperties(object.objectClassId).some(({ id }) => id === property?.id)
+  return property && isOwn ? (
+    <PropertyCell object={object} property={property} readOnly={readOnly} titleOf={titleOf} />
+  ) : null
 }
 
 /** In a list that can't be edited, a press anywhere on the row opens the object. */

@@ -1,21 +1,12 @@
 /** Whether an object passes a filter of a view. */
 
-import { dateValueLastDay } from "#model/dates/dateValue.ts"
 import { addDays, weekDays } from "#model/dates/dayMath.ts"
-import { dayOfTime } from "#model/dates/timeZone.ts"
-import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import {
-  iterationDays,
-  linkedIdsOf,
-  selectedOptions,
-  tagsOf,
-} from "#model/objects/propertyValues.ts"
-import { taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
-import { aliasesOf } from "#model/titles/objectNames.ts"
+import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import type { DateFilter, ValueFilter, ViewFilter } from "#model/views/viewDefinitions.ts"
 import { isDateFilter, propertyOfField } from "./scopeFields.ts"
+import { type DayRange, fixedFieldOf, viewFields } from "./viewFields.ts"
 
 type Properties = readonly PropertyDefinition[]
 
@@ -34,9 +25,8 @@ const fieldValues = (
   field: ValueFilter["field"],
   properties: Properties,
 ): readonly string[] => {
-  if (field === "class") return [object.objectClassId]
-  if (field === "title") return [object.title, ...aliasesOf(object)]
-  if (field === "tag") return tagsOf(object)
+  const fixed = fixedFieldOf(field)
+  if (fixed) return fixed.values?.(object) ?? []
   const property = propertyOfField(field, properties)
   if (!property) return []
   const value = object.properties[property.id]
@@ -57,24 +47,6 @@ const fieldValues = (
   }
 }
 
-type DayRange = readonly [first: string, last: string]
-
-const fieldDateRange = (object: ObjectRecord, field: DateFilter["field"]): DayRange | null => {
-  if (field === "created" || field === "updated") {
-    const day = dayOfTime(field === "created" ? object.createdAt : object.lastUpdated)
-    return [day, day]
-  }
-  if (field === "taskDate" || field === "taskDeadline") {
-    const date = (field === "taskDate" ? taskDateOf : taskDeadlineOf)(object)
-    return date && [date.day, dateValueLastDay(date)]
-  }
-  const day =
-    field === "iterated"
-      ? iterationDays(object.properties).at(-1)
-      : object.objectClassId === classIds.dailyNote && object.properties.date
-  return typeof day === "string" && day ? [day, day] : null
-}
-
 const touches = (range: DayRange | null, from: string, to: string): boolean =>
   range !== null && range[0] <= to && range[1] >= from
 
@@ -84,7 +56,7 @@ const matchesDate = (
   today: string,
   { thisDay }: QueryContext,
 ): boolean => {
-  const range = fieldDateRange(object, filter.field)
+  const range = viewFields[filter.field].days!(object)
   switch (filter.op) {
     case "within":
       return touches(range, addDays(today, -filter.days), today)

@@ -2,10 +2,11 @@
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isLabelProperty, kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { iterationDays, selectedOptions } from "#model/objects/propertyValues.ts"
+import { selectedOptions } from "#model/objects/propertyValues.ts"
 import type { ViewSort } from "#model/views/viewDefinitions.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { propertyOfField } from "./scopeFields.ts"
+import { fixedFieldOf } from "./viewFields.ts"
 
 type Properties = readonly PropertyDefinition[]
 
@@ -22,15 +23,15 @@ export const collatorOf = (language: Language): Intl.Collator => {
 
 /** NaN for what has no value, which comes last. */
 const sortValue = (
-  { createdAt, lastUpdated, properties: values }: ObjectRecord,
+  object: ObjectRecord,
   field: ViewSort["field"],
   properties: Properties,
 ): number => {
-  if (field === "updated") return lastUpdated
-  if (field === "created") return createdAt
-  if (field === "iterated") return Date.parse(iterationDays(values).at(-1) ?? "")
+  const fixed = fixedFieldOf(field)
+  if (fixed?.sort) return fixed.sort(object)
   const property = propertyOfField(field, properties)
   if (!property) return Number.NaN
+  const { properties: values } = object
   const value = values[property.id]
   if (isLabelProperty(property)) {
     const last = selectedOptions(values, property).at(-1)

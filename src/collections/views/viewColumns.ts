@@ -15,15 +15,19 @@ import {
   mayHaveTags,
   propertyOfField,
 } from "./scopeFields.ts"
+import { type FixedColumn, isFixedColumn, viewColumns } from "./viewFields.ts"
 
 type Properties = readonly PropertyDefinition[]
 
 /** The title has no key: it is always shown, first. */
-export const availableColumns = (scope: CollectionScope, properties: Properties): string[] => [
-  ...(scope.classId ? [] : ["class"]),
-  ...properties.map(({ id }) => `p:${id}`),
-  ...(mayHaveIterations(scope) ? ["iteration"] : []),
-  ...(mayHaveTags(scope) ? ["tags"] : []),
+export const availableColumns = (
+  scope: CollectionScope,
+  properties: Properties,
+): (FixedColumn | `p:${string}`)[] => [
+  ...(scope.classId ? [] : (["class"] as const)),
+  ...properties.map(({ id }) => `p:${id}` as const),
+  ...(mayHaveIterations(scope) ? (["iteration"] as const) : []),
+  ...(mayHaveTags(scope) ? (["tags"] as const) : []),
   "created",
   "updated",
 ]
@@ -43,16 +47,8 @@ export const visibleColumns = (
   scope: CollectionScope,
   properties: Properties,
 ): string[] => {
-  const available = new Set(availableColumns(scope, properties))
+  const available = new Set<string>(availableColumns(scope, properties))
   return (columns ?? defaultColumns(scope, properties)).filter(column => available.has(column))
-}
-
-const fixedWidths: Readonly<Record<string, number>> = {
-  class: 110,
-  iteration: 140,
-  tags: 170,
-  updated: 124,
-  created: 124,
 }
 
 /** Chinese characters and their like are twice as wide as letters. */
@@ -61,7 +57,7 @@ const textWidth = (text: string): number =>
 
 export const defaultColumnWidth = (column: string, properties: Properties): number => {
   const property = propertyOfField(column, properties)
-  if (!property) return fixedWidths[column] ?? 140
+  if (!property) return isFixedColumn(column) ? viewColumns[column].width : 140
   if (!isLabelProperty(property)) return kindInfo(property.kind).width
   const { options } = property
   if (options.some(option => ratingLevelOf(option.id))) return 120

@@ -1,20 +1,12 @@
 /** What fields, directions, layouts and views are called, and their icons. */
 import {
-  Calendar,
-  CalendarClock,
-  CalendarPlus,
-  Flag,
   LayoutGrid,
   List,
   type LucideIcon,
   type LucideProps,
-  RefreshCw,
-  Shapes,
   SquareKanban,
   Table2,
-  Tag,
   Type,
-  Waypoints,
 } from "lucide-react"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -23,37 +15,22 @@ import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.
 import type { DatabaseView, DateFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { kindIcon } from "#objects/properties/propertyKindViews.tsx"
 import { isDateField, propertyOfField } from "./scopeFields.ts"
+import { fixedFieldOf, isFixedColumn, viewColumns } from "./viewFields.ts"
 
 type Properties = readonly PropertyDefinition[]
 
-const fields: Readonly<Record<string, readonly [MessageKey, LucideIcon]>> = {
-  class: ["notesDb.class", Shapes],
-  tag: ["notesDb.tags", Tag],
-  tags: ["notesDb.tags", Tag],
-  updated: ["notesDb.updated", CalendarClock],
-  created: ["notesDb.created", CalendarPlus],
-  iterated: ["notesDb.iterated", RefreshCw],
-  iteration: ["notesDb.iteration", RefreshCw],
-  journal: ["query.journalDate", Calendar],
-  taskDate: ["tasks.fieldDate", Calendar],
-  taskDeadline: ["tasks.fieldDeadline", Flag],
-  links: ["query.links", Waypoints],
-  title: ["notesDb.titleField", Type],
-}
-
-const fixedField = (field: string) => (Object.hasOwn(fields, field) ? fields[field] : undefined)
-
 /** Of a field or a column. */
 export const fieldLabel = (field: string, properties: Properties): string => {
-  const fixed = fixedField(field)
-  if (fixed) return translate(fixed[0])
+  const column = isFixedColumn(field) ? viewColumns[field].label : undefined
+  const label = column ?? fixedFieldOf(field)?.label
+  if (label) return translate(label)
   const property = propertyOfField(field, properties)
   return property ? propertyLabel(property) : field
 }
 
 const fieldIcon = (field: string, properties: Properties): LucideIcon => {
   const property = propertyOfField(field, properties)
-  return fixedField(field)?.[1] ?? (property ? kindIcon(property.kind) : Type)
+  return fixedFieldOf(field)?.icon ?? (property ? kindIcon(property.kind) : Type)
 }
 
 interface FieldIconProps extends LucideProps {
