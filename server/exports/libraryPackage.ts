@@ -12,6 +12,7 @@ import {
   type LibraryManifest,
   type NamedFile,
   namedFiles,
+  neededFiles,
   type PackageTable,
   packageFormat,
   packageTables,
@@ -107,16 +108,15 @@ const addAssets = async (
 
 const countMissing = ({ db, spaceId, files }: Library): number =>
   db
-    .prepare<[string], string | null>(
-      `WITH notes AS (SELECT id, properties FROM objects WHERE space_id = ? AND purged_at IS NULL),
-        kept AS (SELECT props FROM blocks WHERE object_id IN (SELECT id FROM notes)
-          AND deleted_at IS NULL AND json_valid(props))
-      SELECT props ->> 'assetId' FROM kept
-      UNION SELECT value FROM kept, json_each(props, '$.fileIds')
-      UNION SELECT properties ->> '$.cover.assetId' FROM notes WHERE json_valid(properties)`,
+    .prepare<[string, string], string | null>(
+      neededFiles(
+        `blocks WHERE deleted_at IS NULL AND object_id IN (
+          SELECT id FROM objects WHERE space_id = ? AND purged_at IS NULL)`,
+        "objects WHERE space_id = ? AND purged_at IS NULL",
+      ),
     )
     .pluck()
-    .all(spaceId)
+    .all(spaceId, spaceId)
     .filter(id => isAssetId(id) && !files.has(id)).length
 
 /** What is to be written, as plain data for another thread. */

@@ -89,18 +89,24 @@ test("a note counts as saved only when its whole text is on the device", async (
 
 test("files are saved under names by which other programs know them", async () => {
   const device = await openDevice()
-  const contents = { pdf: "a contract", svg: "<svg/>", gif: "GIF89a of the sea" }
+  const excalidraw = '{"type":"excalidraw"}'
+  const contents = { pdf: "a contract", svg: "<svg/>", gif: "GIF89a of the sea", excalidraw }
   const store = (text: string) => device.data.storeAsset(new Blob([text]))
-  const [pdf, svg, gif] = await Promise.all(Object.values(contents).map(store))
+  const [pdf, svg, gif, drawing] = await Promise.all(Object.values(contents).map(store))
   await createNote(
     device,
     "Trip",
     { kind: "file", content: [], props: { assetId: pdf, name: "Contract.pdf" } },
     { kind: "diagram", content: [], props: { previewId: svg } },
     { kind: "image", content: [], props: { assetId: gif } },
+    // One that nobody has opened since its import, and one whose preview is gone.
+    { kind: "diagram", content: [], props: { assetId: drawing } },
+    { kind: "diagram", content: [], props: { assetId: drawing, previewId: "0f".repeat(32) } },
   )
-  const texts = await readTexts((await device.data.packDeviceLibrary()).file)
-  for (const [ending, id] of Object.entries({ pdf, svg, gif })) {
+  const { file, withoutFiles } = await device.data.packDeviceLibrary()
+  expect(withoutFiles).toBe(1)
+  const texts = await readTexts(file)
+  for (const [ending, id] of Object.entries({ pdf, svg, gif, excalidraw: drawing })) {
     expect(texts.get("notes/Trip.md")).toContain(`](assets/${id}.${ending})`)
     expect(texts.get(`notes/assets/${id}.${ending}`)).toBe(contents[ending as "pdf"])
   }

@@ -14,6 +14,7 @@ import {
   type LibraryManifest,
   type NamedFile,
   namedFiles,
+  neededFiles,
   type PackageTable,
   packageFormat,
   packageTables,
@@ -90,12 +91,7 @@ const readWholeFile = async (id: string): Promise<Blob | null> => {
 }
 
 const readFileIds = async (): Promise<string[]> => {
-  const rows = await syncDatabase.getAll<{ id: unknown }>(
-    `WITH lines AS (SELECT iif(json_valid(props), props, '{}') AS props FROM blocks)
-    SELECT props ->> 'assetId' AS id FROM lines
-    UNION SELECT value FROM lines, json_each(props, '$.fileIds')
-    UNION SELECT iif(json_valid(properties), properties ->> '$.cover.assetId', NULL) FROM objects`,
-  )
+  const rows = await syncDatabase.getAll<{ id: unknown }>(neededFiles())
   return rows.map(({ id }) => id).filter(isAssetId)
 }
 

@@ -114,6 +114,8 @@ test("lines become blocks", () => {
       ["text: so", "text: $$a_n = b^* \\\\$$", "text: $$\\frac{a} {b}$$", "text: c"],
     ],
     ["1. a\n   $$\n   b\n   $$\n2. c", ["numbered: a|⏎|$$b$$", "numbered: c"]],
+    // As we wrote it once.
+    ["1. a\n  - b\n    1. c\n2. d", ["numbered: a", "-text: b", "--numbered: c", "numbered: d"]],
     ["since\n1998. It is\n12. a", ["text: since", "text: 1998. It is", "numbered: a"]],
     ["- a\n\t- b\n\t  c\r\n* d", ["text: a", "-text: b|⏎|c", "text: d"]],
     [

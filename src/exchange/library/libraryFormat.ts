@@ -104,10 +104,23 @@ export interface NamedFile {
   readonly name: string | null
 }
 
-/** The names that files had when they came here. A diagram's preview has none. */
-export const namedFiles = `SELECT props ->> iif(kind = 'diagram', 'previewId', 'assetId') AS id,
-    iif(kind = 'diagram', '.svg', props ->> 'name') AS name
+/**
+ * The names that files had when they came here. A diagram's preview has none, nor has the drawing itself,
+ * which stands for it until somebody has seen it.
+ */
+export const namedFiles = `SELECT coalesce(props ->> iif(kind = 'diagram', 'previewId', 'assetId'),
+      props ->> 'assetId') AS id,
+    CASE WHEN kind <> 'diagram' THEN props ->> 'name' WHEN props ->> 'previewId' IS NULL
+      THEN '.excalidraw' ELSE '.svg' END AS name
   FROM blocks WHERE kind IN ('file', 'audio', 'diagram') AND json_valid(props)`
+
+/** The ids of all files that notes have: in their blocks, as previews and parts of diagrams, as covers. */
+export const neededFiles = (blocks = "blocks", objects = "objects"): string =>
+  `WITH lines AS (SELECT iif(json_valid(props), props, '{}') AS props FROM ${blocks})
+  SELECT props ->> 'assetId' AS id FROM lines
+  UNION SELECT props ->> 'previewId' FROM lines
+  UNION SELECT value FROM lines, json_each(props, '$.fileIds')
+  UNION SELECT iif(json_valid(properties), properties ->> '$.cover.assetId', NULL) FROM ${objects}`
 
 /** By which other programs know them. */
 export const endingsByName = (files: readonly NamedFile[]): ReadonlyMap<string, string> =>

@@ -64,9 +64,13 @@ const linkMarkup = (text: string, href: string): string =>
   `[${escapeBrackets(text).replace(/\n/g, " ")}](${escapeMarkdownHref(href)})`
 
 const diagramToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string => {
-  if (!options.diagram) {
-    return `![${imageCaption(spec, options)}](${assetPath(textProp(spec, "previewId"), options)})`
+  const preview = textProp(spec, "previewId")
+  if (!options.diagram && !preview) {
+    // Nobody has opened it since it was imported, so there is only the drawing itself.
+    const name = escapeMarkdown(displayText(spec, options), options) || "Drawing"
+    return linkMarkup(name, assetPath(textProp(spec, "assetId"), options))
   }
+  if (!options.diagram) return `![${imageCaption(spec, options)}](${assetPath(preview, options)})`
   const source = textProp(spec, "text")
     .split("\n")
     .map(line => line.trim())
