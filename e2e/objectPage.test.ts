@@ -67,6 +67,12 @@ test("a name that is taken stays in the field, with the note that has it", async
   await titleField(page).fill("taken")
   await page.keyboard.press("Enter")
   await page.getByRole("alert").getByText("“Taken”").waitFor()
+  // What is typed next belongs to the name, too.
+  await page.keyboard.type("s")
+  expect(await titleField(page).inputValue()).toBe("takens")
+  await page.keyboard.press("Backspace")
+  await page.keyboard.press("Enter")
+  await page.getByRole("alert").getByText("“Taken”").waitFor()
   expect(await titleField(page).inputValue()).toBe("taken")
   await page.getByRole("alert").getByRole("button", { name: "View" }).click()
   await page.locator(`[data-panel-object="${ids.Taken}"]`).waitFor()

@@ -189,6 +189,16 @@ test("the source's blocks go under one new block, and links lead to the target",
   )
 })
 
+test("a note without a word leaves no trace in the target's text", () => {
+  const before = snapshotOf([object("source", classIds.page), object("target", classIds.page)], {
+    source: [{ id: "s1", content: textToContent(" "), children: [{ id: "s2", content: [] }] }],
+    target: [{ id: "t1", content: textToContent("one") }],
+  })
+  expect(specsOf(merge(before).trees.get("target"))).toEqual([
+    { id: "t1", content: textToContent("one") },
+  ])
+})
+
 test("a part that was never written in is dropped; others move or join", () => {
   const written = (id: string): BlockSpec[] => [{ id, content: textToContent(id) }]
   const skeleton: BlockSpec[] = [{ content: textToContent("Inbox"), kind: "h2" }]

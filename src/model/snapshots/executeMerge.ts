@@ -12,7 +12,7 @@ import {
 import { specsFromTree } from "../blocks/blockSpecs.ts"
 import { TreeDraft } from "../blocks/treeDraft.ts"
 import { createBlock, placeBlock } from "../blocks/treeEditing.ts"
-import { childrenOf } from "../blocks/treeReading.ts"
+import { childrenOf, saysSomething } from "../blocks/treeReading.ts"
 import { textToContent } from "../content/contentText.ts"
 import type { WikiLinkNode } from "../content/inlineContent.ts"
 import { AppError } from "../errors/appError.ts"
@@ -176,6 +176,7 @@ const mergedTrees = (
 ): Map<string, BlockTree> => {
   const trees = new Map(snapshot.trees)
   const moveUnderHeading = (part: ObjectPart, from: BlockTree): void => {
+    if (![...from.blocks.values()].some(saysSomething)) return
     const key = treeKey(target.id, part)
     const heading = { id: headingIds[part], content: textToContent(branchTitle) }
     trees.set(key, appendUnder(trees.get(key) ?? emptyTree, from, heading, now))

@@ -70,6 +70,8 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
   const [refusal, setRefusal] = useState<ReactNode>(null)
   /** What was typed last was not taken, and stays to be mended. */
   const isRefused = useRef(false)
+  /** What is being handed over has the name of something else; that is known at once. */
+  const isTaken = useRef(false)
   const isThere = useRef(true)
   useEffect(() => {
     isThere.current = true
@@ -82,6 +84,7 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
     let found: readonly TitleConflict[] = []
     const isRenamed = await updateObjectFields(object.id, { title: typed }, next => {
       found = next
+      isTaken.current = true
     })
     isRefused.current = !isRenamed
     if (isRenamed) return true
@@ -107,7 +110,14 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
   const startEditing = () => {
     // Whoever left the window meanwhile may still take back what was refused then.
     isRefused.current = false
+    isTaken.current = false
     if (!isReading) setEditing(true)
+  }
+
+  /** Behind a title that was refused, the next words would go into the text and the question out of sight. */
+  const goOn = (field: HTMLElement) => {
+    if (isTaken.current) field.focus()
+    else if (!isReading) writeFirstLine(pane, object.id, field)
   }
 
   const { parent, leaf } = splitTitleParent(title)
@@ -165,7 +175,7 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
           // Another device may make a path of the title meanwhile.
           onFocus={startEditing}
           onCommit={rename}
-          onEnter={field => !isReading && writeFirstLine(pane, object.id, field)}
+          onEnter={goOn}
           onDone={endEditing}
           errorFor={() => refusal}
           inputClassName={look}

@@ -69,15 +69,17 @@ interface TitleFieldProps extends Pick<RowContext, "id" | "block" | "pane"> {
 const TitleField = ({ id, block, pane, task }: TitleFieldProps) => {
   const isRefused = useRef(false)
   const [refusal, setRefusal] = useState("")
+  const isTaken = useRef(false)
   const rename = async (title: string): Promise<boolean> => {
-    let isTaken = false
+    let isNameTaken = false
     const isRenamed = await updateObjectFields(task.id, { title }, () => {
-      isTaken = true
+      isNameTaken = true
+      isTaken.current = true
     })
     isRefused.current = !isRenamed
     if (!isRenamed) {
       setRefusal(
-        isTaken ? translate("tasks.renameConflict", { title: title.trim() }) : refusalReason(),
+        isNameTaken ? translate("tasks.renameConflict", { title: title.trim() }) : refusalReason(),
       )
     }
     return isRenamed
@@ -90,10 +92,14 @@ const TitleField = ({ id, block, pane, task }: TitleFieldProps) => {
       label={translate("objects.task")}
       value={task.title}
       onCommit={rename}
-      // As behind any other line.
-      onEnter={() =>
-        dispatchAndFocus({ type: "split", id, before: block.content, after: [] }, null, pane)
-      }
+      // As behind any other line, once the title is taken as it is.
+      onEnter={field => {
+        if (isTaken.current) field.focus()
+        else dispatchAndFocus({ type: "split", id, before: block.content, after: [] }, null, pane)
+      }}
+      onFocus={() => {
+        isTaken.current = false
+      }}
       onDone={() => {
         if (!isRefused.current) leaveTaskBlock(id)
         isRefused.current = false
