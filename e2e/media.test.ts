@@ -48,6 +48,21 @@ test("what is added shows here and on another device", async () => {
   const width = String(Math.round((await frame.boundingBox())!.width))
   expect(await frame.getAttribute("data-image-width")).toBe(width)
 
+  // A letter takes the picture along, since nobody else has the notes' files.
+  await page.getByText("A line").click()
+  for (const key of ["Escape", "ControlOrMeta+a"]) await page.keyboard.press(key)
+  await page.evaluate(() => {
+    const note = ({ clipboardData }: ClipboardEvent) => {
+      document.body.dataset.copied = clipboardData!.getData("text/html")
+    }
+    addEventListener("copy", note, { once: true })
+  })
+  await page.keyboard.press("ControlOrMeta+c")
+  expect(await page.locator("body").getAttribute("data-copied")).toMatch(
+    /<li>A line<\/li><li><img src="data:image\/(?:png|jpeg);base64,/,
+  )
+  await page.keyboard.press("Escape")
+
   const attachedPage = textFile("page.html", "text/html", "<script>opener.ran = true</script>")
   await addFiles(page, "File", [attachedPage, silence(), await recordVideo(page, 320, 180)])
   await page.locator("video").waitFor()

@@ -24,7 +24,7 @@ import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { detectPastedTables, type PastedRows, showTablePasteCut } from "../foreign/foreignTables.ts"
 import { htmlToBlocks } from "../foreign/htmlReader.ts"
 import { hasWebFormulas } from "../foreign/webFormulas.ts"
-import { blocksToHtml } from "./htmlWriter.ts"
+import { blocksToHtml, blocksToHtmlDocument } from "./htmlWriter.ts"
 
 type Specs = readonly BlockSpec[]
 
@@ -63,8 +63,9 @@ export const writeBlocksToClipboard = (
     ...(cutToken && { cut: cutToken }),
   }
   const toMarkdown = asDocument ? blocksToMarkdownDocument : blocksToMarkdown
+  const toHtml = asDocument ? blocksToHtmlDocument : blocksToHtml
   data.setData("text/plain", toMarkdown(specs, options))
-  data.setData("text/html", blocksToHtml(specs, options))
+  data.setData("text/html", toHtml(specs, options))
   data.setData(blocksFlavor, JSON.stringify(payload))
 }
 

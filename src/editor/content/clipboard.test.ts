@@ -17,6 +17,7 @@ import {
   readClipboardBlocks,
   writeBlocksToClipboard,
 } from "./blockClipboard.ts"
+import { blocksToHtmlDocument } from "./htmlWriter.ts"
 
 const text = (value: string): InlineContent => textToContent(value)
 
@@ -181,6 +182,9 @@ test("a note is written as a document or in sections", () => {
     { content: text("h"), kind: "h2", children: [{ content: text("s") }] },
   ]
   expect(blocksToMarkdownDocument(specs)).toBe("p\n\n- a\n1. b\n   1. c\n\n> q\n- r\n\n## h\n\ns")
+  expect(blocksToHtmlDocument(specs)).toBe(
+    "<p>p</p><ul><li>a</li><li>1. b<ul><li>1. c</li></ul></li></ul><blockquote>q</blockquote><ul><li>r</li></ul><h2>h</h2><p>s</p>",
+  )
   expect(blocksToMarkdownSections(specs)).toBe(
     "- p\n- a\n1. b\n   1. c\n- > q\n  - r\n\n## h\n\n- s",
   )

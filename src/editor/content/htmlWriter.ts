@@ -9,9 +9,10 @@ import {
   writePieces,
 } from "#exchange/markdown/specParts.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { knownKind } from "#model/blocks/blockKinds.ts"
+import { kindCaps, knownKind } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText, linkLabel } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { tableHeaders } from "#model/kinds/table.ts"
 import { isOpenableHref } from "#model/links/fileLinks.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
@@ -115,10 +116,13 @@ const linkBlockToHtml = (spec: BlockSpec, caption: string): string => {
   return isOpenableHref(src) ? anchor(src, text) : escapeHtml(text)
 }
 
-const imageToHtml = (spec: BlockSpec, caption: string): string => {
+/** In a letter, nobody can open a file of the notes: what it shows is said instead. */
+const imageToHtml = (spec: BlockSpec, caption: string, { imageData }: MarkdownOptions): string => {
   const assetId = textProp(spec, "assetId")
-  const src = assetId ? `assets/${assetId}` : textProp(spec, "src")
-  return `<img src="${escapeHtml(src)}" alt="${escapeHtml(caption)}">`
+  const src = assetId ? imageData?.(assetId) : textProp(spec, "src")
+  return src
+    ? `<img src="${escapeHtml(src)}" alt="${escapeHtml(caption)}">`
+    : escapeHtml(caption || translate("mediaBlock.image"))
 }
 
 const bodyToHtml = (spec: BlockSpec, number: number, options: MarkdownOptions): string => {
@@ -133,7 +137,7 @@ const bodyToHtml = (spec: BlockSpec, number: number, options: MarkdownOptions): 
     case "divider":
       return "<hr>"
     case "image":
-      return imageToHtml(spec, caption)
+      return imageToHtml(spec, caption, options)
     case "file":
     case "audio":
       return anchor(`assets/${textProp(spec, "assetId")}`, textProp(spec, "name"))
@@ -188,4 +192,23 @@ export const blocksToHtml = (
     spec => !isStandaloneTable(spec),
     list => listToHtml(list, options),
     spec => [tableToHtml(spec, options)],
+  ).join("")
+
+const standsAlone = /^<(?:h\d|blockquote|pre|hr|table)\b/
+
+/** As a document: headings and paragraphs, with lists only where there are list items. */
+export const blocksToHtmlDocument = (
+  specs: readonly BlockSpec[],
+  options: MarkdownOptions = plainMarkdown,
+): string =>
+  writePieces(
+    specs,
+    spec => kindCaps(spec.kind).documentList,
+    list => blocksToHtml(list, options),
+    spec => {
+      const { children = [] } = spec
+      const body = bodyToHtml(spec, 0, options)
+      const writeBelow = kindCaps(spec.kind).sectionHeading ? blocksToHtmlDocument : blocksToHtml
+      return [standsAlone.test(body) ? body : `<p>${body}</p>`, writeBelow(children, options)]
+    },
   ).join("")

@@ -31,6 +31,8 @@ export interface MarkdownOptions {
   /** Written as the address of every uploaded image, where the files don't come along. */
   readonly localImage?: string
   readonly localFile?: string
+  /** An uploaded image as an address that needs no file: only HTML can hold one, and only small ones. */
+  readonly imageData?: (assetId: string) => string | null
   /** The word for "diagram": drawings are then written as the text that they hold. */
   readonly diagram?: string
   /**

@@ -18,6 +18,7 @@ import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { subtreeIds, topLevelBlocks } from "#model/blocks/treeReading.ts"
 import type { ResolvedPane } from "#model/store/outlineState.ts"
 import { dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
+import { pictureData } from "../kinds/image/pictureData.ts"
 import { deleteSelected, type SelectedBlocks } from "./selectedBlocks.ts"
 
 const layoutIs = ({ objectId }: ResolvedPane, layout: NoteLayout): boolean =>
@@ -26,7 +27,7 @@ const layoutIs = ({ objectId }: ResolvedPane, layout: NoteLayout): boolean =>
 /** What `copyBlocks` and the copy event write of some blocks. */
 export const blocksToCopy = (pane: ResolvedPane, ids: readonly string[], keepIds = false) => ({
   specs: specsFromTree(pane.tree, topLevelBlocks(pane.tree, ids), keepIds),
-  ctx: markdownLookups,
+  ctx: { ...markdownLookups, imageData: pictureData() },
   document: layoutIs(pane, "document"),
 })
 

@@ -75,6 +75,7 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
           >
             <img
               src={src}
+              data-asset={assetId || undefined}
               alt={caption || translate("mediaBlock.image")}
               width={size?.w}
               height={size?.h}
