@@ -10,7 +10,7 @@ import { isDayString } from "#model/dates/dayMath.ts"
 import { type Language, supportedLanguages } from "#model/i18n/languages.ts"
 import { writingClasses } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
-import { classLabel, optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
+import { classLabel, optionLabel, optionWords, propertyLabel } from "#model/objects/classLabels.ts"
 import {
   kindInfo,
   type PropertyDefinition,
@@ -87,8 +87,11 @@ const linkedNames = (text: string): string[] | null => {
 
 const optionIds = ({ options = [] }: PropertyDefinition, names: readonly string[]) => {
   const ids = names.map(name => {
+    // Earlier exports have the whole name of a level.
     const isNamed = (option: PropertyOption) =>
-      keysOf(language => optionLabel(option, language)).includes(titleKey(name))
+      [optionWords, optionLabel].some(label =>
+        keysOf(language => label(option, language)).includes(titleKey(name)),
+      )
     return options.find(isNamed)?.id
   })
   return ids.includes(undefined) ? undefined : [...new Set(ids)]

@@ -89,9 +89,13 @@ export const withoutExtension = (path: string): string => path.replace(/\.md$/i,
 
 const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
 
-export const firstHeading = /^\s*#[ \t]+([^\n]+)(?:\n|$)/
+const firstHeading = /^\s*#[ \t]+([^\n]+)(?:\n|$)/
 
-const headingOf = (body: string): string => firstHeading.exec(body)?.[1]?.trim() ?? ""
+/** The heading that a text begins with, and how much of it that takes. */
+export const headingOf = (body: string): { readonly title: string; readonly length: number } => {
+  const [whole = "", heading = ""] = firstHeading.exec(body) ?? []
+  return { title: heading.trim().replace(/\\([!-/:-@[-`{-~])/g, "$1"), length: whole.length }
+}
 
 /** The title that a file can't have for a name, such as "Why?" for "Why-". */
 const fullTitle = (fileName: string, titles: readonly string[]): string | undefined =>
@@ -121,7 +125,7 @@ export const readMarkdownNote = (
   const tags = take(tagsOf, "tags", "tag")
   const written = take(textsOf, "title")
   const aliases = [...take(listOf, "aliases", "alias"), ...written]
-  const title = fullTitle(fileName, [headingOf(body), ...written]) ?? fileName
+  const title = fullTitle(fileName, [headingOf(body).title, ...written]) ?? fileName
   // A day has no other names, so that they have to stand in its text.
   const isName = ({ name, lines }: NoteField) =>
     !/^tags?$/i.test(name) && listOf(lines)?.some(alias => readDay(alias) !== day)

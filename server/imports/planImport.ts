@@ -16,7 +16,7 @@ import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
 import { fieldsAsCode } from "./noteFields.ts"
 import { type NoteProperties, propertyReader } from "./noteProperties.ts"
 import type { SourceContent, SourceNote } from "./noteSources.ts"
-import { firstHeading, type NoteText, withoutExtension } from "./noteText.ts"
+import { headingOf, type NoteText, withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
 interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
@@ -176,8 +176,8 @@ export const planImport = async (
 
 /** Many files begin with their own name, which stands above the note already. */
 export const withoutTitle = (body: string, { title }: NamedNote): string => {
-  const [whole = "", heading = ""] = firstHeading.exec(body) ?? []
-  return titleKey(heading) === titleKey(title) ? body.slice(whole.length) : body
+  const heading = headingOf(body)
+  return titleKey(heading.title) === titleKey(title) ? body.slice(heading.length) : body
 }
 
 type FindImage = ReturnType<typeof imageFinder<ImportedImage>>

@@ -5,7 +5,7 @@ import {
   blocksToMarkdownDocument,
   blocksToMarkdownSections,
 } from "#exchange/markdown/markdownBlockWriter.ts"
-import type { MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts"
+import { escapeMarkdown, type MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { Language } from "#model/i18n/languages.ts"
@@ -107,7 +107,7 @@ export const objectToMarkdown = ({
     return text ? ["", text] : []
   })
   return [
-    `# ${object.title}`,
+    `# ${escapeMarkdown(object.title, options)}`,
     "",
     ...exportMetaLines(object, { language, titleOf }),
     ...(database.length ? ["", write(database, options)] : []),

@@ -15,7 +15,7 @@ import {
   blocksToMarkdownDocument,
   blocksToMarkdownSections,
 } from "../markdown/markdownBlockWriter.ts"
-import type { MarkdownOptions } from "../markdown/markdownInlineWriter.ts"
+import { escapeMarkdown, type MarkdownOptions } from "../markdown/markdownInlineWriter.ts"
 import { treesFromRows } from "../treesFromRows.ts"
 import { noteHead } from "./noteHead.ts"
 
@@ -131,7 +131,7 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
       if (!text) return []
       return part === "notes" ? [text] : [`**${part}**`, text]
     })
-    return `${headOf(object)}${[`# ${title}`, ...parts].join("\n\n")}\n`
+    return `${headOf(object)}${[`# ${escapeMarkdown(title, options)}`, ...parts].join("\n\n")}\n`
   }
 
   return {

@@ -3,7 +3,7 @@ import { type TitleOf, wikiLinkMarkup } from "#model/content/contentText.ts"
 import { parseDateValue } from "#model/dates/dateValue.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
-import { classLabel, optionLabel, propertyLabel } from "#model/objects/classLabels.ts"
+import { classLabel, optionWords, propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
@@ -31,7 +31,7 @@ const valueOfProperty = (
   const linked = () => linkedIdsOf(properties, property).filter(id => titleOf(id) !== undefined)
   switch (property.kind) {
     case "label": {
-      const names = selectedOptions(properties, property).map(each => optionLabel(each, language))
+      const names = selectedOptions(properties, property).map(each => optionWords(each, language))
       return property.multiple ? names.map(quoted) : names.map(quoted).join()
     }
     case "object":
