@@ -2,6 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { blockIdFor } from "#exchange/deterministicIds.ts"
+import { sameStored } from "#exchange/mergeRow.ts"
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
 import { contentDisplayText, type TitleOf } from "#model/content/contentText.ts"
@@ -11,7 +12,7 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { importClient, textWriterOf } from "../history/journal.ts"
 import type { Row } from "../store/buckets.ts"
 import { childrenOf, emptyRow, type RowDraft, samePart, topLevelOf } from "../upload/rowDraft.ts"
-import { isRowThere, sameStored, type Upload } from "../upload/uploadSession.ts"
+import { isRowThere, type Upload } from "../upload/uploadSession.ts"
 
 export interface ImportedLine extends Omit<BlockSpec, "children"> {
   /** Made of what the line says; `id` is there where links lead to it. */

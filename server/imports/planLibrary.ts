@@ -2,8 +2,10 @@
  * Decides what of an exported library is written into the one that takes it in. That one may have some of
  * it already: from an earlier import, or because the package is its own.
  */
+
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { type PackageTable, packageTables } from "#exchange/library/libraryFormat.ts"
+import { sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { type SyncedTable, syncedTables } from "#exchange/syncedTables.ts"
 import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -14,7 +16,6 @@ import { importClient, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
-import { textColumns } from "../upload/blockOps.ts"
 import { checkRowOp, createJsonTest, type RowOp, type Values } from "../upload/checkRowOp.ts"
 import {
   isObjectLive,
@@ -22,7 +23,6 @@ import {
   isRowThere,
   isSet,
   pickColumns,
-  sameStored,
 } from "../upload/uploadSession.ts"
 import { importedId } from "./importNames.ts"
 import { type LibraryFiles, topDown } from "./libraryFiles.ts"

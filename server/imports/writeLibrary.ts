@@ -1,5 +1,6 @@
 /** Writes the rows of an exported library, which its import has read and checked. */
 
+import { mergeProperties, recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isHomeTitle } from "../accounts/starterSpace.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { importClient } from "../history/journal.ts"
@@ -7,20 +8,13 @@ import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { reachOf } from "../store/ownRows.ts"
-import { applyBlockOp, textColumns } from "../upload/blockOps.ts"
-import { applyObjectOp, recordOf } from "../upload/objectOps.ts"
+import { applyBlockOp } from "../upload/blockOps.ts"
+import { applyObjectOp } from "../upload/objectOps.ts"
 import { applyPlainOp } from "../upload/plainOps.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
-import { mergeProperties } from "../upload/threeWayMerge.ts"
 import { applied } from "../upload/uploadProtocol.ts"
-import {
-  createUpload,
-  isObjectLive,
-  pickColumns,
-  sameStored,
-  type Upload,
-} from "../upload/uploadSession.ts"
+import { createUpload, isObjectLive, pickColumns, type Upload } from "../upload/uploadSession.ts"
 import { createLinePlaces } from "./importedLines.ts"
 import {
   isBlank,

@@ -1,5 +1,6 @@
 /** Writes imported notes as a device would, so that titles, links and history come out right. */
 
+import { sameStored } from "#exchange/mergeRow.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
@@ -11,7 +12,7 @@ import { reachOf } from "../store/ownRows.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
-import { createUpload, isObjectLive, sameStored, type Upload } from "../upload/uploadSession.ts"
+import { createUpload, isObjectLive, type Upload } from "../upload/uploadSession.ts"
 import { type ImportedLine, mergeLines } from "./importedLines.ts"
 import type { NamedObject } from "./importNames.ts"
 

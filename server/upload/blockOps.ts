@@ -1,6 +1,7 @@
+import { mergeRow, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isMediaKind } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { isRowEditedElsewhere, textWriterOf } from "../history/journal.ts"
+import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
@@ -9,20 +10,9 @@ import { isFromAside, setAside } from "./conflicts.ts"
 import { type Reached, reachObject, reviveBranch } from "./deletedElsewhere.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
 import { emptyRow, placeColumns } from "./rowDraft.ts"
-import { mergeMembers, mergeTables } from "./threeWayMerge.ts"
 import { isNoteTold } from "./toldVersions.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
-import {
-  AtomicRefusal,
-  isRowThere,
-  pickColumns,
-  requireKnown,
-  sameStored,
-  type Upload,
-} from "./uploadSession.ts"
-
-/** What a block says. Each column is merged for itself. */
-export const textColumns = ["kind", "content", "props"] as const
+import { isRowThere, pickColumns, requireKnown, type Upload } from "./uploadSession.ts"
 
 const homeColumns = ["object_id", "part", "parent_id"] as const
 
@@ -73,54 +63,31 @@ const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
   return reachObject(upload, objectId, op.index, way)
 }
 
+const noText: Values = { kind: null, content: "[]", props: null }
+
 const put = (upload: Upload, op: RowOp): Outcome => {
-  const { rows, store, clientId } = upload
+  const { rows } = upload
   const { values } = op
   const row = rows.read("blocks", op.id)
   if (row && "content" in op.before) return patch(upload, asPatch(op))
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
+  // The device can't have seen the text that stands here, be it its own.
+  if (isRowThere(row)) {
+    return patch(upload, { ...op, kind: "PATCH", before: noText, baseVersion: -1 })
+  }
   const reached = reachNote(upload, op, String(values.object_id))
   // Nobody misses the first body of a note that is gone.
   if (reached === "object_not_found" && upload.quiet) return unchanged
   if (typeof reached === "string") return rejected(reached)
   if (values.space_id !== reached.object.space_id) return rejected("forbidden_space")
-  const place = pickColumns(values, placeColumns)
-  const text = pickColumns(values, textColumns)
-
-  if (!isRowThere(row)) {
-    rows.write("blocks", {
-      ...(row ?? emptyRow("blocks", op.id)),
-      ...values,
-      ...placeAfterMerge(upload, place),
-      deleted_at: null,
-    })
-    upload.placedBy.set(op.id, op.index)
-    return outcomeOf("applied", reached)
-  }
-
-  // The device can't have seen the text that stands here.
-  if (!differs(row, { ...text, ...place })) return outcomeOf("unchanged", reached)
-  if (upload.atomic) throw new AtomicRefusal(op.index, "edited_elsewhere")
-  const writer = textWriterOf(store, op.id)
-  const isForeign = writer !== undefined && writer !== clientId
-  const isMovedAway = reached.redirectTo !== undefined || row.object_id !== reached.object.id
-  const staysThere = isMovedAway && (isForeign || reached.redirectTo !== undefined)
-  rows.write("blocks", { ...row, ...text, ...(staysThere ? {} : place) })
-  if (!staysThere) upload.placedBy.set(op.id, op.index)
-  if (writer === undefined || !differs(row, pickColumns(values, ["content", "props"]))) {
-    return outcomeOf("applied", reached)
-  }
-  setAside(store, {
-    objectId: String(row.object_id),
-    rowId: op.id,
-    clientId: writer,
-    at: upload.now,
-    changes: pickColumns(
-      row,
-      textColumns.filter(column => !sameStored(row[column], values[column])),
-    ),
+  rows.write("blocks", {
+    ...(row ?? emptyRow("blocks", op.id)),
+    ...values,
+    ...placeAfterMerge(upload, pickColumns(values, placeColumns)),
+    deleted_at: null,
   })
-  return outcomeOf("conflict", reached)
+  upload.placedBy.set(op.id, op.index)
+  return outcomeOf("applied", reached)
 }
 
 /** The object into which the block went when its own was merged. */
@@ -129,63 +96,6 @@ const followedMerge = (upload: Upload, op: RowOp, row: Row): string | undefined 
   if (typeof old !== "string" || old === row.object_id) return undefined
   const target = redirectTarget(upload.rows, old)
   return target !== null && target === row.object_id ? target : undefined
-}
-
-/** The block no longer stands where the device moved it from, nor where it wants it. */
-const isFoundElsewhere = (row: Row, before: Values, values: Values): boolean =>
-  homeColumns.some(
-    column =>
-      column in before &&
-      !sameStored(row[column], before[column]) &&
-      !(column in values && sameStored(row[column], values[column])),
-  )
-
-interface MergedTexts {
-  /** What the row says now. */
-  readonly next: Record<string, SqlValue>
-  /** What the device wrote where another one had written something else. */
-  readonly clashes: Readonly<Record<string, unknown>>
-}
-
-const mergeTexts = (
-  { store, clientId }: Upload,
-  { id, values, before, baseVersion }: RowOp,
-  row: Row,
-  isEditedElsewhere: () => boolean,
-): MergedTexts => {
-  const isGone = !isRowThere(row)
-  const isKnown = (column: string) =>
-    isGone || !(column in before) || sameStored(row[column], before[column])
-  // Who writes on before the merged table has come doesn't know the others' cells either.
-  if (row.kind === "table" && !isKnown("props") && Number(row.version) > baseVersion) {
-    const table = mergeTables(before.props, row.props, values.props)
-    if (table) {
-      const { isClash, ...texts } = table
-      return { next: texts, clashes: isClash ? pickColumns(values, ["content", "props"]) : {} }
-    }
-  }
-  const next: Record<string, SqlValue> = {}
-  const clashes: Record<string, unknown> = {}
-  for (const column of textColumns) {
-    const value = values[column]
-    if (value === undefined || value === row[column]) continue
-    const isOthers = () =>
-      isEditedElsewhere() || isFromAside(store, { rowId: id, clientId }, [column], before[column])
-    if (isKnown(column) || !isOthers()) next[column] = value
-    else if (!sameStored(row[column], value)) {
-      const merged = column === "props" ? mergeMembers(before.props, row.props, value) : null
-      if (merged === null) clashes[column] = value
-      else next[column] = merged
-    }
-  }
-  if (!("kind" in clashes)) return { next, clashes }
-  // A file is nothing without its props, and under another kind nobody would see them.
-  if (isMedia(values.kind)) return { next: {}, clashes: pickColumns(values, textColumns) }
-  if (isMedia(row.kind)) {
-    clashes.props = values.props ?? null
-    delete next.props
-  }
-  return { next, clashes }
 }
 
 const patch = (upload: Upload, op: RowOp): Outcome => {
@@ -210,28 +120,41 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   let known: boolean | undefined
   const isEditedElsewhere = () =>
     (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
-  const { next, clashes } = mergeTexts(upload, op, row, isEditedElsewhere)
-
+  const isOthers = (column: string) => {
+    if (isGone) return false
+    // Who writes on before the merged table has come doesn't know the others' cells either.
+    if (row.kind === "table" && column === "props" && Number(row.version) > op.baseVersion)
+      return true
+    return (
+      isEditedElsewhere() ||
+      isFromAside(store, { rowId: op.id, clientId }, [column], before[column])
+    )
+  }
   const wanted = {
     ...(isGone && pickColumns(row, placeColumns)),
     ...pickColumns(values, placeColumns),
   }
   const place = placeAfterMerge(upload, wanted, { ...before, ...wanted })
-  // The first of two moves stands; the second was meant for a place that is no longer around it.
-  const isFoundThere = () => !isFoundElsewhere(row, placeAfterMerge(upload, before), place)
-  if (isGone || isFoundThere() || !isEditedElsewhere()) Object.assign(next, place)
+  const merged = mergeRow<Row>(
+    isGone ? pickColumns(before, textColumns) : { ...before, ...placeAfterMerge(upload, before) },
+    { ...pickColumns(values, textColumns), ...place },
+    row,
+    { isOthers },
+  )
+  const next = merged.row
+  const aside = pickColumns(merged.aside as Values, textColumns)
 
   const isChanged = isGone || Object.keys(next).some(column => next[column] !== row[column])
   if (isChanged) {
-    rows.write("blocks", { ...row, ...next, deleted_at: null })
-    if (isGone || placeColumns.some(column => column in next)) {
+    rows.write("blocks", { ...next, deleted_at: null })
+    if (isGone || placeColumns.some(column => next[column] !== row[column])) {
       upload.placedBy.set(op.id, op.index)
     }
     if (isGone && isMoved) reviveBranch(upload, row)
   }
   const redirectTo = reached.redirectTo ?? followedMerge(upload, op, row)
   const way = { ...reached, ...(redirectTo !== undefined && { redirectTo }) }
-  if (Object.keys(clashes).length > 0 && !upload.quiet) {
+  if (Object.keys(aside).length > 0 && !upload.quiet) {
     if (upload.atomic) return rejected("edited_elsewhere")
     setAside(
       store,
@@ -240,7 +163,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
         rowId: op.id,
         clientId,
         at: upload.now,
-        changes: clashes,
+        changes: aside,
       },
       before,
     )

@@ -1,3 +1,4 @@
+import { recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import {
@@ -10,12 +11,10 @@ import {
 import { findTakenBack } from "../history/takenBack.ts"
 import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
-import { textColumns } from "./blockOps.ts"
 import { moveConflicts } from "./conflicts.ts"
 import { noteRemoval } from "./deletedElsewhere.ts"
-import { recordOf } from "./objectOps.ts"
 import type { RowChange, RowDraft } from "./rowDraft.ts"
-import { isObjectThere, isRowThere, sameStored, type Upload } from "./uploadSession.ts"
+import { isObjectThere, isRowThere, type Upload } from "./uploadSession.ts"
 
 /** A row that came and went within the upload is nothing, unless it leads to another one. */
 const isDifferent = (rows: RowDraft, { table, before, after }: RowChange): boolean => {

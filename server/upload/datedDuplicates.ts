@@ -1,3 +1,4 @@
+import { mergeProperties } from "#exchange/mergeRow.ts"
 import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps, finish, type Steps } from "../fairness/groupCommit.ts"
@@ -8,7 +9,6 @@ import { commitUpload } from "./commitUpload.ts"
 import { setAside } from "./conflicts.ts"
 import { emptyRow, keyAtEnd, samePart, topLevelOf } from "./rowDraft.ts"
 import { settleTrees } from "./settleTrees.ts"
-import { mergeProperties } from "./threeWayMerge.ts"
 import { createUpload, isObjectLive, type Upload } from "./uploadSession.ts"
 
 /**

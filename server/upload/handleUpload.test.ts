@@ -413,8 +413,8 @@ test("what two pages of one device write in one line is kept, whatever becomes o
   expect(send("PUT", -1, "first", "third")).toBe("applied")
   expect(asideTexts()).toEqual(["second, longer"])
   expect(send("PUT", -1, null, "fourth")).toBe("conflict")
-  expect(read("blocks", "one")).toMatchObject(contentOf("fourth"))
-  expect(asideTexts().sort()).toEqual(["second, longer", "third"])
+  expect(read("blocks", "one")).toMatchObject(contentOf("third"))
+  expect(asideTexts().sort()).toEqual(["fourth", "second, longer"])
 })
 
 test("who writes on in a property that was set aside leaves what the other page wrote", () => {

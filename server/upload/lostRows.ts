@@ -2,6 +2,7 @@
  * What a server that was restored from a backup gets back first: the rows as a device had received them,
  * and what it had deleted.
  */
+import { sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
 import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
@@ -11,12 +12,11 @@ import {
   lastKept,
   recordHistory,
 } from "../history/journal.ts"
-import { textColumns } from "./blockOps.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { isTold, noteTold, versionTold } from "./toldVersions.ts"
 import { type Outcome, unchanged } from "./uploadProtocol.ts"
-import { isRowThere, namesForeign, pickColumns, sameStored, type Upload } from "./uploadSession.ts"
+import { isRowThere, namesForeign, pickColumns, type Upload } from "./uploadSession.ts"
 
 /**
  * What a device had received grew out of what the copy still has. So what is missing from it was taken

@@ -1,27 +1,23 @@
-import { isRecord } from "#shared/lib/isRecord.ts"
+import { mergeRow, recordOf, sameStored } from "#exchange/mergeRow.ts"
 import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
-import type { Row } from "../store/buckets.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import type { RowOp } from "./checkRowOp.ts"
 import { isFromAside, setAside, type ValuePath } from "./conflicts.ts"
 import { reachObject } from "./deletedElsewhere.ts"
 import { emptyRow } from "./rowDraft.ts"
-import { mergeProperties } from "./threeWayMerge.ts"
 import { applied, type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
 import {
   AtomicRefusal,
   isObjectThere,
   isSet,
+  pickColumns,
   requireKnown,
-  sameStored,
   type Upload,
 } from "./uploadSession.ts"
 
-export const recordOf = (json: unknown): Readonly<Record<string, unknown>> => {
-  const value: unknown = typeof json === "string" ? JSON.parse(json) : null
-  return isRecord(value) ? value : {}
-}
+const textsOfObject = ["title", "class_id", "properties"]
 
 /** Such as the authors of a book. */
 const takesSeveral = ({ store }: Upload, object: Row, key: string): boolean => {
@@ -67,44 +63,19 @@ const keepForTarget = (upload: Upload, op: RowOp, target: Row): void => {
   )
 }
 
-interface MergedColumns {
-  /** What the row gets. */
-  readonly next: Record<string, Row[string]>
-  /** What another device has changed otherwise, as the edit wanted it. */
-  readonly clashes: Record<string, unknown>
-}
-
 /** Title, class and properties, each of which two devices may have changed. */
-const mergeColumns = (upload: Upload, op: RowOp, object: Row): MergedColumns => {
+const mergeEdit = (upload: Upload, { id, baseVersion, values, before }: RowOp, object: Row) => {
   const { store, clientId } = upload
-  const { values, before } = op
+  const [was, edited] = [before, values].map(columns => pickColumns(columns, textsOfObject))
   let known: boolean | undefined
-  const isEditedElsewhere = () =>
-    (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
-  const isOthers = (path: ValuePath, old: unknown) =>
-    isEditedElsewhere() || isFromAside(store, { rowId: op.id, clientId }, path, old)
-  const next: MergedColumns["next"] = {}
-  const clashes: MergedColumns["clashes"] = {}
-  for (const column of ["title", "class_id"] as const) {
-    const value = values[column]
-    if (value === undefined || value === object[column]) continue
-    if (object[column] === before[column] || !isOthers([column], before[column]))
-      next[column] = value
-    else clashes[column] = value
+  const isOthers = (column: string, property?: string) => {
+    const path: ValuePath = property === undefined ? [column] : [column, property]
+    const old = property === undefined ? before[column] : recordOf(before.properties)[property]
+    known ??= isRowEditedElsewhere(store, clientId, id, baseVersion)
+    return known || isFromAside(store, { rowId: id, clientId }, path, old)
   }
-  if (typeof values.properties === "string" && !sameStored(object.properties, values.properties)) {
-    const old = recordOf(before.properties)
-    const wanted = recordOf(values.properties)
-    const now = recordOf(object.properties)
-    const isOthersProperty = (key: string) => isOthers(["properties", key], old[key])
-    const isMultiple = (key: string) => takesSeveral(upload, object, key)
-    const result = mergeProperties(old, now, wanted, isOthersProperty, isMultiple)
-    const text = JSON.stringify(result.merged)
-    // The device's own text where it holds: a text that comes back different counts as an edit.
-    next.properties = sameStored(text, values.properties) ? values.properties : text
-    if (Object.keys(result.clashes).length > 0) clashes.properties = result.clashes
-  }
-  return { next, clashes }
+  const isMultiple = (key: string) => takesSeveral(upload, object, key)
+  return mergeRow<Row>(was!, edited!, object, { isOthers, isMultiple })
 }
 
 const patch = (upload: Upload, op: RowOp): Outcome => {
@@ -129,7 +100,8 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   }
   requireKnown(upload, op, object)
 
-  const { next, clashes } = mergeColumns(upload, op, object)
+  const { row, aside } = mergeEdit(upload, op, object)
+  const next: Record<string, SqlValue> & Row = { ...row }
   if (values.deleted_at !== undefined) {
     // An object that lies in the trash keeps its first day there.
     next.deleted_at = wantsBack ? null : (object.deleted_at ?? values.deleted_at)
@@ -138,18 +110,18 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const restored = reached.restored && !wantsBack ? { restored: reached.restored } : {}
   const isChanged = Object.entries(next).some(([column, value]) => value !== object[column])
   if (isChanged) {
-    rows.write("objects", { ...object, ...next })
+    rows.write("objects", next)
     const isBack = isSet(object.deleted_at) && next.deleted_at === null
     if (isBack) upload.titledBy.set(op.id, { index: op.index, isNew: true })
-    else if (next.title !== undefined && !upload.titledBy.has(op.id)) {
+    else if (next.title !== object.title && !upload.titledBy.has(op.id)) {
       upload.titledBy.set(op.id, { index: op.index, isNew: false })
     }
   }
-  if (Object.keys(clashes).length > 0 && !upload.quiet) {
+  if (Object.keys(aside).length > 0 && !upload.quiet) {
     if (upload.atomic) return rejected("edited_elsewhere")
     setAside(
       store,
-      { objectId: op.id, rowId: op.id, clientId, at: upload.now, changes: clashes },
+      { objectId: op.id, rowId: op.id, clientId, at: upload.now, changes: aside },
       { ...before, properties: recordOf(before.properties) },
     )
     return { status: "conflict", ...restored }

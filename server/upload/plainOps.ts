@@ -1,6 +1,6 @@
+import { mergeRow, sameStored } from "#exchange/mergeRow.ts"
 import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import { classIds, isBuiltinClassId } from "#model/objects/builtinClasses.ts"
-import { mergeValue } from "#shared/lib/sameValue.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { type Row, tableRules } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -12,7 +12,6 @@ import {
   isRowThere,
   repeatsTooMuch,
   requireKnown,
-  sameStored,
   type Upload,
 } from "./uploadSession.ts"
 
@@ -20,8 +19,6 @@ import {
 interface PlainRule {
   /** Columns that name one thing per owner: a second row for it changes the first. */
   readonly unique?: readonly string[]
-  /** A JSON column in which the changes of two devices are merged. */
-  readonly merges?: string
   readonly accepts?: readonly RowOp["kind"][]
   /** What speaks against a change. */
   readonly problem?: (upload: Upload, op: RowOp, row: Row | undefined) => RejectReason | null
@@ -38,7 +35,6 @@ const isClassInUse = perStore(({ db }) =>
 const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
   object_classes: {
     unique: ["class_id"],
-    merges: "definition",
     // Another device made an object of the class, which would lose its properties, or has edited them.
     problem: ({ store }, { kind, before }, row) =>
       kind === "DELETE" &&
@@ -48,9 +44,9 @@ const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
         ? "edited_elsewhere"
         : null,
   },
-  space_settings: { unique: ["key", "item"], merges: "value" },
-  user_settings: { unique: ["key", "item"], merges: "value" },
-  user_guides: { merges: "steps" },
+  space_settings: { unique: ["key", "item"] },
+  user_settings: { unique: ["key", "item"] },
+  user_guides: {},
   task_log: { accepts: ["PUT", "DELETE"] },
   rejected_changes: { accepts: ["PATCH"] },
   object_redirects: {
@@ -116,16 +112,6 @@ const noteName = (upload: Upload, table: SyncedTable, rule: PlainRule, owner: st
   upload.createdByName.set(JSON.stringify([table, owner, ...names]), row.id)
 }
 
-const mergeColumn = (row: Row, { before, values }: RowOp, column: string): Row[string] => {
-  const value = values[column]!
-  const [then, now] = [before[column], row[column]]
-  if (typeof now !== "string" || typeof value !== "string") return value
-  // Two devices may have created the value, each without knowing of the other's.
-  const old: unknown = typeof then === "string" ? JSON.parse(then) : undefined
-  const merged = JSON.stringify(mergeValue(old, JSON.parse(now), JSON.parse(value)))
-  return sameStored(merged, value) ? value : merged
-}
-
 export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
   const rule = plainRules[op.table]
   const accepts = rule?.accepts ?? ["PUT", "PATCH", "DELETE"]
@@ -165,15 +151,13 @@ export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
     noteName(upload, op.table, rule, owner, created)
     return applied
   }
-  const { merges = "" } = rule
-  const next =
-    merges in op.values ? { ...op.values, [merges]: mergeColumn(row, op, merges) } : op.values
-  if (Object.entries(next).every(([column, value]) => sameStored(row[column], value))) {
+  // Nobody looks for an earlier setting, so the later one stands.
+  const { row: next } = mergeRow<Row>(op.before, row, { ...row, ...op.values })
+  if (Object.keys(op.values).every(column => sameStored(row[column], next[column])))
     return unchanged
-  }
   if (upload.atomic && op.kind === "PUT") return rejected("edited_elsewhere")
   requireKnown(upload, op, row)
-  rows.write(op.table, { ...row, ...next })
+  rows.write(op.table, next)
   return applied
 }
 

@@ -1,4 +1,4 @@
-import { sameValue } from "#shared/lib/sameValue.ts"
+import { sameStored } from "#exchange/mergeRow.ts"
 import type { HistoryKind } from "../history/journal.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
@@ -141,19 +141,6 @@ export const pickColumns = (values: Values, columns: readonly string[]): Values 
   Object.fromEntries(
     columns.flatMap(column => (column in values ? [[column, values[column] ?? null]] : [])),
   )
-
-const parsed = (value: SqlValue | undefined): unknown => {
-  if (typeof value !== "string" || !/^[[{]/.test(value)) return value ?? null
-  try {
-    return JSON.parse(value)
-  } catch {
-    return value
-  }
-}
-
-/** Stored values are equal as texts, or as JSON whatever the order of its members. */
-export const sameStored = (a: SqlValue | undefined, b: SqlValue | undefined): boolean =>
-  (a ?? null) === (b ?? null) || sameValue(parsed(a), parsed(b))
 
 /**
  * An atomic upload was computed from rows that the device believed to know. Each must still be like

@@ -2,10 +2,10 @@
  * Words that this page shows in a line that others had begun before have got a line of their own in the
  * database. The page follows them there, with the caret.
  */
+import { sameColumn } from "#exchange/mergeRow.ts"
 import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
 import { isMediaKind } from "#model/blocks/blockKinds.ts"
 import { localEditMarks, savedVersions } from "../saving/saveScheduler.ts"
-import { sameColumn } from "../store/blockVersions.ts"
 import { queuedSql } from "../store/dataStore.ts"
 
 export interface OwnLine {
@@ -21,7 +21,7 @@ export const readOwnLines = (objectId: string): Promise<OwnLine[]> =>
   )
 
 const isSameText = (a: BlockRow, b: BlockRow): boolean =>
-  sameColumn(a, b, "content") && sameColumn(a, b, "props")
+  sameColumn("content", a.content, b.content) && sameColumn("props", a.props, b.props)
 
 /** New ids by the old ones, of the lines whose words the page has yet to follow. */
 export const wordsToFollow = (

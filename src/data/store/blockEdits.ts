@@ -3,15 +3,10 @@
  * than what the writer saw. Such a change isn't taken back by the way.
  */
 import type { LockContext } from "@powersync/common"
+import { mergeRow, sameColumn, textColumns } from "#exchange/mergeRow.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import { currentSpaceId } from "../sync/syncDatabase.ts"
-import {
-  type BlockColumn,
-  blockDataColumns,
-  sameBlockRow,
-  sameColumn,
-  takeColumns,
-} from "./blockVersions.ts"
+import { blockDataColumns, sameBlockRow } from "./blockVersions.ts"
 import { type EditBase, type OvertakenEdit, queueEdit, tellEditBases } from "./editBases.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
 
@@ -59,13 +54,29 @@ export const findUnseenChanges = async (
   )
 }
 
-/** The edited block, with the newer values wherever it wasn't edited. */
-export const keepUnseenChange = (edited: BlockRow, change: UnseenChange | undefined): BlockRow => {
-  if (!change?.stored) return edited
-  return takeColumns(edited, change.stored, same => same(change.seen, edited))
+/** An edited block as it is written. */
+interface WrittenBlock {
+  readonly row: BlockRow
+  /** The columns in which it takes the place of something unseen. */
+  readonly over: readonly string[]
 }
 
-const uploadedColumns = blockDataColumns.filter(column => column !== "collapsed")
+/** The edited block, with the newer values wherever it wasn't edited. */
+export const keepUnseenChange = (
+  edited: BlockRow,
+  change: UnseenChange | undefined,
+): WrittenBlock => {
+  if (!change) return { row: edited, over: [] }
+  if (!change.stored) return { row: edited, over: blockDataColumns }
+  const { row, aside } = mergeRow<BlockRow>(change.seen, dataOf(change.stored), edited)
+  return { row, over: Object.keys(aside) }
+}
+
+const dataOf = (row: BlockRow): Partial<BlockRow> =>
+  Object.fromEntries(blockDataColumns.map(column => [column, row[column]]))
+
+const differing = ({ seen, stored }: UnseenChange): readonly string[] =>
+  blockDataColumns.filter(name => !stored || !sameColumn(name, seen[name], stored[name]))
 
 /**
  * Tells the server what the edits were made from. `written` are the rows that this transaction wrote;
@@ -74,16 +85,16 @@ const uploadedColumns = blockDataColumns.filter(column => column !== "collapsed"
 export const uploadWhatWasSeen = async (
   tx: LockContext,
   changes: ReadonlyMap<string, UnseenChange>,
-  written: readonly BlockRow[],
+  written: readonly WrittenBlock[],
   maxIdBefore: number,
 ): Promise<void> => {
-  const writtenById = new Map(written.map(row => [row.id, row]))
+  const writtenById = new Map(written.map(block => [block.row.id, block]))
   const bases: EditBase[] = []
-  for (const [id, { seen, stored }] of changes) {
-    const row = writtenById.get(id)
-    const isOverwritten = (column: BlockColumn) =>
-      !stored || (!sameColumn(seen, stored, column) && !(row && sameColumn(row, stored, column)))
-    const columns = uploadedColumns.filter(isOverwritten)
+  for (const [id, change] of changes) {
+    const { seen, stored } = change
+    const block = writtenById.get(id)
+    const over = block?.over ?? differing(change)
+    const columns = blockDataColumns.filter(name => name !== "collapsed" && over.includes(name))
     if (columns.length === 0) continue
     const base: EditBase = {
       table: "blocks",
@@ -94,7 +105,7 @@ export const uploadWhatWasSeen = async (
       },
     }
     // No row, no trigger: without this the block would come back with the rest of its note.
-    if (!stored && !row) await queueEdit(tx, "DELETE", base)
+    if (!stored && !block) await queueEdit(tx, "DELETE", base)
     else bases.push(base)
   }
   await tellEditBases(tx, bases, maxIdBefore)
@@ -112,10 +123,8 @@ interface Outcome {
   readonly overtaken?: OvertakenEdit
 }
 
-const textColumns = ["content", "props"] as const
-
 /** What brings a deleted line back. Folding it or moving it among its siblings doesn't. */
-const revivingColumns = [...textColumns, "object_id", "part", "parent_id"] as const
+const revivingColumns = ["content", "props", "object_id", "part", "parent_id"] as const
 
 /** `seen` is the block as it was before the edit, absent for a new one. */
 const lateEdit = (
@@ -124,24 +133,18 @@ const lateEdit = (
   stored: BlockRow | undefined,
 ): Outcome => {
   if (!seen) return stored ? {} : { written: edited }
-  const isEdited = (column: BlockColumn) => !sameColumn(seen, edited, column)
-  if (!stored) return revivingColumns.some(isEdited) ? { written: edited, base: seen } : {}
-
-  const merged = takeColumns(stored, edited, same => !same(seen, edited) && same(seen, stored))
-  const lost = textColumns.filter(
-    column =>
-      isEdited(column) && !sameColumn(seen, stored, column) && !sameColumn(edited, stored, column),
-  )
-  const valuesOf = (row: BlockRow) => Object.fromEntries(lost.map(column => [column, row[column]]))
+  if (!stored) {
+    const isEdited = revivingColumns.some(name => !sameColumn(name, seen[name], edited[name]))
+    return isEdited ? { written: edited, base: seen } : {}
+  }
+  const { row, aside } = mergeRow<BlockRow>(seen, dataOf(edited), stored)
+  const lost = textColumns.filter(column => column in aside)
+  const valuesOf = (version: BlockRow) =>
+    Object.fromEntries(lost.map(column => [column, version[column]]))
   return {
-    ...(!sameBlockRow(stored, merged) && { written: merged, base: stored }),
-    ...(lost.length > 0 && {
-      overtaken: {
-        table: "blocks",
-        id: edited.id,
-        seen: valuesOf(seen),
-        edited: valuesOf(edited),
-      },
+    ...(!sameBlockRow(stored, row) && { written: row, base: stored }),
+    ...(lost.some(column => column !== "kind") && {
+      overtaken: { table: "blocks", id: edited.id, seen: valuesOf(seen), edited: valuesOf(edited) },
     }),
   }
 }
@@ -158,7 +161,13 @@ export const lateBlockWrites = async (
   /** Nobody has written in it since. */
   const isAsSeen = (id: string) => {
     const [row, stored] = [seenById!.get(id), storedById!.get(id)]
-    return row && stored && textColumns.every(column => sameColumn(row, stored, column))
+    return (
+      row &&
+      stored &&
+      ["content" as const, "props" as const].every(name =>
+        sameColumn(name, row[name], stored[name]),
+      )
+    )
   }
   const left = objects.map(({ objectId, deletes }) => ({
     objectId,

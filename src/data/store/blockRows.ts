@@ -235,7 +235,8 @@ const writeBlocks = async (
   if (written === 0) return { written }
   const unseen = seen ? await findUnseenChanges(tx, upserts, seen) : new Map()
   const maxIdBefore = await uploadQueueMaxId(tx)
-  const rows = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
+  const blocks = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
+  const rows = blocks.map(({ row }) => row)
   if (rows.length > 0) await upsertBlocks(tx, rows)
   for (const { objectId, deletes } of objects) {
     if (deletes.length === 0) continue
@@ -248,7 +249,7 @@ const writeBlocks = async (
       merged,
     ])
   }
-  await uploadWhatWasSeen(tx, unseen, rows, maxIdBefore)
+  await uploadWhatWasSeen(tx, unseen, blocks, maxIdBefore)
   if (quiet) await markQuietTransaction(tx, maxIdBefore)
   else {
     const ids = idList(objects.map(({ objectId }) => objectId))

@@ -1,4 +1,5 @@
 import type { LockContext } from "@powersync/common"
+import { mergeRow, recordOf, sameStored } from "#exchange/mergeRow.ts"
 import {
   type BlockRow,
   isoToMs,
@@ -9,8 +10,8 @@ import {
 } from "#exchange/rowMappers.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { TaskLogChange } from "#model/tasks/taskModel.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
 import type { PersistentMap } from "#shared/lib/persistentMap.ts"
-import { sameValue } from "#shared/lib/sameValue.ts"
 import { uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/syncDatabase.ts"
 import { insertBlocks } from "./blockRows.ts"
@@ -307,14 +308,14 @@ interface ObjectEdit {
 
 const textsOf = ({ title, properties }: ObjectRow) => ({ title, properties })
 
-type Properties = Readonly<Record<string, unknown>>
+type StoredData = ReturnType<typeof dataOf>
 
-const propertiesOf = ({ properties }: Pick<ObjectRow, "properties">): Properties =>
-  JSON.parse(properties)
-
-/** Whether both sides changed the value, each in its own way. */
-const isContested = (was: unknown, is: unknown, now: unknown): boolean =>
-  !sameValue(was, is) && !sameValue(was, now) && !sameValue(is, now)
+const dataOf = ({ title, object_class_id, properties, deleted_at }: StoredObject) => ({
+  title,
+  object_class_id,
+  properties,
+  deleted_at,
+})
 
 /**
  * Joins an edit with what others have written since it was begun. What only one side changed holds; of
@@ -326,61 +327,47 @@ const mergeObjectEdit = (
   stored: StoredObject,
   isLate: boolean,
 ): ObjectEdit => {
-  const joined = <T>(was: T, is: T, now: T): T =>
-    sameValue(was, is) || (isLate && isContested(was, is, now)) ? now : is
-  const [was, is, now] = [propertiesOf(seen), propertiesOf(edited), propertiesOf(stored)]
-  const names = Object.keys({ ...was, ...is })
-  const contested = names.filter(name => isContested(was[name], is[name], now[name]))
-  const isTitleContested = isContested(seen.title, edited.title, stored.title)
-  const properties = names.map(name => [name, joined(was[name], is[name], now[name])])
-  const row = {
-    ...edited,
-    title: joined(seen.title, edited.title, stored.title),
-    object_class_id: joined(seen.object_class_id, edited.object_class_id, stored.object_class_id),
-    properties: JSON.stringify({ ...now, ...Object.fromEntries(properties) }),
-    deleted_at: joined(seen.deleted_at, edited.deleted_at, stored.deleted_at),
-  }
+  const { id } = edited
+  const [was, is, now] = [seen, edited, stored].map(dataOf) as [StoredData, StoredData, StoredData]
   if (isLate) {
+    const { row, aside } = mergeRow(was, is, now)
     const last_updated = Math.max(edited.last_updated, stored.last_updated)
-    const isOvertaken = isTitleContested || contested.length > 0
     return {
-      row: { ...row, last_updated },
+      row: { ...edited, ...row, last_updated },
       bases: [],
-      ...(isOvertaken && {
-        overtaken: {
-          table: "objects",
-          id: edited.id,
-          seen: textsOf(seen),
-          edited: textsOf(edited),
-        },
+      ...(("title" in aside || "properties" in aside) && {
+        overtaken: { table: "objects", id, seen: textsOf(seen), edited: textsOf(edited) },
       }),
     }
   }
+  const { row, aside } = mergeRow(was, now, is)
   const before = {
-    ...(isTitleContested && { title: seen.title }),
-    ...(isContested(seen.object_class_id, edited.object_class_id, stored.object_class_id) && {
-      class_id: seen.object_class_id,
-    }),
-    ...(contested.length > 0 && {
-      properties: JSON.stringify({
-        ...now,
-        ...Object.fromEntries(contested.map(name => [name, was[name]])),
-      }),
+    ...("title" in aside && { title: seen.title }),
+    ...("object_class_id" in aside && { class_id: seen.object_class_id }),
+    ...(isRecord(aside.properties) && {
+      properties: withValuesOf(stored.properties, seen.properties, Object.keys(aside.properties)),
     }),
     // An edit of a note that someone has put in the trash meanwhile brings it back.
     ...(seen.deleted_at === null && stored.deleted_at !== null && { deleted_at: null }),
   }
   return {
-    row,
-    bases:
-      Object.keys(before).length > 0 ? [{ table: "objects", id: edited.id, seen: before }] : [],
+    row: { ...edited, ...row },
+    bases: Object.keys(before).length > 0 ? [{ table: "objects", id, seen: before }] : [],
   }
+}
+
+/** The properties with those of this name from another version. */
+const withValuesOf = (properties: string, other: string, names: readonly string[]): string => {
+  const values = recordOf(other)
+  return JSON.stringify({
+    ...recordOf(properties),
+    ...Object.fromEntries(names.map(name => [name, values[name]])),
+  })
 }
 
 /** The object has left the device. What was edited in it goes where the object went. */
 const uploadForGone = async (tx: LockContext, edited: ObjectRow, seen: ObjectRow) => {
-  const isChanged = !sameValue(propertiesOf(seen), propertiesOf(edited))
-  if (edited.title === seen.title && !isChanged) return
+  if (edited.title === seen.title && sameStored(seen.properties, edited.properties)) return
   const base = { table: "objects", id: edited.id, seen: textsOf(seen) } as const
   await queueEdit(tx, "PATCH", base, textsOf(edited))
 }

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
-import { mergeProperties, mergeTables } from "./threeWayMerge.ts"
+import { mergeProperties, mergeRow } from "./mergeRow.ts"
+import { mergeTables } from "./mergeTables.ts"
 
 test("properties merge key by key, sets item by item, and other clashes are set aside", () => {
   const then = { tags: ["a"], due: "1", old: true, note: "n" }
@@ -105,4 +106,72 @@ test("colours and widths stay with their cells and columns", () => {
     colWidths: [0.5, 0.25, 0.25],
   })
   expect(JSON.parse(mergeTables(then, now, next)!.props)).not.toHaveProperty("headerRow")
+})
+
+const base = {
+  object_id: "note",
+  parent_id: null,
+  sort_key: "a1",
+  kind: null,
+  content: '[{"type":"text","text":"one"}]',
+  props: null,
+}
+const two = '[{"type":"text","text":"two"}]'
+const three = '[{"type":"text","text":"three"}]'
+
+test.each<[string, Record<"mine" | "theirs" | "row" | "aside", object>]>([
+  [
+    "different columns",
+    {
+      mine: { content: two },
+      theirs: { kind: "todo" },
+      row: { content: two, kind: "todo" },
+      aside: {},
+    },
+  ],
+  [
+    "one text",
+    {
+      mine: { content: two },
+      theirs: { content: three },
+      row: { content: three },
+      aside: { content: two },
+    },
+  ],
+  [
+    "a move to another note, and one among the siblings",
+    {
+      mine: { object_id: "other" },
+      theirs: { sort_key: "a2" },
+      row: { object_id: "other", sort_key: "a1" },
+      aside: {},
+    },
+  ],
+  [
+    "two moves",
+    {
+      mine: { parent_id: "a", sort_key: "a3" },
+      theirs: { parent_id: "b" },
+      row: { parent_id: "b", sort_key: "a1" },
+      aside: { parent_id: "a", sort_key: "a3" },
+    },
+  ],
+  [
+    "a file over a to-do",
+    {
+      mine: { kind: "file", props: '{"name":"a"}' },
+      theirs: { kind: "todo" },
+      row: { kind: "todo", props: null },
+      aside: { kind: "file", props: '{"name":"a"}' },
+    },
+  ],
+  [
+    "a text that only says the same otherwise",
+    { mine: { content: '[{"text":"one","type":"text"}]' }, theirs: {}, row: {}, aside: {} },
+  ],
+])("two edits of a line: %s", (_, { mine, theirs, row, aside }) => {
+  expect(mergeRow(base, mine, { ...base, ...theirs })).toEqual({ row: { ...base, ...row }, aside })
+  // Nobody else has changed it: the row is what the edit was made from.
+  const known = mergeRow(base, mine, { ...base, ...theirs }, { isOthers: () => false })
+  expect(known.aside).toEqual({})
 })

@@ -1,0 +1,200 @@
+/**
+ * Two edits of a row, neither of which knew of the other, become one, on the device and on the server alike.
+ */
+import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { mergeValue, sameValue } from "#shared/lib/sameValue.ts"
+import { mergeTables } from "./mergeTables.ts"
+
+type Value = string | number | null
+type Columns = Readonly<Record<string, Value>>
+
+// Comparing
+
+const parsed = (value: Value | undefined): unknown => {
+  if (typeof value !== "string" || !/^[[{]/.test(value)) return value ?? null
+  try {
+    return JSON.parse(value)
+  } catch {
+    return value
+  }
+}
+
+/** Stored values are equal as texts, or as JSON whatever the order of its members. */
+export const sameStored = (a: Value | undefined, b: Value | undefined): boolean =>
+  (a ?? null) === (b ?? null) || sameValue(parsed(a), parsed(b))
+
+/** These are merged member by member, and the later edit holds where that can't be. */
+const mergedValues: ReadonlySet<string> = new Set(["definition", "value", "steps"])
+
+const jsonColumns: ReadonlySet<string> = new Set(["props", "properties", ...mergedValues])
+
+/** Whether a column says the same in two versions of a row. */
+export const sameColumn = (column: string, a: Value | undefined, b: Value | undefined): boolean => {
+  if ((a ?? null) === (b ?? null)) return true
+  if (column === "kind") return (a ?? "text") === (b ?? "text")
+  if (jsonColumns.has(column)) return sameStored(a, b)
+  // A malformed text is the same as what was made of it when it was read.
+  const repaired = (json: Value | undefined) => readStoredContent(String(json ?? "[]"))
+  return column === "content" && (sameStored(a, b) || sameValue(repaired(a), repaired(b)))
+}
+
+// Merging
+
+/** Properties that are sets: what two devices add is added by both. */
+const setProperties: ReadonlySet<string> = new Set(["aliases", "tags", "iteration"])
+
+type Properties = Readonly<Record<string, unknown>>
+
+interface MergedProperties {
+  readonly merged: Properties
+  /** The values of `next` that both sides changed; those of `now` stand in `merged`. */
+  readonly clashes: Properties
+}
+
+/** Other properties are whole values: half of one date and half of another make no date. */
+export const mergeProperties = (
+  then: Properties,
+  now: Properties,
+  next: Properties,
+  isEditedElsewhere: (key: string) => boolean,
+  /** Whether a property of the object's type takes several values. */
+  isMultiple: (key: string) => boolean = () => false,
+): MergedProperties => {
+  const merged: Record<string, unknown> = { ...now }
+  const clashes: Record<string, unknown> = {}
+  for (const key of new Set([...Object.keys(then), ...Object.keys(next)])) {
+    const [old, present, wanted] = [then[key], now[key], next[key]]
+    if (sameValue(old, wanted) || sameValue(present, wanted)) continue
+    if (!sameValue(present, old) && isEditedElsewhere(key)) {
+      if (setProperties.has(key) || isMultiple(key)) merged[key] = mergeValue(old, present, wanted)
+      else if (wanted !== undefined) clashes[key] = wanted
+    } else if (wanted === undefined) delete merged[key]
+    else merged[key] = wanted
+  }
+  return { merged, clashes }
+}
+
+const readJson = (text: unknown): unknown =>
+  typeof text === "string" ? JSON.parse(text) : undefined
+
+/** Of a JSON text; empty when that holds no record. */
+export const recordOf = (text: unknown): Properties => {
+  const value = readJson(text)
+  return isRecord(value) ? value : {}
+}
+
+/**
+ * Two records as JSON text, when both sides changed different members of them: the width of a table's
+ * column here, a cell there. Null when they can't both be had.
+ */
+const mergeMembers = (then: unknown, now: unknown, next: unknown): string | null => {
+  const [old, present, wanted] = [then, now, next].map(text => {
+    const value = readJson(text)
+    return isRecord(value) ? value : null
+  })
+  if (!old || !present || !wanted) return null
+  const { merged, clashes } = mergeProperties(old, present, wanted, () => true)
+  return Object.keys(clashes).length > 0 ? null : JSON.stringify(merged)
+}
+
+/** Half of one place and half of another is no place, so these go together. */
+const homeColumns = ["object_id", "part", "parent_id"]
+const placeColumns = [...homeColumns, "sort_key"]
+
+/** What a block says. */
+export const textColumns = ["kind", "content", "props"] as const
+
+interface MergedRow<Row> {
+  readonly row: Row
+  /**
+   * The values of `mine` that had to give way, by column. Only `properties` is a record here, of those that
+   * both have changed.
+   */
+  readonly aside: Readonly<Record<string, unknown>>
+}
+
+interface Knowledge {
+  /** Whether what differs in `theirs` was somebody else's doing. If not, `mine` has been made from it. */
+  readonly isOthers?: (column: string, property?: string) => boolean
+  /** Whether a property of the object's type takes several values. */
+  readonly isMultiple?: (property: string) => boolean
+}
+
+/**
+ * `base` is what both edits were made from. What only one of them has changed holds; where both have changed
+ * the same, `theirs` stands. Columns that `mine` lacks it hasn't changed.
+ */
+export const mergeRow = <Row extends object>(
+  base: Partial<Row>,
+  mine: Partial<Row>,
+  theirs: Row,
+  { isOthers = () => true, isMultiple }: Knowledge = {},
+): MergedRow<Row> => {
+  const [was, is, there] = [base, mine, theirs] as unknown as [Columns, Columns, Columns]
+  const row: Record<string, Value> = { ...there }
+  const aside: Record<string, unknown> = {}
+  const isChanged = (column: string, side: Columns) =>
+    column in side && !(column in was && sameColumn(column, was[column], side[column]))
+  const left = new Set(
+    Object.keys(is).filter(
+      column => isChanged(column, is) && !sameColumn(column, is[column], there[column]),
+    ),
+  )
+  const isContested = (column: string) => isChanged(column, there) && isOthers(column)
+  const take = (columns: readonly string[], from: Columns, into: Record<string, unknown>) => {
+    for (const column of columns) if (column in from) into[column] = from[column]
+  }
+
+  const moved = placeColumns.filter(column => left.delete(column))
+  if (!placeColumns.some(isContested)) take(moved, is, row)
+  // Who moves a line to another place doesn't mind where it stood among its siblings.
+  else if (
+    homeColumns.some(column => moved.includes(column)) &&
+    !homeColumns.some(column => isChanged(column, there))
+  ) {
+    take(placeColumns, { ...was, ...is }, row)
+  } else take(moved, is, aside)
+
+  const table =
+    there.kind === "table" && left.has("props") && isContested("props")
+      ? mergeTables(was.props, there.props, is.props)
+      : null
+  if (table) {
+    Object.assign(row, { content: table.content, props: table.props })
+    if (table.isClash) take(["content", "props"], is, aside)
+    for (const column of textColumns) left.delete(column)
+  }
+
+  for (const column of left) {
+    const value = is[column]!
+    if (column === "properties") {
+      const [old, now, next] = [was, there, is].map(({ properties }) => recordOf(properties))
+      const isOthersProperty = (key: string) => isOthers(column, key)
+      const merged = mergeProperties(old!, now!, next!, isOthersProperty, isMultiple)
+      const text = JSON.stringify(merged.merged)
+      // A text that comes back different counts as an edit.
+      row.properties = [value, there.properties!].find(known => sameStored(text, known)) ?? text
+      if (Object.keys(merged.clashes).length > 0) aside.properties = merged.clashes
+    } else if (!isContested(column)) row[column] = value
+    else if (mergedValues.has(column)) {
+      const [old, now, next] = [was, is, there].map(side => readJson(side[column]))
+      const text = JSON.stringify(mergeValue(old, now, next))
+      if (!sameStored(text, there[column])) row[column] = text
+    } else {
+      const merged = column === "props" ? mergeMembers(was.props, there.props, value) : null
+      if (merged === null) aside[column] = value
+      else row[column] = merged
+    }
+  }
+
+  if ("kind" in aside) {
+    // A file is nothing without its props, and under another kind nobody would see them.
+    const [isFile, isOverFile] = [is, there].map(({ kind }) => isMediaKind(kind as string | null))
+    if (isFile) take(textColumns, is, aside)
+    else if (isOverFile) aside.props = is.props ?? null
+    take(isFile ? textColumns : isOverFile ? ["props"] : [], there, row)
+  }
+  return { row: row as Row, aside }
+}
