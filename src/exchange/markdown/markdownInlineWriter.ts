@@ -119,8 +119,30 @@ const styledRuns = (nodes: readonly InlineNode[]): StyledRun[] => {
   return runs
 }
 
-const writeStyle = (text: string, { delimiters, href }: StyledRun): string => {
-  const core = delimiters ? text.trim() : text
+/** Punctuation that no markup consists of. */
+const plainMarks = "[^\\P{P}\\\\`*_~[\\]#&]"
+const marksBefore = new RegExp(`^${plainMarks}+`, "u")
+const marksAfter = new RegExp(`${plainMarks}+$`, "u")
+const letter = /[\p{L}\p{N}]/u
+
+/**
+ * Elsewhere no emphasis ends between a punctuation mark and a letter, nor begins there, as in
+ * "**注意：**请看" and "说**“好”**": such marks stand outside of it.
+ */
+const emphasizedCore = (text: string, { nodes }: StyledRun, before: string, after: string) => {
+  const isText = (node: InlineNode | undefined) => node?.type === "text" && !has(node, "code")
+  let core = text.trim()
+  if (letter.test(after) && text.endsWith(core) && isText(nodes.at(-1)))
+    core = core.replace(marksAfter, "")
+  if (letter.test(before) && !/^\s/.test(text) && isText(nodes[0]))
+    core = core.replace(marksBefore, "")
+  return core
+}
+
+/** `before` and `after` are the characters around it in a file, and empty elsewhere. */
+const writeStyle = (text: string, run: StyledRun, before: string, after: string): string => {
+  const { delimiters, href } = run
+  const core = delimiters ? emphasizedCore(text, run, before, after) : text
   if (!core) return text
   const start = text.indexOf(core)
   const marked = delimiters + core + [...delimiters].reverse().join("")
@@ -154,7 +176,7 @@ const writeRun = (
   let written = ""
   let before = ""
   const runs = styledRuns(nodes)
-  for (const run of runs) {
+  for (const [index, run] of runs.entries()) {
     let text = ""
     // Delimiters, like all markup, are characters at which a tag ends and may begin.
     if (run.delimiters || run.href !== null) before = ""
@@ -167,7 +189,12 @@ const writeRun = (
       before = piece.slice(-1) || before
     })
     if (run.delimiters || run.href !== null) before = ""
-    written += writeStyle(text, run)
+    const next = runs[index + 1]
+    const goesOn = options.isFile && next && !next.delimiters && next.href === null
+    const [first] = goesOn ? next.nodes : []
+    const after = first?.type === "text" && !has(first, "code") ? first.text.charAt(0) : ""
+    const isInWord = options.isFile && run.href === null
+    written += writeStyle(text, run, isInWord ? written.slice(-1) : "", isInWord ? after : "")
   }
   return written
 }

@@ -1,0 +1,15 @@
+/** What `otherMarkdown.ts` uses of the package, which has no types of its own. */
+declare module "markdown-it" {
+  export interface Token {
+    readonly type: string
+    readonly markup: string
+    readonly info: string
+    readonly content: string
+    readonly children: readonly Token[] | null
+    attrGet(name: string): string | null
+  }
+  export default class MarkdownIt {
+    constructor(options: { readonly html: boolean })
+    parse(text: string, surroundings: object): Token[]
+  }
+}

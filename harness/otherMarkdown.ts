@@ -1,0 +1,57 @@
+/** Markdown as other programs read it: one line for each of theirs, with what they take for markup. */
+import MarkdownIt, { type Token } from "markdown-it"
+
+const parser = new MarkdownIt({ html: true })
+
+const textOf = ({ children }: Token): string => {
+  const hrefs: string[] = []
+  return (children ?? [])
+    .map(token => {
+      const { type, content, markup } = token
+      if (type === "text" || type === "text_special") return content
+      if (type === "code_inline") return `\`${content}\``
+      if (type === "hardbreak") return "⏎"
+      if (type === "softbreak") return " "
+      if (type === "image") return `![${content}](${token.attrGet("src")})`
+      if (type === "link_open") hrefs.push(token.attrGet("href")!)
+      if (type === "link_open") return "["
+      return type === "link_close" ? `](${hrefs.pop()})` : markup || `<${type}>`
+    })
+    .join("")
+}
+
+export const linesElsewhere = (markdown: string): string[] => {
+  const lines: string[] = []
+  let depth = 0
+  let prefix = ""
+  /** Whether what comes stands in the last line. */
+  let goesOn = false
+  const add = (text: string) => {
+    if (goesOn) lines.push(`${lines.pop()} ${prefix}${text}`.trimEnd())
+    else lines.push("  ".repeat(depth) + prefix + text)
+    goesOn = false
+  }
+  for (const token of parser.parse(markdown, {})) {
+    const { type, markup, info, content } = token
+    if (type === "list_item_open") {
+      goesOn = false
+      add(info ? `${info}.` : "-")
+      depth++
+      goesOn = true
+    } else if (type === "list_item_close") {
+      depth--
+      goesOn = false
+    } else if (type === "blockquote_open") prefix = "> "
+    else if (type === "heading_open") prefix += `${markup} `
+    else if (type === "tr_open") add("|")
+    else if (type === "td_open" || type === "th_open") goesOn = true
+    else if (type === "td_close" || type === "th_close") lines.push(`${lines.pop()} |`)
+    else if (type === "inline") add(textOf(token))
+    else if (type === "hr") add("---")
+    else if (type === "fence" || type === "code_block" || type === "html_block") {
+      add(`<${type} ${info}>${content.trimEnd().replaceAll("\n", "⏎")}`)
+    }
+    if (type === "blockquote_close" || type === "heading_close") prefix = ""
+  }
+  return lines
+}

@@ -1,0 +1,221 @@
+/** A folder of notes as people have them moves in, out, and in again. */
+import { randomBytes } from "node:crypto"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { folderOf, startImport, unzip } from "../../harness/importPackages.ts"
+import { linesElsewhere } from "../../harness/otherMarkdown.ts"
+import { createAccount, type TestAccount } from "../../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../../harness/testServer.ts"
+import { waitUntil } from "../../harness/waitUntil.ts"
+
+let server: TestServer
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.close())
+
+const picture = Buffer.concat([Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]), randomBytes(64)])
+
+interface Station {
+  readonly path: string
+  readonly title: string
+  readonly written: string | Buffer
+  /** Each line with its kind, links in angle brackets with where they lead. */
+  readonly here: readonly string[]
+  /** The exported file, read by another program; `here` again where it isn't named. */
+  readonly elsewhere: readonly string[]
+  /** Where it is something else afterwards. */
+  readonly again?: readonly string[]
+}
+
+const latin = (text: string) => Buffer.from(text, "latin1")
+
+const scene = '{"type":"excalidraw","elements":[{"id":"a","type":"rectangle"}]}'
+
+const notes: readonly Station[] = [
+  {
+    path: "Sketch.excalidraw",
+    title: "Sketch",
+    written: scene,
+    here: ["diagram "],
+    // Nobody has seen it yet, so there is no picture of it.
+    elsewhere: ["- [Drawing](assets/PICTURE.excalidraw)"],
+    again: ["bullet <Drawing: PICTURE>"],
+  },
+  {
+    path: "5 - 3 _is_ -.md",
+    title: "5 * 3 _is_ ?",
+    written: "# 5 * 3 _is_ ?\nFifteen",
+    here: ["text Fifteen"],
+    elsewhere: ["- Fifteen"],
+  },
+  {
+    path: "Alt/Reise.md",
+    title: "Reise",
+    written: latin("Grüße aus Köln\nÄrger über Öl"),
+    here: ["text Grüße aus Köln", "text Ärger über Öl"],
+    elsewhere: ["- Grüße aus Köln", "- Ärger über Öl"],
+  },
+  {
+    path: "Haus/Plan.md",
+    title: "Haus/Plan",
+    written: "Paint",
+    here: ["text Paint"],
+    elsewhere: ["- Paint"],
+  },
+  {
+    path: "Projekte/Boot/Plan.md",
+    title: "Projekte/Boot/Plan",
+    written: "Launch",
+    here: ["text Launch"],
+    elsewhere: ["- Launch"],
+  },
+  {
+    path: "Projekte/Boot/Links.md",
+    title: "Links",
+    written:
+      '[[Plan]], [[Haus/Plan|home]] and [it](../../Haus/Plan.md)\n[Web](https://example.org "Title") [deed](files/deed.pdf)\n[![CI](ci.svg)](https://example.org/ci)\n![[boat.png]]',
+    here: [
+      "text <Plan: Projekte/Boot/Plan>, <home: Haus/Plan> and <it: Haus/Plan>",
+      "text <Web: https://example.org> [deed](files/deed.pdf)",
+      "text <CI: https://example.org/ci>",
+      "image ",
+    ],
+    elsewhere: [
+      "- [[Projekte-Boot-Plan|Plan]], [[Haus-Plan|home]] and [[Haus-Plan|it]]",
+      "- [Web](https://example.org) [deed](files/deed.pdf)",
+      "- [CI](https://example.org/ci)",
+      "- ![](assets/PICTURE.png)",
+    ],
+  },
+  {
+    path: "Signs.md",
+    title: "Signs",
+    written:
+      "\\# is a hash\n1986\\. What a year\n\\- minus five\n\\[\\[no link\\]\\] and \\#notag\n&lt;b&gt; a\\_b\\_ 5 \\* 3",
+    here: [
+      "text # is a hash",
+      "text 1986. What a year",
+      "text - minus five",
+      "text [[no link]] and #notag",
+      "text &lt;b&gt; a_b_ 5 * 3",
+    ],
+    elsewhere: [
+      "- # is a hash",
+      "- 1986. What a year",
+      "- - minus five",
+      "- [[no link]] and #notag",
+      "- &lt;b&gt; a_b_ 5 * 3",
+    ],
+  },
+  {
+    path: "Steps.md",
+    title: "Steps",
+    written:
+      "1. Sand\n   - by hand\n     1. twice\n   |grit|\n   |--|\n   |80|\n2. Paint\n\n> [!WARNING]\n> Wet",
+    here: [
+      "numbered Sand",
+      "  bullet by hand",
+      "    numbered twice",
+      "  table grit⏎80",
+      "numbered Paint",
+      "callout Wet",
+    ],
+    elsewhere: [
+      "1. Sand",
+      "  - by hand",
+      "    1. twice",
+      "  - | grit |",
+      "    | 80 |",
+      "2. Paint",
+      "- > [!WARNING] Wet",
+    ],
+  },
+  {
+    path: "Head.md",
+    title: "Head",
+    written: "---\ntags: [boat]\naliases: [Top]\nowner: Ada\n---\n# Head\n\n## Part\n\nText",
+    here: ["code owner: Ada", "h2 Part", "text Text"],
+    elsewhere: ["- <fence yaml>owner: Ada", "## Part", "- Text"],
+  },
+]
+
+const bodyOf = (noteId: string): string[] => {
+  const store = server.store!
+  const rows = store.db
+    .prepare<[string], Record<string, string | null>>(
+      "SELECT * FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY sort_key",
+    )
+    .all(noteId)
+  const under = (parent: string | null, indent: string): string[] =>
+    rows
+      .filter(row => row.parent_id === parent)
+      .flatMap(row => {
+        const nodes = JSON.parse(row.content!) as {
+          readonly text?: string
+          readonly attrs?: { readonly id: string; readonly label?: string }
+          readonly marks?: readonly { readonly attrs?: { readonly href?: string } }[]
+        }[]
+        const text = nodes.map(({ text, attrs, marks }) => {
+          const target = attrs && String(store.readRow("objects", attrs.id)?.title)
+          const href = marks?.[0]?.attrs?.href
+          if (target) return `<${attrs.label ? `${attrs.label}: ` : ""}${target}>`
+          return href ? `<${text}: ${href}>` : (text ?? "⏎")
+        })
+        return [`${indent}${row.kind} ${text.join("")}`, ...under(row.id!, `${indent}  `)]
+      })
+  return under(null, "")
+}
+
+const take = async (account: TestAccount, content: Buffer) => {
+  const file = { source: "obsidian", fileName: "Notes.zip", content }
+  await (await startImport(server, account, file)).isDone()
+  return new Map(
+    server
+      .store!.db.prepare<[string], { id: string; title: string }>(
+        `SELECT objects.id, title FROM objects JOIN spaces ON spaces.id = space_id
+         WHERE created_by = ? AND purged_at IS NULL`,
+      )
+      .all(account.id)
+      .map(({ id, title }) => [title, bodyOf(id)]),
+  )
+}
+
+const exportOf = async (account: TestAccount): Promise<Map<string, string>> => {
+  const ask = (path: string, method = "GET") =>
+    fetch(server.url + path, { method, headers: { cookie: account.cookie } })
+  await ask("/api/exports", "POST")
+  const find = server.store!.db.prepare<[string], string>(
+    "SELECT id FROM export_jobs WHERE user_id = ? AND status = 'done'",
+  )
+  await waitUntil(() => find.pluck().get(account.id) !== undefined, "the export", 20_000)
+  const { url } = await (await ask(`/api/exports/${find.pluck().get(account.id)}/download`)).json()
+  return unzip(Buffer.from(await (await ask(url)).arrayBuffer()))
+}
+
+test("notes are the same here, in other programs, and here again", async () => {
+  const ann = await createAccount(server, "moving in", "en")
+  const files = Object.fromEntries(notes.map(({ path, written }) => [path, written]))
+  const first = await take(ann, await folderOf("obsidian", { ...files, "boat.png": picture }))
+  for (const { title, here } of notes) expect(first.get(title), title).toEqual(here)
+
+  const exported = await exportOf(ann)
+  for (const { title, elsewhere } of notes) {
+    const file = `notes/${title.replace(/[/*?]/g, "-")}.md`
+    const [, , ...text] = exported.get(file)!.split(/^---\n|^# .*\n/m)
+    const lines = linesElsewhere(text.join(""))
+    expect(
+      lines.map(line => line.replace(/[\da-f]{64}/, "PICTURE")),
+      title,
+    ).toEqual(elsewhere)
+  }
+
+  const ben = await createAccount(server, "moving on", "en")
+  const packed = Array.from(exported, ([path, text]) => [path, /png$/.test(path) ? picture : text])
+  const second = await take(ben, await folderOf("obsidian", Object.fromEntries(packed)))
+  // An outline is written as a list.
+  const asItems = (lines: readonly string[]) => lines.map(line => line.replace(/^text /, "bullet "))
+  for (const { title, here, again = asItems(here) } of notes) {
+    const lines = second.get(title)?.map(line => line.replace(/[\da-f]{64}/, "PICTURE"))
+    expect(lines, title).toEqual(again)
+  }
+})
