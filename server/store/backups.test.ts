@@ -77,7 +77,7 @@ test("a backup of a running server takes the place of what a crashed one has lef
   const backups = join(folder, "backups")
   expect((await run("backup", backups)).code).toBe(0)
   await signUp(first.url, "Ben")
-  expect((await run("backup", backups)).code).toBe(0)
+  await backUp(dataDir, backups)
   const made = (await readdir(backups)).sort()
   expect(made).toHaveLength(2)
   const backup = join(backups, made[0]!)
@@ -88,10 +88,7 @@ test("a backup of a running server takes the place of what a crashed one has lef
   expect(await Promise.all(modes)).toEqual(["700", "600", "700", "600"])
 
   await signUp(first.url, "Cem")
-  expect(await run("restore", backup)).toMatchObject({
-    code: 1,
-    said: expect.stringContaining("already running"),
-  })
+  await expect(restore(backup, dataDir)).rejects.toThrow("already running")
   await first.kill()
   const restored = await run("restore", backup)
   expect(restored.code).toBe(0)

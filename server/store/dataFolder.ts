@@ -25,6 +25,8 @@ export const lockDataFolder = (dataDir: string): (() => void) => {
   // The system lets go of SQLite's locks together with the process.
   const lock = new Database(join(dataDir, "server.lock"), { timeout: patienceMs })
   try {
+    // Nothing is ever written there, not even beside it.
+    lock.pragma("journal_mode = MEMORY")
     lock.exec("BEGIN EXCLUSIVE")
   } catch (error) {
     lock.close()

@@ -102,7 +102,7 @@ const askForOwner = async (id: string, password?: string): Promise<DeviceOwnerSt
       body: JSON.stringify({ id, password }),
     },
     // The server lets a password wait when many have been tried.
-    { timeoutMs: 60_000 },
+    { timeoutMs: password === undefined ? 15_000 : 60_000 },
   )
   if (!response.ok) throw new Error(`auth/device-owner ${response.status}`)
   return (await response.json()).state
