@@ -52,7 +52,7 @@ interface SwitchRowProps {
 export const SwitchRow = ({ label, hint, checked, onChange, ...marks }: SwitchRowProps) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: The switch is a button that it labels.
   <label
-    className="flex max-w-140 items-center gap-4 rounded-lg px-3.5 py-3 shadow-[inset_0_0_0_1px_var(--border)]"
+    className="flex max-w-96 items-center gap-4 rounded-lg px-3.5 py-3 shadow-[inset_0_0_0_1px_var(--border)]"
     {...marks}
   >
     <span className="min-w-0 flex-1">
