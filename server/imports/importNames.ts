@@ -158,11 +158,7 @@ export const createImportNames = (
     },
     markedBlocks: new Set(),
     file: (target, from) => {
-      if (
-        /^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(target) ||
-        !/\.(?:md|excalidraw)(?:[#?]|$)/i.test(target)
-      )
-        return null
+      if (/^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(target)) return null
       return findFile(pathFrom(from, target)) ?? findFile(decodeTarget(target)) ?? null
     },
     note: (name, from, classId = classIds.concept) => {

@@ -156,16 +156,22 @@ const escapeLineStart = (line: string): string =>
     .replace(numberStart, "$1\\$2")
 
 /** These begin the line themselves, so that nothing in their text can. */
-const startsLine = new Set(["h1", "h2", "h3", "h4", "todo", "done", "guideStep", "callout"])
+const startsLine = new Set(["todo", "done", "guideStep", "callout"])
+
+/** Signs at the end of a heading close it, as in "## C ##". */
+const escapeHeading = (line: string): string => line.replace(/(?<=^|\s)#+$/, "\\$&")
+
+const escapeFirstLine = (line: string, kind: BlockSpec["kind"]): string => {
+  if (kindCaps(kind).sectionHeading) return escapeHeading(line)
+  return startsLine.has(kind ?? "") ? line : escapeLineStart(line)
+}
 
 const blockText = (spec: BlockSpec, indent: string, options: MarkdownOptions): string => {
   if (!options.isFile) return inlineToMarkdown(spec.content, indent, options)
   return (
     inlineToMarkdown(spec.content, "", options)
       .split("\n")
-      .map((line, at) =>
-        at === 0 && startsLine.has(spec.kind ?? "") ? line : escapeLineStart(line),
-      )
+      .map((line, at) => (at === 0 ? escapeFirstLine(line, spec.kind) : escapeLineStart(line)))
       // Two blanks before its end keep a line from running on in the next one.
       .map(line => line.trimEnd())
       .join(`  \n${indent}`)
@@ -242,8 +248,10 @@ export const blocksToMarkdown = (specs: Specs, options = plainMarkdown): string 
     ).filter(Boolean),
   )
 
-const headingLine = (spec: BlockSpec, options: MarkdownOptions): string =>
-  kindPrefix(spec) + inlineToMarkdown(spec.content, "", options).replace(/\n/g, " ")
+const headingLine = (spec: BlockSpec, options: MarkdownOptions): string => {
+  const text = inlineToMarkdown(spec.content, "", options).replace(/\n/g, " ")
+  return kindPrefix(spec) + (options.isFile ? escapeHeading(text) : text)
+}
 
 const paragraph = (spec: BlockSpec, options: MarkdownOptions): string => {
   const { children = [], ...alone } = spec
@@ -252,7 +260,8 @@ const paragraph = (spec: BlockSpec, options: MarkdownOptions): string => {
         .replace(/^- /, "")
         .replace(/\n {2}/g, "\n")
     : blockText(spec, "", options)
-  return children.length ? `${text}\n${blocksToMarkdown(children, options)}` : text
+  const below = blocksToMarkdown(children, options)
+  return below ? `${text}${emptyItem.test(below.split("\n", 1)[0]!) ? "\n\n" : "\n"}${below}` : text
 }
 
 const documentPieces = (specs: Specs, options: MarkdownOptions): string[] =>

@@ -1,6 +1,7 @@
 /** What we write for files, as a parser reads it that isn't ours. */
 import { expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentPlainText, linesToContent } from "#model/content/contentText.ts"
 import { linesElsewhere } from "../../../harness/otherMarkdown.ts"
 import { createRandom } from "../../../harness/random.ts"
@@ -17,7 +18,7 @@ const linesOf = (specs: readonly BlockSpec[], indent = ""): string[] => {
     const text = contentPlainText(content)
       .trim()
       .replace(/[^\S\n]*\n\s*/g, "⏎")
-    const mark = kind === "todo" ? "[ ] " : kind === "quote" && text ? "> " : ""
+    const mark = kind === "quote" && !text ? "" : (kindCaps(kind).markdownPrefix ?? "")
     const line = `${indent}${number ? `${number}.` : "-"} ${mark}${text}`.trimEnd()
     return [line, ...linesOf(children, `${indent}  `)]
   })
@@ -58,8 +59,15 @@ test("an outline is the same one in other programs, and comes back", () => {
       )
     const outline = (level: number): BlockSpec[] =>
       Array.from({ length: 1 + random.below(3) }, () => {
-        const kind = random.pick([undefined, "numbered", "numbered", "todo", "quote"] as const)
-        const lines = random.next() < 0.2 ? `a${text()}\na${text()}` : text()
+        const kind = random.pick([
+          undefined,
+          "numbered",
+          "numbered",
+          "todo",
+          "quote",
+          "h2",
+        ] as const)
+        const lines = random.next() < 0.2 && kind !== "h2" ? `a${text()}\na${text()}` : text()
         const children = level < 4 && random.next() < 0.5 ? outline(level + 1) : []
         return {
           content: linesToContent(lines.trim()),
