@@ -14,6 +14,7 @@ beforeAll(async () => {
   await mkdir(join(vault, "sub"))
   await writeFile(join(vault, "Garden.md"), "# Spring\nSow [[Beans]] before #may\n- [ ] dig")
   await writeFile(join(vault, "sub", "Beans.md"), "They climb.")
+  await writeFile(join(vault, "Old.md"), Buffer.from("Grüße, [bill](files/bill.pdf)", "latin1"))
   const box = { id: "a", type: "rectangle", x: 0, y: 0, width: 90, height: 60, index: "a0" }
   await writeFile(join(vault, "Beds.excalidraw"), JSON.stringify({ elements: [box] }))
   await utimes(join(vault, "Beds.excalidraw"), drawnAt, drawnAt)
@@ -36,8 +37,18 @@ test("a folder of notes is picked, looked through and imported", async () => {
   await page.locator("[data-import-source=obsidian]").click()
   await (await chooser).setFiles(vault)
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/folder.png` })
+  await page.evaluate(() => {
+    const note = () => {
+      if (document.body.innerText.includes("Another device or page")) document.body.id = "other"
+    }
+    new MutationObserver(note).observe(document.body, { childList: true, subtree: true })
+  })
   await page.locator("[data-import-folder-upload]").click()
   await page.locator("[data-import-status=ready]").waitFor()
+  expect(await page.locator("#other").count()).toBe(0)
+  await page.getByText("1 linked file stays out").click()
+  await page.getByText("Old.md → files/bill.pdf").waitFor()
+  await page.getByText("1 note has an old encoding").click()
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/ready.png` })
   await page.locator("[data-import-confirm]").click()
   await page.locator("[data-import-status=done]").waitFor()
