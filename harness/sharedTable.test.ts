@@ -61,3 +61,21 @@ test("what two devices write in one table stands there in the end, each text in 
     expect(client.data.noticeStore.getState().items).toEqual([])
   }
 })
+
+test("a caret that rests in a table stays in its cell when others come before it", async () => {
+  const [a, b] = await openDevices()
+  const cells = ["What Price", "tea 3"].map(row => row.split(" ").map(textToContent))
+  const note = await createNote(a, "Costs", { kind: "table", content: [], props: { cells } })
+  await openOn([a, b], note)
+  await settle(a)
+  const [id] = topBlocks(a, note) as [string]
+  a.data.setPane("main", { objectId: note, scope: null })
+  a.data.setEditing({ pane: "main", id, caret: "end", cell: [1, 0] })
+  a.lookAway()
+  for (const axis of ["row", "column"] as const) {
+    const op = { type: "tableAxis", id, axis, index: 0, remove: false } as const
+    b.data.dispatch(op, undefined, { objectId: note })
+  }
+  await settle(b)
+  await waitUntil(() => stateOf(a).editing?.cell?.join() === "2,1", "the caret in its cell")
+})

@@ -84,6 +84,8 @@ export interface TestClient {
   /** As a browser puts a tab aside, whose page may be closed or come back. */
   leave(): void
   comeBack(): void
+  /** As a browser tells a page whose user goes to another window. */
+  lookAway(): void
   /** As a browser closes a tab: the page is told, and has no time left to do anything about it. */
   closeTab(): void
   /** Opens the next page on the same device: after `kill`, or a further tab of a shared database. */
@@ -165,6 +167,7 @@ const openPage = async (
     kill,
     leave,
     comeBack: () => void hear(new Event("pageshow")),
+    lookAway: () => void hear(new Event("blur")),
     closeTab: () => {
       leave()
       kill()

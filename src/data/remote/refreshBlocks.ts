@@ -10,9 +10,11 @@ import {
   parseTreeKey,
   treeKey,
 } from "#model/blocks/block.ts"
+import { movedCell, tableCellsOf } from "#model/kinds/table.ts"
 import { captureCaret, isComposing } from "#model/store/outlineHooks.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
 import { inBodyLoadChain, unwrittenTree } from "../bodies/bodyLoading.ts"
 import { bodyStreamHasSynced, followAgainIfLost } from "../bodies/bodySubscriptions.ts"
 import { adoptSeededTree } from "../objects/seedBody.ts"
@@ -225,14 +227,21 @@ const showBody = (objectId: string, body: StoredBody): boolean => {
 
   // Words that have moved can be all that has changed.
   if (!sameRows(shown, next)) {
+    const table = before && shownTable(before.id)
     replaceOutlines(objectId, parts, next)
-    if (caret && caret.id !== before?.id) {
-      setEditing({ ...caret, caret: { unscrolled: caret.caret } })
+    if (caret) {
+      const changed = shownTable(caret.id)
+      const cell = caret.cell && table && changed && movedCell(table, changed, caret.cell)
+      if (caret.id !== before?.id || !sameValue(cell ?? caret.cell, caret.cell)) {
+        setEditing({ ...caret, ...(cell && { cell }), caret: { unscrolled: caret.caret } })
+      }
     }
     endEditingIfGone(parts)
   }
   return sameRows(merged, next)
 }
+
+const shownTable = (id: string) => tableCellsOf(findBlock(getState().trees, id)?.block)
 
 const replaceOutlines = (
   objectId: string,

@@ -11,6 +11,7 @@ import {
   svgSize,
 } from "./svgImages.ts"
 import {
+  movedCell,
   normalizeWidths,
   pastedTableRowLimit,
   resizeColumnPair,
@@ -27,6 +28,26 @@ test("dragging a column border keeps the sum of the pair", () => {
   expect(resizeColumnPair(widths, 2, 0.1, 0.05)).toBe(widths)
   expect(normalizeWidths([1, "3"], 2)).toEqual([0.5, 0.5])
   expect([0, 2, 50, 900].map(pastedTableRowLimit)).toEqual([2000, 1000, 40, 40])
+})
+
+test.each([
+  ["a b/c d", "x x/a b/c d", "d"],
+  ["a b/c d", "a b/x x/c d", "b"],
+  ["a b/c d", "a b/c d/x x", "c"],
+  ["a b/c d", "a x b/c x d", "b"],
+  ["a b/c d", "x x x/x a b/x c d", "c"],
+  ["a b/c d/e f", "c d/e f", "e"],
+  ["a b c/d e f", "a c/d f", "f"],
+  ["a b/c d/e f", "a b/x x/c D/e f", "d"],
+])("in the table %s that became %s the caret is still in %s", (before, after, letter) => {
+  const cellsOf = (text: string) =>
+    text.split("/").map(row => row.split(" ").map(cell => textToContent(cell)))
+  const placeOf = (text: string) => {
+    const rows = text.split("/").map(row => row.split(" "))
+    const row = rows.findIndex(cells => cells.some(cell => cell.toLowerCase() === letter))
+    return [row, rows[row]!.findIndex(cell => cell.toLowerCase() === letter)] as const
+  }
+  expect(movedCell(cellsOf(before), cellsOf(after), placeOf(before))).toEqual(placeOf(after))
 })
 
 test("a pasted grid loses its empty edges, and its text is that of its cells", () => {

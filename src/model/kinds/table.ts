@@ -56,6 +56,43 @@ export const cellContentAt = (
   [row, column]: CellPlace,
 ): InlineContent | undefined => tableCellsOf(block)?.[row]?.[column]
 
+type Line = readonly string[]
+
+/**
+ * Where a line of cells is once others were put in or taken out at one place, which is found by what the
+ * cells hold. Only the number of lines tells that there were any.
+ */
+const movedLine = (before: readonly Line[], after: readonly Line[], index: number): number => {
+  const [fewer, more] = before.length < after.length ? [before, after] : [after, before]
+  const shift = more.length - fewer.length
+  const likeness = (line: Line, other: Line | undefined) =>
+    line.filter(cell => cell !== "[]" && other?.includes(cell)).length
+  let [place, best, sum] = [0, 0, 0]
+  fewer.forEach((line, at) => {
+    sum += likeness(line, more[at]) - likeness(line, more[at + shift])
+    if (sum >= best) [place, best] = [at + 1, sum]
+  })
+  if (index < place) return index
+  if (before === fewer) return index + shift
+  return index < place + shift ? Math.min(place, after.length - 1) : index - shift
+}
+
+/** Where a cell is in a table to which somebody else gave rows or columns, or from which they took some. */
+export const movedCell = (
+  before: TableCells,
+  after: TableCells,
+  [row, column]: CellPlace,
+): CellPlace => {
+  const rowsOf = (cells: TableCells): Line[] =>
+    cells.map(line => line.map(cell => JSON.stringify(cell)))
+  const columnsOf = (cells: TableCells): Line[] =>
+    (cells[0] ?? []).map((_, at) => cells.map(line => JSON.stringify(line[at] ?? [])))
+  return [
+    movedLine(rowsOf(before), rowsOf(after), row),
+    movedLine(columnsOf(before), columnsOf(after), column),
+  ]
+}
+
 /** The content of a table block repeats its cells, so that search and links find what they hold. */
 export const tableText = (cells: TableCells): InlineContent => joinWithBreaks(cells.flat())
 
