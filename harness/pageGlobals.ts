@@ -1,3 +1,5 @@
+import { createBrowserLocks } from "./browserLocks.ts"
+
 /**
  * The parts of a browser that the device's code asks for outside the screen, one set for each page.
  * Storage outlives the page, as it does in a browser.
@@ -54,6 +56,8 @@ export const createPageGlobals = (options: {
   readonly url: string
   readonly cookie: string
   readonly storage: Storage
+  /** Of the browser that the page is in. */
+  readonly locks?: ReturnType<typeof createBrowserLocks>
   readonly onUpload?: OnUpload | undefined
   readonly onLoss?: OnLoss | undefined
 }): PageGlobals => {
@@ -62,6 +66,11 @@ export const createPageGlobals = (options: {
   const sessionStorage = new MemoryStorage()
   let online = true
   let alive = true
+  let end = () => {}
+  const pageEnd = new Promise<void>(resolve => {
+    end = resolve
+  })
+  const locks = (options.locks ?? createBrowserLocks())(() => alive, pageEnd)
 
   const timer =
     (start: typeof setTimeout | typeof setInterval) =>
@@ -108,6 +117,7 @@ export const createPageGlobals = (options: {
         userAgent: "test",
         language: "en",
         languages: ["en"],
+        locks,
         get onLine() {
           return online
         },
@@ -127,6 +137,7 @@ export const createPageGlobals = (options: {
     },
     kill: () => {
       alive = false
+      end()
       for (const handle of timers) clearTimeout(handle)
     },
   }

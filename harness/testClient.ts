@@ -2,6 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { basename, join } from "node:path"
 import { createConsoleLogger } from "@powersync/common"
+import { createBrowserLocks } from "./browserLocks.ts"
 import { type ClientModules, runModules } from "./moduleScope.ts"
 import { type Network, openNetwork } from "./network.ts"
 import { type NodeDatabase, type NodeDatabaseOptions, openLocalDatabase } from "./nodeDatabase.ts"
@@ -52,6 +53,7 @@ interface Device {
   readonly folder: string
   /** Its local storage. */
   readonly stored: Map<string, string>
+  readonly locks: ReturnType<typeof createBrowserLocks>
   readonly network: Network
   readonly openDatabase: (options: NodeDatabaseOptions) => NodeDatabase
   /** How many pages it has had. */
@@ -116,6 +118,7 @@ const openPage = async (
     url: network.url,
     cookie: account.cookie,
     storage: new MemoryStorage(device.stored, tellOtherPages),
+    locks: device.locks,
     onUpload,
     onLoss,
   })
@@ -198,6 +201,7 @@ export const openClient = async (
     openDatabase,
     folder: await mkdtemp(join(tmpdir(), "morvi-device-")),
     stored: new Map(),
+    locks: createBrowserLocks(),
     network: network ?? (await openNetwork(server.port)),
     pages: 0,
     openPages: new Set(),

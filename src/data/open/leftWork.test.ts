@@ -83,7 +83,9 @@ test("what was written already is not written again when a crash brings its note
   const { safeLocalStorage } = next.data
   const storage = safeLocalStorage()!
   const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!)
-  const notes = keys.filter(next.data.isLeftKey).map(key => [key, storage.getItem(key)!] as const)
+  const notes = keys
+    .filter(next.data.pageOfLeftKey)
+    .map(key => [key, storage.getItem(key)!] as const)
   expect(notes).toHaveLength(1)
   await startPage(next)
   await openOn([next], note)

@@ -5,12 +5,13 @@
 
 import { AppError, toIssue } from "#model/errors/appError.ts"
 import { outlineStore, setSaveState } from "#model/store/outlineStore.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { safeLocalStorage } from "../prefs/localValues.ts"
 import { hasUnsavedWork } from "../saving/saveScheduler.ts"
 import { writeLeft } from "../store/dataStore.ts"
-import { isLeftKey, leftWrites } from "../store/writeJournal.ts"
+import { leftWrites, pageOfLeftKey } from "../store/writeJournal.ts"
+import { findWritingPages, whenWritingEnds } from "../store/writingPages.ts"
 
 /** For the open sequence, before anything is read: what was typed last is there from the first moment. */
 export const watchLeftWork = async (): Promise<void> => {
@@ -27,7 +28,12 @@ const takeUpAll = async (): Promise<void> => {
   const isRetry = retry !== undefined
   clearTimeout(retry)
   retry = undefined
+  const writing = await findWritingPages()
   for (const left of leftWrites()) {
+    if (writing.has(left.page)) {
+      void takeUpAfter(left.page)
+      continue
+    }
     // Nothing would be written, and the next page has to find it.
     if (outlineStore.getState().saveState === "memory") return
     try {
@@ -54,13 +60,32 @@ const inTurn = createQueue()
 /** One after the other: what a running one writes would be written twice. */
 export const takeUpLeftWork = (): Promise<void> => inTurn(takeUpAll)
 
-/** A tab that is only hidden, or closes in peace, has long written everything by then. */
+/** A tab that closes in peace has long written everything by then. */
 const leftBehindMs = 3000
 
-/** Another tab has noted what it has yet to write, perhaps because it is being closed. */
+const notesOf = (page: string): string[] =>
+  leftWrites().flatMap(left => (left.page === page ? left.id : []))
+
+const awaited = new Set<string>()
+
+/** Once a page writes no more by itself, what it has noted and not written is for others. */
+const takeUpAfter = async (page: string): Promise<void> => {
+  if (awaited.has(page)) return
+  awaited.add(page)
+  await whenWritingEnds(page)
+  for (let before = notesOf(page); before.length > 0; ) {
+    await pause(leftBehindMs)
+    const left = notesOf(page)
+    if (before.some(id => left.includes(id))) {
+      void takeUpLeftWork()
+      break
+    }
+    before = left
+  }
+  awaited.delete(page)
+}
+
 const takeUpOtherTab = ({ key, newValue }: StorageEvent): void => {
-  if (!key || !newValue || !isLeftKey(key)) return
-  setTimeout(() => {
-    if (safeLocalStorage()?.getItem(key)) void takeUpLeftWork()
-  }, leftBehindMs)
+  const page = key && newValue && pageOfLeftKey(key)
+  if (page) void takeUpAfter(page)
 }

@@ -142,3 +142,23 @@ test("a link to a new note stays one when another tab had room for it first", as
     expect(stateOf(tab).objects.get(target)?.title).toBe("Garden")
   }
 })
+
+test("what one tab goes on typing is not taken over by another before its end", async () => {
+  const { left, right } = await openTabs("Emil")
+  const note = await createNote(left, "Plan", line("one"))
+  await openOn([left, right], note)
+  const [id] = topBlocks(left, note) as [string]
+  // The left one is so busy that it comes to write nothing.
+  left.data.dataStore.apply = args => {
+    left.data.noteWrite({ name: "apply", args })
+    return new Promise(() => {})
+  }
+  write(left, note, id, "one and")
+  void right.data.takeTurn(() => pause(100))
+  const taking = right.data.takeUpLeftWork()
+  await pause(50)
+  write(left, note, id, "one and two")
+  await taking
+  left.closeTab()
+  await shows(right, note, "one and two")
+})

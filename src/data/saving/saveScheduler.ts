@@ -24,6 +24,7 @@ import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { areWritesNoted, noteWrite, type OwnWrite, setPageLeft } from "../store/writeJournal.ts"
+import { setHindrance } from "../store/writingPages.ts"
 import { type BlockMarks, marksOf } from "./blockMarks.ts"
 import { pendingCreations } from "./creations.ts"
 import { saysTheSame, showUnsavedWords, writeInAllNotes } from "./sharedLines.ts"
@@ -63,8 +64,14 @@ let endedWrites = 0
 /** For the open sequence, once the database is open and the first data is loaded. */
 export const watchTreeChanges = (): void => {
   outlineStore.subscribe(markChanges)
-  globalThis.addEventListener?.("pagehide", saveWhileLeaving)
-  globalThis.addEventListener?.("pageshow", () => setPageLeft(false))
+  globalThis.addEventListener?.("pagehide", () => {
+    saveWhileLeaving()
+    setHindrance("ends", true)
+  })
+  globalThis.addEventListener?.("pageshow", () => {
+    setHindrance("ends", false)
+    setPageLeft(false)
+  })
   globalThis.addEventListener?.("beforeunload", holdPage)
   if (typeof document === "undefined") return
   document.addEventListener("visibilitychange", () => {

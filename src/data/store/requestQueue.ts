@@ -11,6 +11,7 @@ import {
   pageInSight,
   type RequestRecord,
 } from "./writeJournal.ts"
+import { setHindrance } from "./writingPages.ts"
 
 /** One operation of the data store. */
 export interface Operation {
@@ -116,9 +117,12 @@ export const dataStoreQueue = async (
   }
   const write = noteWrite({ name, args })
   try {
-    return await runWrite(operation, args, write.id)
+    const answer = await runWrite(operation, args, write.id)
+    setHindrance("fails", false)
+    return answer
   } catch (error) {
     if (error instanceof AppError) throw error
+    setHindrance("fails", true)
     // Whoever has left the page can't be told, and the next one, or another tab, may have room.
     await pageInSight()
     if (write.isTaken()) return inMemory()

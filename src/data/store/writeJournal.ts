@@ -7,6 +7,7 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { currentAccount } from "../account/account.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
 import { currentUserId } from "../sync/syncDatabase.ts"
+import { holdWriting, pageId, setHindrance } from "./writingPages.ts"
 
 /** One call of an operation of the data store. */
 export interface RequestRecord {
@@ -27,23 +28,26 @@ export interface OwnWrite extends NotedWrite {
 }
 
 export interface LeftWrite extends NotedWrite, RequestRecord {
+  readonly page: string
   /** When it was asked for. */
   readonly at: number
 }
 
 const prefix = "plenk-os:write:"
-const pageId = crypto.randomUUID()
 let count = 0
 
-/** Whether another page has noted a write under this key. */
-export const isLeftKey = (key: string): boolean =>
-  key.startsWith(prefix) && !key.startsWith(prefix + pageId)
+/** The other page that has noted a write under this key; null for any other key. */
+export const pageOfLeftKey = (key: string): string | null => {
+  const page = key.startsWith(prefix) ? key.slice(prefix.length).split(":", 1)[0]! : pageId
+  return page === pageId ? null : page
+}
 
 let isFrozen = false
 
 /** For a page that can write no more: what it has noted is for the next one. */
 export const keepNotedWrites = (): void => {
   isFrozen = true
+  setHindrance("isInMemory", true)
   setPageLeft(true)
   endWaits()
 }
@@ -109,6 +113,7 @@ export const areWritesNoted = (): boolean => {
 const writerId = (): string => currentUserId() || (currentAccount()?.user.id ?? "")
 
 export const noteWrite = ({ name, args }: RequestRecord): OwnWrite => {
+  holdWriting()
   const id = `${pageId}:${++count}`
   const storage = safeLocalStorage()
   const about = { userId: writerId(), at: Date.now(), count, name }
@@ -139,13 +144,15 @@ export const noteWrite = ({ name, args }: RequestRecord): OwnWrite => {
 export const leftWrites = (): LeftWrite[] => {
   const storage = safeLocalStorage()
   const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
-  const notes = keys.filter(isLeftKey).flatMap(key => {
+  const notes = keys.flatMap(key => {
+    const page = pageOfLeftKey(key)
+    if (page === null) return []
     const note = parseJsonText(storage?.getItem(key) ?? null)
     if (!isRecord(note) || !isRecord(note.args) || note.userId !== currentUserId()) return []
     const [at, order] = [Number(note.at), Number(note.count)]
     const id = key.slice(prefix.length)
     const forget = () => attempt(() => storage?.removeItem(key))
-    return [{ id, order, at, name: String(note.name), args: note.args, forget }]
+    return [{ id, page, order, at, name: String(note.name), args: note.args, forget }]
   })
   return notes.sort((a, b) => a.at - b.at || a.order - b.order)
 }

@@ -1,0 +1,24 @@
+type Work = (lock: object | null) => unknown
+
+/** The locks that the pages of one browser have in common. Those of a page that has gone are free. */
+export const createBrowserLocks = () => {
+  const ends = new Map<string, Promise<unknown>>()
+  return (isAlive: () => boolean, pageEnd: Promise<unknown>) => ({
+    request: async (name: string, ...[options, work]: [object | Work, Work?]) => {
+      const run = work ?? (options as Work)
+      const before = ends.get(name)
+      if (before && "ifAvailable" in options) return run(null)
+      const held = (async () => {
+        await before
+        return isAlive() ? run({ name }) : null
+      })()
+      const end = Promise.all([before, Promise.race([held.catch(() => {}), pageEnd])])
+      ends.set(name, end)
+      void end.then(() => ends.get(name) === end && ends.delete(name))
+      return held
+    },
+    query: async () => ({ held: Array.from(ends.keys(), name => ({ name })) }),
+  })
+}
+
+export type PageLocks = ReturnType<ReturnType<typeof createBrowserLocks>>
