@@ -78,7 +78,7 @@ export const codeKeyRules: readonly KeyRule[] = [
   { key: "Enter", do: breakLine },
   { key: "Tab", held: "none", when: ({ isCaret }) => isCaret, do: insertIndent },
   { key: "Tab", do: indentLines },
-  { key: "Backspace", when: ({ mod, alt, atStart }) => mod || alt || !atStart, do: null },
+  { key: "Backspace", when: ({ atStart }) => !atStart, do: null },
   {
     key: "Backspace",
     when: ({ atEnd }) => atEnd,

@@ -15,6 +15,7 @@ import { blockKeyAction, handleEditorKeyDown } from "./editorKeymap.ts"
 afterEach(() => {
   noteLayoutDefaults.store.setState({ value: {} })
   setOutlineCommands(() => false)
+  vi.unstubAllGlobals()
 })
 
 const codes: Readonly<Record<string, string>> = {
@@ -34,7 +35,7 @@ const keyEvent = (keys: string, more: object = {}): KeyboardEvent => {
     ctrlKey: held.includes("Ctrl"),
     altKey: held.includes("Alt"),
     shiftKey: held.includes("Shift"),
-    metaKey: false,
+    metaKey: held.includes("Meta"),
     getModifierState: (name: string) => held.includes(name),
     ...more,
   } as unknown as KeyboardEvent
@@ -78,6 +79,10 @@ test.each<Case>([
   ["o|ne", "Backspace", untouched],
   ["«one»", "Backspace", untouched],
   ["one|\ntodo: two", "Delete", "one|two"],
+  ["up\n|one", "Ctrl+Backspace", "up|one"],
+  ["todo: |one", "Ctrl+Backspace", "|one"],
+  ["up\n|one", "Alt+Backspace", untouched],
+  ["one|\ntwo", "Ctrl+Delete", "one|two"],
   ["up\none|two", "Tab", "up\n  one|two"],
   ["up\n  one|two", "Shift+Tab", "up\none|two"],
   ["one|", "Ctrl+Enter, Ctrl+Enter", "done: one|"],
@@ -111,6 +116,19 @@ test.each<Case>([
   ["···然后呢|", "Enter", "···然后呢\n|"],
   ["···and then he left|", "Enter", "···and then he left\n|"],
 ])("Markdown changes the block: %j, %j", expectCase)
+
+test.each<Case>([
+  ["up\n|one", "Alt+Backspace", "up|one"],
+  ["up\n|one", "Meta+Backspace", "up|one"],
+  ["up\n|one", "Ctrl+h", "up|one"],
+  ["up\no|ne", "Ctrl+h", untouched],
+  ["one|\ntwo", "Alt+Delete", "one|two"],
+  ["one\nt|wo", "Ctrl+p", "o|ne\ntwo"],
+  ["o|ne\ntwo", "Ctrl+n", "one\nt|wo"],
+])("a Mac has more keys for the same: %j, %s", (...given) => {
+  vi.stubGlobal("navigator", { platform: "MacIntel" })
+  expectCase(...given)
+})
 
 test("a fence names the language", () => {
   const langOf = (drawing: string) => {

@@ -37,6 +37,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { isMacPlatform } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { isCaretOnEdgeLine, shownCaret } from "../surface/caret.ts"
 import { contentBetween, textBefore, textEnd } from "../surface/editorText.ts"
@@ -331,6 +332,29 @@ const markdownRules: readonly KeyRule[] = [
   },
 ]
 
+/** Those that delete whole words, too. On other computers Alt and Backspace undo. */
+const isDeletion = ({ alt }: KeyPress): boolean => !alt || isMacPlatform()
+
+const joinRules: readonly KeyRule[] = [
+  {
+    key: "Backspace",
+    when: press => press.atStart && Boolean(press.kind) && !isOutlineBullet(press),
+    do: ({ id }) => setKind(id, null),
+  },
+  {
+    key: "Backspace",
+    // Who holds the key down to empty the line doesn't mean what is above it.
+    when: press => press.atStart && !press.event.repeat && caretBesideEmptyLine(press) !== null,
+    do: deleteEmptyLine,
+  },
+  {
+    key: "Backspace",
+    when: ({ atStart }) => atStart,
+    do: ({ id }) => dispatchAndFocus({ type: "mergeIntoPrevious", id }),
+  },
+  { key: "Delete", when: ({ atEnd }) => atEnd, do: mergeNext },
+]
+
 const outlineRules: readonly KeyRule[] = [
   {
     key: "Enter",
@@ -341,26 +365,7 @@ const outlineRules: readonly KeyRule[] = [
   { key: "Enter", held: "none", do: splitBlock },
   // With a modifier it breaks the line within the block, which is the editor's own matter.
   { key: "Enter", do: null },
-  {
-    key: "Backspace",
-    held: "shift",
-    when: press => press.atStart && Boolean(press.kind) && !isOutlineBullet(press),
-    do: ({ id }) => setKind(id, null),
-  },
-  {
-    key: "Backspace",
-    held: "shift",
-    // Who holds the key down to empty the line doesn't mean what is above it.
-    when: press => press.atStart && !press.event.repeat && caretBesideEmptyLine(press) !== null,
-    do: deleteEmptyLine,
-  },
-  {
-    key: "Backspace",
-    held: "shift",
-    when: ({ atStart }) => atStart,
-    do: ({ id }) => dispatchAndFocus({ type: "mergeIntoPrevious", id }),
-  },
-  { key: "Delete", held: "shift", when: ({ atEnd }) => atEnd, do: mergeNext },
+  ...rulesWhen(isDeletion, joinRules),
   {
     key: "Tab",
     held: "none",

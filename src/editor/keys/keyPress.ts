@@ -13,7 +13,8 @@ import {
 } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { isModHeld, pressedKey } from "#shared/lib/pressedKey.ts"
+import { isMacPlatform } from "#shared/lib/platform.ts"
+import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { textEnd } from "../surface/editorText.ts"
@@ -70,8 +71,24 @@ const ruleApplies = (rule: KeyRule, press: KeyPress): boolean => {
   return when?.(press) ?? true
 }
 
-/** WebKit on Linux has no name for Tab with Shift. */
-export const keyOf = ({ key, code }: KeyboardEvent): string => (key === "Unidentified" ? code : key)
+/** With Ctrl, in every text on a Mac. */
+const macKeys: Readonly<Record<string, string>> = {
+  KeyH: "Backspace",
+  KeyD: "Delete",
+  KeyP: "ArrowUp",
+  KeyN: "ArrowDown",
+  KeyB: "ArrowLeft",
+  KeyF: "ArrowRight",
+}
+
+const readKey = (event: KeyboardEvent): Pick<KeyPress, "key" | "mod" | "alt"> => {
+  const { name, ctrl, alt, meta } = pressedKey(event)
+  const macKey = isMacPlatform() && ctrl && !alt && !meta && macKeys[name]
+  if (macKey) return { key: macKey, mod: false, alt }
+  // WebKit on Linux has no name for Tab with Shift.
+  const key = event.key === "Unidentified" ? event.code : event.key
+  return { key, mod: ctrl || meta, alt }
+}
 
 /** Null when the pane that is being edited is gone. */
 export const readKeyPress = (
@@ -86,10 +103,8 @@ export const readKeyPress = (
   const state = event.isTrusted ? readDomSelection(view) : view.state
   const { empty: isCaret, from } = state.selection
   return {
-    key: keyOf(event),
+    ...readKey(event),
     event,
-    mod: isModHeld(event),
-    alt: pressedKey(event).alt,
     shift: event.shiftKey || false,
     view,
     state,

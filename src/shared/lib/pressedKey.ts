@@ -84,9 +84,3 @@ export const pressedKey = (
     meta,
   }
 }
-
-/** The command or the control key, on any computer. */
-export const isModHeld = (event: KeyEvent): boolean => {
-  const { ctrl, meta } = pressedKey(event)
-  return ctrl || meta
-}
