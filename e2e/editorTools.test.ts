@@ -130,6 +130,18 @@ test("an at sign behind a word is text until a note is chosen, and can be taken 
   expect(await written()).toEqual(["to be"])
 })
 
+test("what stands behind an at sign stays text unless a note is called so, or is made by hand", async () => {
+  await edit([])
+  await type("ask @bob tomorrow")
+  await press("Enter")
+  await type("Next")
+  expect(await written()).toEqual(["ask @bob tomorrow"])
+  await edit([])
+  await type("run `npm i @types/node` and @New idea")
+  await press("ArrowDown", "Enter")
+  expect(await written()).toEqual(["run ", "npm i @types/node,code", " and ", "<New idea>"])
+})
+
 test("an at sign with a blank behind it is only a sign", async () => {
   await edit([])
   await type("meet @ 5pm")

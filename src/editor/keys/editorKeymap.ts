@@ -149,6 +149,23 @@ const lineBeside = (
   return around ? lineBeside(around, tabs.tabsId, up) : crossPartNeighbour(state, pane, up)
 }
 
+/** The first or last line of a part. What its tabs hold counts as well. */
+const edgeLine = ({ tree, scope, pane }: KeyPress["pane"], isEnd: boolean): Line | null => {
+  const tabs = tabsOfPane(pane)
+  const around = tabs && resolvePane(outlineStore.getState(), tabs.pane)
+  if (around) return edgeLine(around, isEnd)
+  const edge = scope ?? childrenOf(tree, null).at(isEnd ? -1 : 0)
+  if (!edge) return null
+  const id = skipDividers(tree, isEnd ? lastVisibleDescendant(tree, edge, scope) : edge, isEnd)
+  return id && isInScope(tree, scope, id) ? lineInside({ id, pane }, isEnd) : null
+}
+
+const enterEdgeLine = (press: KeyPress): void => {
+  const isEnd = press.key === "End"
+  const line = edgeLine(press.pane, isEnd)
+  if (line) setEditing({ ...line, caret: isEnd ? "end" : "start" })
+}
+
 /** Where the caret goes when it leaves the block. */
 const neighbour = (press: KeyPress) => lineBeside(press.pane, press.id, goesUp(press))
 
@@ -281,6 +298,11 @@ const sharedRules: readonly KeyRule[] = [
   { shortcut: "followLink", do: ({ view, state }) => followLinkAtCaret(view, state, false) },
   { shortcut: "followLinkRight", do: ({ view, state }) => followLinkAtCaret(view, state, true) },
   { when: press => commandOf(press) !== null, do: runCommand },
+  {
+    key: ["Home", "End"],
+    when: ({ mod, alt, shift }) => mod && !alt && !shift,
+    do: enterEdgeLine,
+  },
   {
     key: "`",
     when: press => !press.mod && !isCode(press) && selectsOutside(press),

@@ -1,5 +1,6 @@
 /** The keys that link. They come with the tools that they open, until when an "@" is text. */
 
+import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import {
   actionOfRules,
@@ -10,6 +11,7 @@ import {
   readKeyPress,
 } from "../keys/keyPress.ts"
 import { closeSuggestions } from "../menus/suggestState.ts"
+import { textBefore } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { setToolbarMode } from "../toolbar/formatToolbarStore.ts"
@@ -33,8 +35,17 @@ const linkEditor = ({ view, state }: KeyPress): KeyAction => {
   return wikiLink && (() => editWikiLinkAtCaret(wikiLink))
 }
 
+/** What is typed becomes inline code with the second one. */
+const isBehindBackquote = (state: EditorState): boolean =>
+  textBefore(state).split("`").length % 2 === 0
+
 const rules: readonly KeyRule[] = [
-  { key: "@", when: ({ mod, state }) => !mod && !isInCode(state), do: openAtSign },
+  {
+    key: "@",
+    when: ({ mod, state, isCaret }) =>
+      !mod && !isInCode(state) && !(isCaret && isBehindBackquote(state)),
+    do: openAtSign,
+  },
   {
     shortcut: "link",
     when: ({ cell, isCaret }) => !cell && !isCaret,

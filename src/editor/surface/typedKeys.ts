@@ -9,10 +9,13 @@ export const pressKey = (view: EditorView, key: string, shiftKey = false): boole
 
 const keys: Readonly<Record<string, string>> = { "\n": "Enter", "\t": "Tab" }
 
-/** As if every character came from its key, with all that keys do. */
+/**
+ * As if every character came from its key, with all that keys do. Only "@" is just a letter: what stands
+ * behind it here would not reach the field that it opens.
+ */
 export const typeText = (view: EditorView, text: string): void => {
   for (const character of text) {
-    if (pressKey(view, keys[character] ?? character)) continue
+    if (character !== "@" && pressKey(view, keys[character] ?? character)) continue
     const { from, to } = view.state.selection
     const insert = () => view.state.tr.insertText(character, from, to).scrollIntoView()
     if (!view.someProp("handleTextInput", handle => handle(view, from, to, character, insert))) {

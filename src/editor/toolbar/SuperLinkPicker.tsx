@@ -23,6 +23,7 @@ import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore
 import {
   currentSuperLink,
   isBehindWord,
+  isCalled,
   isMailAddress,
   keepTyped,
   removeAtSign,
@@ -43,17 +44,20 @@ const objectOf = (item: SuggestItem): LinkedObject | null => {
   return object && isLive(object) ? { id: object.id, created: false } : null
 }
 
-const insertLink = (view: EditorView, item: SuggestItem): void => {
+const insertLink = (view: EditorView, item: SuggestItem, typed: string): void => {
   const snapshot = currentSuperLink(view)
   const link = snapshot && !snapshot.insert ? selectionLink(snapshot) : null
   if (link && !link.ok) return
   const target = snapshot && objectOf(item)
-  if (snapshot && target) {
-    const { from, to } = snapshot
-    const marks = link && contentFragment(view.state, [link.node]).firstChild!.marks
-    const label = link?.node.attrs.label
-    insertObjectLink(view, from, target, { to, label, ...(marks && { marks }) })
+  if (!snapshot || !target) {
+    // The line has changed, or the note has gone.
+    keepTyped(view, typed)
+    return
   }
+  const { from, to } = snapshot
+  const marks = link && contentFragment(view.state, [link.node]).firstChild!.marks
+  const label = link?.node.attrs.label
+  insertObjectLink(view, from, target, { to, label, ...(marks && { marks }) })
   closeFormatToolbar()
   returnToText()
 }
@@ -86,9 +90,14 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   const [query, setQuery] = useState(() => snapshot?.text.trim() ?? "")
   /** The title that a class is being chosen for. */
   const [moreFor, setMoreFor] = useState<string | null>(null)
-  const [firstIndex] = useState(() => (isBehindWord(snapshot) ? -1 : 0))
-  const [index, setIndex] = useState(firstIndex)
+  /** By the arrow keys. */
+  const [chosen, setChosen] = useState<number | null>(null)
   const list = useRef<HTMLDivElement>(null)
+  const items = moreFor === null ? superLinkItems(objects, query) : classRows(moreFor)
+  const [isInWord] = useState(() => isBehindWord(snapshot))
+  // In a sentence, what no note is called is text, until somebody chooses to make one of it.
+  const isName = !replacesAtSign(snapshot) || (!isInWord && isCalled(objects, items[0], query))
+  const index = chosen ?? (isName ? 0 : -1)
   useLayoutEffect(() => {
     list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" })
   }, [index, moreFor])
@@ -101,7 +110,6 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     return onOutsidePress(leave, { inside: target => isInside(target, ["formatToolbar"]) })
   }, [view, snapshot])
 
-  const items = moreFor === null ? superLinkItems(objects, query) : classRows(moreFor)
   const notice = noticeOf(snapshot)
   const isBlocked = notice?.kind === "blocked"
   /** Nothing is chosen, and what was typed behind the "@" is no name. */
@@ -109,12 +117,12 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
 
   const openClasses = (title: string) => {
     setMoreFor(title)
-    setIndex(0)
+    setChosen(0)
   }
   const leaveClasses = () => {
     setMoreFor(null)
     const rows = superLinkItems(objects, query)
-    setIndex(
+    setChosen(
       Math.max(
         0,
         rows.findIndex(({ kind }) => kind === "moreTypes"),
@@ -124,7 +132,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   const choose = (item: SuggestItem) => {
     if (item.kind === "moreTypes") return openClasses(item.title)
     try {
-      insertLink(view, item)
+      insertLink(view, item, query)
     } catch (error) {
       // The words are another name of several notes.
       if (!(error instanceof AppError)) throw error
@@ -135,10 +143,11 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   const type = (text: string) => {
     // The blank behind such a text or a lone "@": one is in the middle of a sentence.
     const isLone = snapshot?.insert && !query && text.trim() === ""
-    if (isLone || (isText && text === `${query} `)) return keepTyped(view, text)
+    const isPartOfWord = (isInWord && chosen === null) || isMailAddress(snapshot, query)
+    if (isLone || (isPartOfWord && text === `${query} `)) return keepTyped(view, text)
     setQuery(text)
     setMoreFor(null)
-    setIndex(firstIndex)
+    setChosen(null)
   }
 
   const press = (event: KeyboardEvent) => {
@@ -149,7 +158,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     let action: (() => void) | null = null
     if (direction && items.length) {
       const start = direction < 0 ? Math.max(index, 0) : index
-      action = () => setIndex(wrapIndex(start, direction, items.length))
+      action = () => setChosen(wrapIndex(start, direction, items.length))
     } else if (key === "Enter" && isText) {
       action = () => {
         keepTyped(view, query)

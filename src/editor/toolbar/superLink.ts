@@ -135,9 +135,13 @@ export const isMailAddress = (snapshot: SuperLinkSnapshot | null, typed: string)
 
 /** Closes the choice. What was typed in its field goes on behind the "@". */
 export const keepTyped = (view: EditorView, typed: string): void => {
-  const isAtSign = currentSuperLink(view)?.insert
+  const { mention } = formatToolbarStore.getState()
+  const isChanged = !currentSuperLink(view)
   cancelSuperLink(view)
-  if (!isAtSign || !typed) return
+  if (!mention?.insert || outlineStore.getState().editing?.id !== mention.editing.id) return
+  // The line has changed meanwhile, and the caret with it.
+  if (isChanged) view.focus()
+  if (!typed) return
   const text = typed.trimEnd()
   const change = view.state.tr.insertText(text)
   const blanks = typed.slice(text.length)
@@ -221,7 +225,9 @@ export const superLinkScore = (title: TitleTokens, words: TitleTokens): number =
   if (title.key.includes(words.key)) return title.key.startsWith(words.key) ? 8500 : 8000
   const shared = words.tokens.filter(token => title.tokens.includes(token))
   const share = lengthOf(shared) / Math.max(1, lengthOf(words.tokens))
-  if (words.tokens.length >= 2 && shared.length === words.tokens.length) return 7000 + share * 100
+  if (words.tokens.length >= 2 && shared.length === words.tokens.length) {
+    return scoreOfAllWords + share * 100
+  }
   // Short titles of one word would be found in everything.
   const isTelling = title.tokens.length >= 2 || title.key.replace(/\s/g, "").length >= 4
   const isWithin =
@@ -232,6 +238,9 @@ export const superLinkScore = (title: TitleTokens, words: TitleTokens): number =
   const isClose = shared.length >= 2 && shared.length / most >= 0.66
   return isClose && !shared.every(isNumber) ? 5000 + share * 500 : 0
 }
+
+/** From here on the title has all of the words. */
+const scoreOfAllWords = 7000
 
 const known = new WeakMap<ObjectRecord, readonly TitleTokens[]>()
 
@@ -274,6 +283,14 @@ const superLinkCandidates = (
     title,
     objectClassId,
   }))
+}
+
+/** Whether the note is called so, and not only by some of the words. */
+export const isCalled = (objects: Objects, item: SuggestItem | undefined, query: string) => {
+  const object = item?.kind === "object" && objects.get(item.objectId)
+  const words = titleTokens(query)
+  const isLike = (title: TitleTokens) => superLinkScore(title, words) >= scoreOfAllWords
+  return Boolean(object) && (!words.key || tokensOf(object as ObjectRecord).some(isLike))
 }
 
 /** The notes that fit, then what could be made of the words. */

@@ -1,6 +1,7 @@
 /** Find and replace in the note of one side of the window. */
 import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, X } from "lucide-react"
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react"
+import { flushSync } from "react-dom"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { type FindHost, getFindHost } from "#core/navigation/notes/findHost.ts"
 import { useRoute } from "#core/navigation/routes/router.ts"
@@ -20,6 +21,8 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
+import { drawRow } from "../pane/drawnRows.ts"
+import { scrollToRow } from "../selection/rowElements.ts"
 import { currentIndex, findInNote } from "./findInNote.ts"
 import { clearFindMarks, drawFindMarks, findScroller } from "./findMarks.ts"
 import { replaceAll, replaceCurrent } from "./findReplace.ts"
@@ -36,6 +39,9 @@ const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
     .find(key => resolvePane(outlineStore.getState(), key)?.tree.blocks.has(id))
   if (!pane) return
   setSelection({ anchor: id, head: id }, pane)
+  // What was found may be far away.
+  flushSync(() => drawRow(pane, id))
+  scrollToRow(pane, id)
   tellHand({ type: "caretComing" })
 }
 
@@ -76,7 +82,7 @@ const useFindMarks = (host: FindHost | null, matches: readonly FindMatch[], curr
 const noMatches: readonly FindMatch[] = []
 
 const change = (fields: Partial<FindState>, host: FindHost | null): void => {
-  findStore.setState({ ...fields, activeIndex: 0 })
+  findStore.setState({ ...fields, activeIndex: null })
   if (host && findStore.getState().query) revealCurrentMatch(host)
 }
 

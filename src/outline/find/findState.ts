@@ -2,8 +2,16 @@
 
 import { getFindHost, selectedTextForFind } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/tabList.ts"
+import type { CellPlace } from "#model/kinds/table.ts"
+import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+
+interface FindStart {
+  readonly blockId: string
+  readonly cell?: CellPlace | undefined
+  readonly offset: number
+}
 
 export interface FindState {
   readonly open: boolean
@@ -12,8 +20,10 @@ export interface FindState {
   readonly query: string
   readonly replacement: string
   readonly matchCase: boolean
-  /** The place of the current match among all of them. */
-  readonly activeIndex: number
+  /** The place of the current match among all of them; null for the first one from the caret on. */
+  readonly activeIndex: number | null
+  /** Where the caret was when the bar opened, or the selected block. */
+  readonly startsAt: FindStart | null
   /** Rises with every request to open: the bar then takes the focus. */
   readonly focusSeq: number
   readonly focusTarget: "find" | "replace"
@@ -33,7 +43,8 @@ export const findStore = createStateStore<FindState>({
   query: "",
   replacement: "",
   matchCase: false,
-  activeIndex: 0,
+  activeIndex: null,
+  startsAt: null,
   focusSeq: 0,
   focusTarget: "find",
   stepSeq: 0,
@@ -45,11 +56,19 @@ export const findStore = createStateStore<FindState>({
 export const stepFind = (stepDir: 1 | -1): void =>
   findStore.setState(({ open, stepSeq }) => (open ? { stepSeq: stepSeq + 1, stepDir } : {}))
 
+const findStart = (): FindStart | null => {
+  const caret = captureCaret(outlineStore.getState())
+  if (!caret?.editing) return caret?.selection ? { blockId: caret.selection.head, offset: 0 } : null
+  const { id, cell, caret: offset } = caret.editing
+  return { blockId: id, cell, offset: typeof offset === "number" ? offset : 0 }
+}
+
 /** False where the side shows no note to search. */
 export const openFindBar = (side: Side, replace = false): boolean => {
   if (!getFindHost(side)) return false
   const selected = selectedTextForFind(side)
   const { editing } = outlineStore.getState()
+  const startsAt = findStart()
   if (editing) setEditing(null)
   findStore.setState(before => {
     const wasOpen = before.open && before.side === side
@@ -59,7 +78,8 @@ export const openFindBar = (side: Side, replace = false): boolean => {
       side,
       replaceOpen: replace || (wasOpen && before.replaceOpen),
       query,
-      activeIndex: selected ? 0 : before.activeIndex,
+      activeIndex: selected || startsAt ? null : before.activeIndex,
+      startsAt: startsAt ?? before.startsAt,
       focusSeq: before.focusSeq + 1,
       focusTarget: replace && wasOpen && !selected && query ? "replace" : "find",
       restoreFocusBlockId: editing?.id ?? before.restoreFocusBlockId,
