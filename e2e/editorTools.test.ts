@@ -139,7 +139,8 @@ test("what stands behind an at sign stays text unless a note is called so, or is
   await edit([])
   await type("run `npm i @types/node` and @New idea")
   await press("ArrowDown", "Enter")
-  expect(await written()).toEqual(["run ", "npm i @types/node,code", " and ", "<New idea>"])
+  const note = expect.stringMatching(/^<[\w-]{36}>$/)
+  expect(await written()).toEqual(["run ", "npm i @types/node,code", " and ", note])
 })
 
 test("an at sign with a blank behind it is only a sign", async () => {
@@ -185,4 +186,17 @@ test("a word right behind an Enter that only closed a list begins the next line"
   const lines = (await playground.read()).slice(0, 3).map(({ content }) => content[0])
   const texts = ["https://example.com/recipe", "Buy #milk", "Eggs"]
   expect(lines).toMatchObject(texts.map(text => ({ text })))
+})
+
+test("a backquote that is a dead key makes the selected text code, and a letter with it takes its place", async () => {
+  await edit([text("see the word")])
+  await press("Control+Shift+ArrowLeft")
+  await playground.compose("`", "`")
+  await expect.poll(written).toEqual(["see the ", "word,code"])
+  await press("Control+z")
+  expect(await written()).toEqual(["see the word"])
+  await edit([text("see the word")])
+  await press("Control+Shift+ArrowLeft")
+  await playground.compose("`", "à")
+  await expect.poll(written).toEqual(["see the à"])
 })

@@ -10,6 +10,7 @@ import { editorSchema } from "../content/schema.ts"
 import { inlineAtomView } from "./chipViews.ts"
 import { codeColouring } from "./codeColouring.ts"
 import { composedWords } from "./composition.ts"
+import { deadBackquote } from "./deadBackquote.ts"
 import { textEnd, textStart } from "./editorText.ts"
 import { breakLine, inputRules } from "./inputRules.ts"
 import { plainChips, toggleMark } from "./markCommands.ts"
@@ -101,7 +102,15 @@ const atomView =
 
 /** All that the editor adds to the schema. It has no history: that is the store's. */
 export const editorExtensions = {
-  plugins: [composedWords, inputRules, editingKeys, codeColouring, plainChips, longWords],
+  plugins: [
+    deadBackquote,
+    composedWords,
+    inputRules,
+    editingKeys,
+    codeColouring,
+    plainChips,
+    longWords,
+  ],
   nodeViews: { wikiLink: atomView("wikiLink"), blockRef: atomView("blockRef") },
   clipboardSerializer: new CopiedTextSerializer(nodes, marks),
 } as const

@@ -136,16 +136,20 @@ const isUnlinkedText = (content: InlineContent): content is readonly TextNode[] 
 
 const isCode = ({ marks }: TextNode): boolean => marks?.some(({ type }) => type === "code") ?? false
 
-/** Makes the selected text code, without any other look; or plain text when all of it is code. */
+/** The text as code, without any other look; or as plain text when all of it is code. Null for links. */
+export const inlineCodeOf = (content: InlineContent): InlineContent | null => {
+  if (!content.length || !isUnlinkedText(content)) return null
+  const marks = content.every(isCode) ? [] : [{ type: "code" } as const]
+  return joinContent(content.map(({ text }) => withMarks({ type: "text", text }, marks)))
+}
+
 export const toggleInlineCode = (view: EditorView, state: EditorState): void => {
   const { from, to, anchor, head } = state.selection
-  const content = contentBetween(state, from, to)
-  if (!content.length || !isUnlinkedText(content)) {
+  const runs = inlineCodeOf(contentBetween(state, from, to))
+  if (!runs) {
     showInlineCodeHint()
     return
   }
-  const marks = content.every(isCode) ? [] : [{ type: "code" } as const]
-  const runs = joinContent(content.map(({ text }) => withMarks({ type: "text", text }, marks)))
   dismissToast(hintId)
   const change = state.tr.replaceWith(from, to, contentFragment(state, runs))
   change.setSelection(TextSelection.create(change.doc, anchor, head))
