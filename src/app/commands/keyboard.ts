@@ -25,6 +25,7 @@ import {
   paneOfElement,
   readAttribute,
 } from "#shared/lib/domAttributes.ts"
+import { readKeyboardLayout } from "#shared/lib/keyboardLayout.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
 import { desktopBridge, desktopHistoryStep, inDesktopShell } from "#shared/lib/platform.ts"
@@ -183,6 +184,8 @@ const install = (): (() => void) => {
   listen(document, "pointerdown", rememberPress)
   for (const type of ["pointerdown", "focusin", "compositionstart"]) listen(document, type, reset)
   listen(window, "blur", reset)
+  listen(window, "focus", () => void readKeyboardLayout())
+  void readKeyboardLayout()
   const endHolding = holdBackStrayKeys()
   const endKeeping = keepPlaceOfKeys()
   const endKeys = onKeyLayer("page", handleKey, { composing: "pass" })

@@ -1,7 +1,10 @@
 import { useEffect, useRef, useState } from "react"
+import { commandTable } from "#core/navigation/keys/commandTable.ts"
+import { combinationLabel, platformKeys } from "#core/navigation/keys/shortcutKeys.ts"
 import { storedText } from "#data/prefs/localValues.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { currentPlatform } from "#shared/lib/platform.ts"
 import { type GraphCanvasProps, useGraphCanvas } from "../shared/useGraphCanvas.tsx"
 import type { FlatLayout } from "../shared/viewHandover.ts"
 import type { FlyMode } from "./flyControl.ts"
@@ -32,6 +35,11 @@ interface FlyHintProps extends FlyHintState {
   readonly isDeserted: boolean
 }
 
+const flyKeyCaps = (): string =>
+  platformKeys(commandTable.graphFlyMove, currentPlatform())
+    .map(keys => combinationLabel(keys))
+    .join(" ")
+
 /** Says for a while how one flies, and to whoever has left the notes behind how to come back. */
 const FlyHint = ({ mode, change, isDeserted }: FlyHintProps) => {
   const [faded, setFaded] = useState(0)
@@ -59,7 +67,9 @@ const FlyHint = ({ mode, change, isDeserted }: FlyHintProps) => {
             hasRead && !isLost && "opacity-0",
           )}
         >
-          {translate(isLost ? "graphFly.hintDeserted" : texts[mode])}
+          {translate(isLost ? "graphFly.hintDeserted" : texts[mode], {
+            keys: flyKeyCaps(),
+          })}
         </p>
       )}
     </div>

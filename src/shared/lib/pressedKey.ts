@@ -1,3 +1,4 @@
+import { characterAt } from "./keyboardLayout.ts"
 import { currentPlatform, type KeyboardPlatform } from "./platform.ts"
 
 /**
@@ -40,11 +41,8 @@ const isCharacter = (key: string): boolean => key === "Dead" || [...key].length 
 
 /** Events that the editor or a browser's own tools make up lack some of these. */
 type KeyEvent = Partial<
-  Pick<
-    KeyboardEvent,
-    "key" | "code" | "ctrlKey" | "altKey" | "metaKey" | "shiftKey" | "getModifierState"
-  >
->
+  Pick<KeyboardEvent, "code" | "ctrlKey" | "altKey" | "metaKey" | "shiftKey" | "getModifierState">
+> & { readonly key?: string | undefined }
 
 /** AltGr, for which Macs have the Alt key. Windows tells it as Ctrl and Alt at once. */
 const isAltGrHeld = (event: KeyEvent, isMac: boolean): boolean =>
@@ -78,7 +76,7 @@ export const pressedKey = (
   // With Alt a Mac types other signs, also in its shortcuts.
   const isHidden = isMac && altKey && !isAltGr && isCharacter(key)
   return {
-    name: nameOf(isHidden ? { code, shiftKey } : event, isAltGr),
+    name: nameOf(isHidden ? { key: characterAt(code ?? ""), code, shiftKey } : event, isAltGr),
     ctrl: ctrlKey && !(isAltGr && altKey),
     alt: altKey && !isAltGr,
     meta,

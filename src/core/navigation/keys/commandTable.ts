@@ -84,6 +84,8 @@ export interface CommandRow {
   /** A single key, pressed while nothing is being edited; or a combination that counts anywhere. */
   readonly where?: ShortcutLayer | "both" | "anywhere"
   readonly sequence?: boolean
+  /** By the places that the keys have on an American keyboard, whatever stands on them. */
+  readonly byPlace?: true
   /** Of the desktop shell's own. */
   readonly appOnly?: boolean
   /** Offered only while this part of the application is switched on. */
@@ -423,7 +425,9 @@ export const commandTable = {
       words: ["fly", "3d", "walk", "漫游", "飞行", "图谱"],
     },
   }),
-  graphFlyMove: flying("graphFly.move", ["KeyW", "KeyA", "KeyS", "KeyD"], "graphFly.inFly"),
+  graphFlyMove: flying("graphFly.move", ["KeyW", "KeyA", "KeyS", "KeyD"], "graphFly.inFly", {
+    byPlace: true,
+  }),
   graphFlyUpDown: flying("graphFly.upDown", ["Space", "Shift"], "graphFly.inFly"),
   graphFlyLook: flying(
     "graphFly.look",

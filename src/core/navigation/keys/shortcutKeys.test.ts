@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest"
+import { readKeyboardLayout } from "#shared/lib/keyboardLayout.ts"
 import {
   type KeyboardLayout,
   type KeyOnLayout,
@@ -140,6 +141,26 @@ test.each<[KeyboardLayout, string, string | null]>([
 test("the numeric keypad has digits, too", () => {
   const event = new KeyboardEvent("keydown", { key: "2", code: "Numpad2" })
   expect(singleKeyShortcutId(event, "page", "windows")).toBe("pagePart2")
+})
+
+test("a browser that knows the keyboard tells what stands at a place", async () => {
+  const typed = (layout: KeyboardLayout) =>
+    ["KeyW", "KeyA", "KeyS", "KeyD", "KeyY"].map(code => [code, keyAt(layout, code).key] as const)
+  const readLayout = async (layout: KeyboardLayout) => {
+    vi.stubGlobal("navigator", { keyboard: { getLayoutMap: async () => new Map(typed(layout)) } })
+    await readKeyboardLayout()
+  }
+  await readLayout("French")
+  expect(shortcutHint("graphFlyMove", "windows")).toBe("Z / Q / S / D")
+  await readLayout("Dvorak")
+  const event = new KeyboardEvent("keydown", {
+    key: "ƒ",
+    code: "KeyY",
+    altKey: true,
+    metaKey: true,
+  })
+  expect(matchesShortcut("replaceInNote", event, "mac")).toBe(true)
+  await readLayout("American")
 })
 
 test("with Alt a Mac types signs, which are no others in shortcuts", () => {

@@ -1,5 +1,6 @@
 /** From key events to the ids of shortcuts, and from shortcuts to the keys as people read them. */
 import { type MessageParams, translate } from "#model/i18n/translate.ts"
+import { characterAt } from "#shared/lib/keyboardLayout.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import {
   currentPlatform,
@@ -19,13 +20,21 @@ const commands = Object.entries(commandTable) as [CommandId, CommandRow][]
 
 // Matching
 
+/** What stands on the key at that place, where the browser tells. */
+const keyAtPlace = (code: string): string => {
+  const letter = characterAt(code)?.toUpperCase() ?? ""
+  return /^[A-Z]$/.test(letter) ? `Key${letter}` : code
+}
+
 /** The combinations in force on a keyboard. */
 export const platformKeys = (
-  { keys, windows, app }: Pick<CommandRow, "keys" | "windows" | "app">,
+  { keys, windows, app, byPlace }: Pick<CommandRow, "keys" | "windows" | "app" | "byPlace">,
   platform: KeyboardPlatform,
   inDesktop = inDesktopShell(),
-): readonly string[] =>
-  platform === "windows" ? (windows ?? keys) : inDesktop ? (app ?? keys) : keys
+): readonly string[] => {
+  if (byPlace) return keys.map(keyAtPlace)
+  return platform === "windows" ? (windows ?? keys) : inDesktop ? (app ?? keys) : keys
+}
 
 /** Exactly the modifiers of the combination must be held, no more and no fewer. */
 const isCombination = (

@@ -85,14 +85,14 @@ export const graphTexts = {
   "graphFly.boost": ["加速", "加速", "Go faster"],
   "graphFly.command": ["在图谱中飞行", "在圖譜中飛行", "Fly through the graph"],
   "graphFly.hintFree": [
-    "W A S D 飞行，空格上升，Shift 下降，拖动环顾。点击空白处用鼠标转向，按 Esc 退出。",
-    "W A S D 飛行，空白鍵上升，Shift 下降，拖曳環顧。點一下空白處用滑鼠轉向，按 Esc 離開。",
-    "W A S D to fly, Space to rise, Shift to sink, drag to look around. Click an empty spot to steer with the mouse. Esc to leave.",
+    "{{keys}} 飞行，空格上升，Shift 下降，拖动环顾。点击空白处用鼠标转向，按 Esc 退出。",
+    "{{keys}} 飛行，空白鍵上升，Shift 下降，拖曳環顧。點一下空白處用滑鼠轉向，按 Esc 離開。",
+    "{{keys}} to fly, Space to rise, Shift to sink, drag to look around. Click an empty spot to steer with the mouse. Esc to leave.",
   ],
   "graphFly.hintLocked": [
-    "W A S D 飞行，空格上升，Shift 下降，鼠标环顾。点击打开准星中的笔记，双击飞过去。按 Esc 松开鼠标，再按退出。",
-    "W A S D 飛行，空白鍵上升，Shift 下降，滑鼠環顧。點一下開啟準星中的筆記，點兩下飛過去。按 Esc 放開滑鼠，再按離開。",
-    "W A S D to fly, Space to rise, Shift to sink, the mouse to look around. Click opens the note in the crosshair, double-click flies there. Esc frees the mouse, Esc again to leave.",
+    "{{keys}} 飞行，空格上升，Shift 下降，鼠标环顾。点击打开准星中的笔记，双击飞过去。按 Esc 松开鼠标，再按退出。",
+    "{{keys}} 飛行，空白鍵上升，Shift 下降，滑鼠環顧。點一下開啟準星中的筆記，點兩下飛過去。按 Esc 放開滑鼠，再按離開。",
+    "{{keys}} to fly, Space to rise, Shift to sink, the mouse to look around. Click opens the note in the crosshair, double-click flies there. Esc frees the mouse, Esc again to leave.",
   ],
   "graphFly.hintDeserted": [
     "前面没有笔记了。按 Esc 退出，再双击空白处，就能看到全部笔记。",
