@@ -152,6 +152,34 @@ test("matches far away are marked, come into sight and are replaced in one step"
   await expect.poll(() => marked("note-find")).toEqual([])
 })
 
+test("keys lead to the ends of a long note, and a search begins at the caret and leads back to it", async () => {
+  await showNote("Long")
+  const lineInView = (text: string) =>
+    page.locator(`${outline} [data-block-text]`).getByText(text, { exact: true })
+  const isSeen = (text: string) => async () => {
+    const box = await lineInView(text).boundingBox()
+    return box !== null && box.y > 0 && box.y < 700
+  }
+  await lineInView("Line 5").click()
+  await page.keyboard.press("Control+End")
+  await expect.poll(isSeen("Line 1999")).toBe(true)
+  await page.keyboard.type("!")
+  await expect.poll(isSeen("Line 1999!")).toBe(true)
+  await page.keyboard.press("Control+Home")
+  await expect.poll(isSeen("Line 0")).toBe(true)
+  for (let line = 0; line < 6; line++) await page.keyboard.press("ArrowDown")
+  await page.keyboard.press("Control+f")
+  const field = page.getByRole("textbox", { name: "Find" })
+  await field.waitFor()
+  await page.keyboard.press("Control+a")
+  await page.keyboard.type("tree")
+  const count = page.locator("[data-find-count]")
+  await expect.poll(() => count.innerText()).toBe("2 of 4")
+  await expect.poll(isInSight).toBe(true)
+  await page.keyboard.press("Escape")
+  await expect.poll(isSeen("Line 6")).toBe(true)
+})
+
 const card = (depth: number) => page.locator(`[data-peek="${depth}"]`)
 
 test("resting on a link shows the note, which can be written in and stays while it is", async () => {

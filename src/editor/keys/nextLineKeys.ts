@@ -4,6 +4,7 @@
  */
 import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { textEnd } from "../surface/editorText.ts"
 import { pressKey } from "../surface/typedKeys.ts"
 
@@ -15,10 +16,13 @@ export const noteIdleEnter = ({ state }: EditorView): void => {
 }
 
 /** A comma goes on with the line. Of the first key of a composed word some systems tell only the place. */
-const beginsLine = ({ key, code, keyCode, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
-  !(ctrlKey || metaKey || altKey) &&
-  (/^[^\s.,;:!?。，、；：！？…\p{Pe}\p{Pf}]$/u.test(key) ||
-    (keyCode === 229 && code.startsWith("Key")))
+const beginsLine = (event: KeyboardEvent): boolean => {
+  const { key, code, keyCode } = event
+  const { ctrl, alt, meta } = pressedKey(event)
+  if (ctrl || alt || meta) return false
+  const isLetter = /^[^\s.,;:!?。，、；：！？…\p{Pe}\p{Pf}]$/u.test(key)
+  return isLetter || (keyCode === 229 && code.startsWith("Key"))
+}
 
 /** Begins the next line, and leaves the key to write into it. */
 export const nextLineKeys = new Plugin({
