@@ -325,7 +325,7 @@ export const markdownToBlocks = (
   const outline = new OutlineDraft()
   for (let index = 0; index < lines.length; index++) {
     // Two blanks at its end are a line break, which it has anyway.
-    const line = lines[index]!.replace(/ {2,}$/, "")
+    const line = lines[index]!.replace(/(?<! ) {2,}$/, "")
     if (!line.trim()) continue
     const [, marker, itemText] = listItem.exec(line) ?? []
     const source = itemText ?? line.trim()

@@ -48,7 +48,7 @@ const signs = /[\\*`~]/g
 
 /** Also emphasis, highlights, HTML, characters by name, links, and tags. A picture that is missing here stays one. */
 const fileSigns =
-  /[\\*`~]|(?<![a-z\d])_|_(?![a-z\d])|(?<![\s=])={2,}|={2,}(?![\s=])|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=\[|[^\]]{0,300}\]\(https?:)|(?<!!)\[(?=[^\]]{0,300}\]\()|#/gi
+  /[\\*`~]|(?<![a-z\d])_|_(?![a-z\d])|(?<![\s=])={2,}|(?<!=)={2,}(?![\s=])|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=\[|[^\]]{0,300}\]\(https?:)|(?<!!)\[(?=[^\]]{0,300}\]\()|#/gi
 
 const escapeFileSign = (sign: string, at: number, text: string): string => {
   const after = text.slice(at + 1, at + 12)
@@ -122,7 +122,7 @@ const styledRuns = (nodes: readonly InlineNode[]): StyledRun[] => {
 /** Punctuation that no markup consists of. */
 const plainMarks = "[^\\P{P}\\\\`*_~[\\]#&]"
 const marksBefore = new RegExp(`^${plainMarks}+`, "u")
-const marksAfter = new RegExp(`${plainMarks}+$`, "u")
+const marksAfter = new RegExp(`(?<!${plainMarks})${plainMarks}+$`, "u")
 const letter = /[\p{L}\p{N}]/u
 
 /**
