@@ -1,5 +1,6 @@
 // Builds before the start, unless nothing has changed since the last time. With the name of a file: only when
 // that is missing, so that a command that belongs to a running server leaves its build alone.
+import "./checkNode.mjs"
 import { spawnSync } from "node:child_process"
 import { existsSync } from "node:fs"
 import { join } from "node:path"

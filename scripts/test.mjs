@@ -1,5 +1,6 @@
 // The whole check: format and lint, types, unit tests, build, browser tests. The last line counts the tests.
 // With words behind it, only the tests whose files have one of them in their path.
+import "./checkNode.mjs"
 import { spawn } from "node:child_process"
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
 import { connect } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import { WebSocket } from "ws"
 import { signInAt } from "../harness/testClient.ts"
 import { createAccount } from "./accounts/accounts.ts"
@@ -143,13 +143,21 @@ test.each([
 
 test("pages of other sites change nothing", async () => {
   const cookie = cookieOf(await login("Cautious", "password"))
-  for (const foreign of [{ origin: "https://evil.example" }, { origin: "null" }]) {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {})
+  const others: Record<string, string>[] = [
+    { origin: "https://evil.example" },
+    { origin: "https://evil.example", "sec-fetch-site": "cross-site" },
+    { origin: "null" },
+  ]
+  for (const foreign of others) {
     const answer = await ask("/api/auth/logout", {
       method: "POST",
       headers: { cookie, ...foreign },
     })
-    expect(answer.status).toBe(403)
+    expect([answer.status, await answer.text()]).toEqual([403, expect.stringContaining("proxy")])
   }
+  expect(warn.mock.calls.flat().filter(text => text.includes("evil.example"))).toHaveLength(1)
+  warn.mockRestore()
   expect((await ask("/api/auth/me", { headers: { cookie } })).status).toBe(200)
   const own = { cookie, origin: server.url }
   expect((await ask("/api/auth/logout", { method: "POST", headers: own })).status).toBe(200)

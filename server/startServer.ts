@@ -9,7 +9,7 @@ import { eraseDeletedNotes } from "./history/eraseDeleted.ts"
 import { pruneHistory } from "./history/pastNotes.ts"
 import { createRouter, type Exchange, type Route } from "./http/exchange.ts"
 import { busy, failure, HttpError, json, type Reply, redirect, sendReply } from "./http/reply.ts"
-import { isForeign, isOwnHost, sessionOf } from "./http/requestHead.ts"
+import { hostOf, isForeign, isOwnHost, sessionOf } from "./http/requestHead.ts"
 import { serveStatic } from "./http/sendFile.ts"
 import { resumeImports } from "./imports/runImport.ts"
 import { keepTextsFor } from "./read/noteTexts.ts"
@@ -60,6 +60,21 @@ const unknownHost = new HttpError({
   headers: { "Content-Type": "text/plain; charset=utf-8" },
   body: "morvi-os doesn't go by this name. Name it in the setting PUBLIC_HOST.\n",
 })
+
+const toldOrigins = new Set<string>()
+const mostTold = 20
+
+/** Either another site's page has sent it, or a proxy doesn't say which host was asked. */
+const foreignOrigin = (request: IncomingMessage): HttpError => {
+  const origin = String(request.headers.origin).slice(0, 200)
+  const text = `A page of ${origin} wants to change something here, but this server was asked as ${hostOf(request)}. If both are the same, the proxy between them has to pass on Host; in nginx: proxy_set_header Host $http_host;`
+  if (!toldOrigins.has(origin) && toldOrigins.size < mostTold) {
+    toldOrigins.add(origin)
+    console.warn(text)
+  }
+  const headers = { "Content-Type": "text/plain; charset=utf-8", "Cache-Control": "no-store" }
+  return new HttpError({ status: 403, headers, body: `${text}\n` })
+}
 
 /** Answers that nobody fetches stay in memory. */
 const unfetched = createAllowances(64 * 1024 * 1024)
@@ -131,7 +146,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
 
   const answer = async (exchange: Omit<Exchange, "params">): Promise<Reply | undefined> => {
     const { request, url } = exchange
-    if (isForeign(request)) throw failure(403, "foreign_origin")
+    if (isForeign(request)) throw foreignOrigin(request)
     const build = request.headers["x-client-build"]
     if (build !== undefined && !(Number(build) >= minBuild)) return json({ minBuild }, 426)
     const method = request.method === "HEAD" ? "GET" : (request.method ?? "")

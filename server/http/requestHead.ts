@@ -50,16 +50,15 @@ export const clearedCookie = (request: IncomingMessage): string =>
 
 /**
  * Whether another site's page sent a request that changes something. Browsers always name the
- * page's origin there; a request without one comes from a program.
+ * page's origin there; a request without one comes from a program. The browser's own word for it counts
+ * first: a proxy may not say which host was asked.
  */
 export const isForeign = (request: IncomingMessage): boolean => {
   const { method, headers } = request
   if (method === "GET" || method === "HEAD") return false
-  const { origin } = headers
-  if (origin === undefined) {
-    const site = headers["sec-fetch-site"]
-    return site !== undefined && site !== "same-origin" && site !== "none"
-  }
+  const { origin, "sec-fetch-site": site } = headers
+  if (site === "same-origin") return false
+  if (origin === undefined) return site !== undefined && site !== "none"
   return !URL.canParse(origin) || new URL(origin).host !== hostOf(request)
 }
 

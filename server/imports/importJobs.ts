@@ -116,7 +116,8 @@ export const changeJob = (store: Store, id: string, change: JobChange): void =>
 
 export const removeJob = (store: Store, id: string): void => store.removeRow("import_jobs", id)
 
-export const partBytes = 8 * 1024 * 1024
+/** What nginx lets through unless it is told otherwise. */
+export const partBytes = 1_000_000
 
 interface ReceivedPart {
   readonly partNumber: number

@@ -2,7 +2,7 @@
 import { useSyncExternalStore } from "react"
 import { storedJson } from "#data/prefs/localValues.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
-import { isChunkLoadError } from "#model/i18n/LazyBoundary.tsx"
+import { isChunkLoadError, moduleFailure } from "#model/i18n/LazyBoundary.tsx"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { createListeners } from "#shared/lib/listeners.ts"
@@ -138,9 +138,9 @@ export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean>
   } catch (error) {
     if (!isChunkLoadError(error)) throw error
     if (!auto) {
-      showToast(translate("loadable.moduleUpdated"), {
-        action: { label: translate("loadable.reload"), run: reloadAfterSave },
-      })
+      const failure = await moduleFailure()
+      const reload = { label: translate("loadable.reload"), run: reloadAfterSave }
+      showToast(translate(failure), failure === "loadable.moduleUpdated" ? { action: reload } : {})
     }
     return false
   }

@@ -42,6 +42,10 @@ const checkAccess = async (): Promise<GateResult | null> => {
 Object.assign(globalThis, { morviUpgradeState: setShellUpgradeState })
 
 const start = async (): Promise<void> => {
+  if (!isSecureContext) {
+    const { showInsecureScreen } = await import("./gates/InsecureScreen.tsx")
+    return showInsecureScreen()
+  }
   setDatabaseFactory(openWebDatabase)
   const isPlaceChosen = chooseStoragePlace()
   const access = signedIn().then(checkAccess)

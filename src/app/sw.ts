@@ -4,6 +4,7 @@ import {
   classifyRequest,
   isCacheable,
   isOldShell,
+  isOwnPage,
   navigationTimeoutMs,
   parallelDownloads,
   pathInScope,
@@ -49,7 +50,10 @@ const openShell = () => caches.open(shellCache(build))
 
 const download = async (path: string): Promise<Response> => {
   const response = await fetch(new URL(path, scope), { cache: "no-cache" })
-  if (!isCacheable(response)) throw new Error(`precache ${path}: ${response.status}`)
+  const isOwn =
+    isCacheable(response, path) &&
+    (path !== "index.html" || isOwnPage(await response.clone().text(), build))
+  if (!isOwn) throw new Error(`precache ${path}: ${response.status}`)
   return response
 }
 
@@ -58,7 +62,7 @@ const storeInShell = async (cache: Cache, path: string): Promise<void> => {
   if (await cache.match(url)) return
   // The names of assets change with their content, so a copy of an earlier build will do.
   const copy = path.startsWith("assets/") ? await caches.match(url) : undefined
-  await cache.put(url, copy ?? (await download(path)))
+  await cache.put(url, copy && isCacheable(copy, path) ? copy : await download(path))
 }
 
 const precache = async (): Promise<void> => {
@@ -79,8 +83,10 @@ const removeOldFiles = async (): Promise<void> => {
   const assets = new Set(build.assets)
   const runtime = await caches.open(runtimeCache)
   for (const { url } of await runtime.keys()) {
-    const path = pathInScope(url, scope)
-    if (path?.startsWith("assets/") && !assets.has(path)) await runtime.delete(url)
+    const path = pathInScope(url, scope) ?? ""
+    const isOld = path.startsWith("assets/") && !assets.has(path)
+    const stored = isOld ? undefined : await runtime.match(url)
+    if (!stored || !isCacheable(stored, path)) await runtime.delete(url)
   }
 }
 
@@ -93,7 +99,7 @@ const storeCopy = async (request: Request, response: Response): Promise<void> =>
 
 const fetchAndStore = async (event: FetchEvent): Promise<Response> => {
   const response = await fetch(event.request)
-  if (isCacheable(response)) {
+  if (isCacheable(response, pathInScope(event.request.url, scope) ?? "")) {
     event.waitUntil(storeCopy(event.request, response.clone()).catch(() => {}))
   }
   return response

@@ -9,6 +9,7 @@ import {
 import { probeOpenPeers } from "#data/open/openPeers.ts"
 import { storedText } from "#data/prefs/localValues.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { inAnyShell } from "#shared/lib/platform.ts"
 import { updateServiceWorkerNow } from "#shared/lib/pwa/registration.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -66,6 +67,18 @@ const fetchLatest = async (): Promise<unknown> => {
   const response = await fetch(`/app/version.json?t=${Date.now()}`, { cache: "no-store" })
   return response.ok ? response.json() : null
 }
+
+const answerMs = 5000
+
+/** Whether this is the server speaking, and not a network that wants a sign-in. */
+export const isServerThere = (): Promise<boolean> =>
+  Promise.race([
+    fetchLatest().then(
+      record => parseVersionRecord(record) !== null,
+      () => false,
+    ),
+    pause(answerMs).then(() => false),
+  ])
 
 const dismissedBuild = storedText("plenk-os:dismissed-build")
 

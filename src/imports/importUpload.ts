@@ -41,6 +41,7 @@ const putImportPart = async (
     onProgress: ({ loaded }) => onProgress(loaded),
     networkError: () => new Error("part network"),
   })
+  if (status === 413) throw new AppError("errors.proxyLimit")
   const etag = header("ETag")
   if (!ok || !etag) throw new Error(`part ${status}`)
   return etag
@@ -82,7 +83,7 @@ const uploadImportParts = async (jobId: string, file: Blob, partSize: number, do
       } catch (error) {
         loading.delete(part)
         publish()
-        if (attempt === tries) throw error
+        if (attempt === tries || error instanceof AppError) throw error
       }
     }
   }

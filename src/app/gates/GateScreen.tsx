@@ -6,6 +6,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { desktopBridge } from "#shared/lib/platform.ts"
 import { reloadPage } from "../session/saveBeforeLeaving.ts"
+import { isSignInPage } from "../startup/signInPage.ts"
 import type { GateResult } from "../startup/taskRunner.ts"
 import { GateCard, GateWindow } from "./GateCard.tsx"
 
@@ -31,6 +32,9 @@ const DeviceNotes = () => {
   )
 }
 
+/** Whoever has just signed in on this page meets the card again only without a cookie. */
+const isCookieRefused = (): boolean => isSignInPage || !navigator.cookieEnabled
+
 const LoginCard = () => (
   <GateCard
     data-login=""
@@ -43,6 +47,11 @@ const LoginCard = () => (
     }
     footer={translate("access.loginMethodsHint")}
   >
+    {isCookieRefused() && (
+      <div data-cookie-refused="" className="mt-5">
+        <InlineAlert kind="error">{translate("access.cookieRefused")}</InlineAlert>
+      </div>
+    )}
     <DeviceNotes />
   </GateCard>
 )

@@ -1,6 +1,7 @@
 import { markKeptCopy, signOutRequest } from "#data/account/account.ts"
+import { hasMetProxyLimit } from "#data/api/proxyLimit.ts"
 import { isImporting } from "#data/assets/importFiles.ts"
-import { pendingAssetCount } from "#data/assets/uploadState.ts"
+import { pendingAssetCount, refusedAssetCount } from "#data/assets/uploadState.ts"
 import { resetSyncDatabase } from "#data/open/openSyncDatabase.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
 import { countLostRows, lastOpToTell } from "#data/sync/restoredServer.ts"
@@ -63,7 +64,7 @@ export const requestSignOut = async (): Promise<() => Promise<number>> => {
 const endSession = async (countLost: () => Promise<number>): Promise<SignOutResult> => {
   try {
     // Something may have been written, or have failed to go up, during the request.
-    const pending = (await pendingCount()) + (await countLost())
+    const pending = (await pendingCount()) + refusedAssetCount() + (await countLost())
     if (pending > 0) return keepCopyAfterSignOut(pending)
     await resetSyncDatabase()
     return { signedOut: true, pending }
@@ -81,7 +82,8 @@ const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
   let countLost: (() => Promise<number>) | null = null
   try {
     const pending = await unsentAfterMoment()
-    if (pending > 0) {
+    // No waiting helps against a proxy's limit: what it holds up stays on the device.
+    if (pending > 0 && !hasMetProxyLimit()) {
       tell("access.pendingUploads")
       return { signedOut: false, pending }
     }

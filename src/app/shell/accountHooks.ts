@@ -2,7 +2,7 @@
 import { markKeptCopy } from "#data/account/account.ts"
 import { canDatabaseServeAccount } from "#data/account/accountSwitch.ts"
 import { isImporting } from "#data/assets/importFiles.ts"
-import { pendingAssetCount } from "#data/assets/uploadState.ts"
+import { pendingAssetCount, refusedAssetCount } from "#data/assets/uploadState.ts"
 import { databaseProbe, resetSyncDatabase } from "#data/open/openSyncDatabase.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isEditorPageLive, saveForClose } from "../session/saveBeforeLeaving.ts"
@@ -75,7 +75,7 @@ export const accountHooks = {
     const pending = typeof told === "number" && told > 0 ? told : await countAtSignOut()
     if (pending > 0) return keepCopy(pending)
     try {
-      const lost = await countLost()
+      const lost = (await countLost()) + refusedAssetCount()
       if (lost > 0) return keepCopy(lost)
       await resetSyncDatabase()
       return { signedOut: true, pending: 0 }

@@ -4,11 +4,12 @@ import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { prepareSyncDatabase } from "#data/open/openSyncDatabase.ts"
 import { closeSyncDatabase } from "#data/sync/syncDatabase.ts"
-import { setReloadAfterUpdate } from "#model/i18n/LazyBoundary.tsx"
+import { setReloadAfterUpdate, setServerProbe } from "#model/i18n/LazyBoundary.tsx"
 import { deployment } from "#shared/lib/buildInfo.ts"
 import { desktopBridge } from "#shared/lib/platform.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { reloadAfterSave, reloadPage } from "../session/saveBeforeLeaving.ts"
+import { isServerThere } from "../versionCheck.ts"
 import { createAppRouter } from "./routeTable.tsx"
 import { isSignInPage } from "./signInPage.ts"
 import { fillSlotRegistries, loadSections } from "./slotRegistries.ts"
@@ -90,5 +91,6 @@ export const startApplication = (access: Promise<GateResult | null>): void => {
     })
   }
   setReloadAfterUpdate(() => void reloadAfterSave())
+  setServerProbe(isServerThere)
   void bootApp(access)
 }

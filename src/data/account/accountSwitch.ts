@@ -5,7 +5,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { createListeners } from "#shared/lib/listeners.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { apiFetch } from "../api/apiClient.ts"
-import { pendingAssetCount } from "../assets/uploadState.ts"
+import { pendingAssetCount, refusedAssetCount } from "../assets/uploadState.ts"
 import { onStoredElsewhere, storedJson, writeCookie } from "../prefs/localValues.ts"
 import { type AccountUser, accountLabel, currentAccount } from "./account.ts"
 
@@ -124,7 +124,7 @@ export const holdAccountSwitch = async (
   let isLost = false
   try {
     isLost = ownerId !== "" && (await askForOwner(ownerId)) === "lost"
-    pending = (await countPending()) + pendingAssetCount()
+    pending = (await countPending()) + pendingAssetCount() + refusedAssetCount()
   } catch {}
   const record = readDbOwner()
   // The record in local storage may be gone while the database still names its owner.

@@ -32,6 +32,8 @@ const answers: Record<string, RequestListener> = {
     response.writeHead(200, { "Content-Length": "100" }).write('{"done":')
     setTimeout(() => response.destroy(), 20)
   },
+  "/api/hotel": (_, response) =>
+    response.writeHead(200, { "Content-Type": "text/html" }).end("<h1>Welcome</h1>"),
   "/api/text": (_, response) => response.end("<p>hello</p>"),
   "/api/read/search": (_, response) => {
     const rows = [{ id: "b1", content: [{ type: "text", text: "a" }] }, { id: "b2" }, 7]
@@ -94,7 +96,9 @@ test("401 goes to the caller, and 426 marks the client outdated once", async () 
   expect(clientVersionStore.getState()).toMatchObject({ outdated: true, minBuild: 901 })
 })
 
-test("time-outs and broken answers count as offline, an abort stays an abort", async () => {
+test("time-outs, broken answers and a hotel's page count as offline, an abort stays an abort", async () => {
+  const hotel = apiRequest("/api/hotel", { method: "POST" }, { offline })
+  await expect(hotel).rejects.toThrow("errors.searchOffline")
   const silent = apiRequest("/api/silent", {}, { offline, timeoutMs: 50 })
   await expect(silent).rejects.toThrow("errors.searchOffline")
   const cutOff = apiRequest("/api/cut-off", {}, { offline })

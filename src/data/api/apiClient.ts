@@ -103,6 +103,10 @@ export const setRequestAccount = (userId: string | null): void => {
   account = userId
 }
 
+/** The server answers no request of a program with a page: a network asks to be signed in to. */
+const isForeignAnswer = ({ ok, headers }: Response): boolean =>
+  ok && /^text\/html/i.test(headers.get("content-type") ?? "")
+
 /** A request to the application's server; the caller decides what its answer means. */
 export const apiFetch = async (
   address: string,
@@ -117,6 +121,10 @@ export const apiFetch = async (
   let retries = init.body instanceof ReadableStream ? 0 : busyRetries
   while (true) {
     const response = await fetch(address, { ...init, headers })
+    if (isForeignAnswer(response)) {
+      discardBody(response)
+      throw new Error(`${address}: somebody else's page`)
+    }
     const status = classifyStatus(response.status)
     if (status === "outdated" && outdated) await noteOutdated(response)
     if (status !== "busy" || retries === 0) {

@@ -35,6 +35,7 @@ export const AssetUploadStatus = ({
   if (!upload) return null
   const { state, progress } = upload
   const failed = state === "failed"
+  const failureText = upload.isTooLarge ? "assetUpload.tooLarge" : "assetUpload.failed"
   return (
     <span
       role="status"
@@ -50,7 +51,7 @@ export const AssetUploadStatus = ({
       {state === "uploading" && <LoaderCircle aria-hidden className="size-3 animate-spin" />}
       {state === "uploading"
         ? translate("assetUpload.uploading", { percent: Math.round(progress * 100) })
-        : translate(failed ? "assetUpload.failed" : "assetUpload.waiting")}
+        : translate(failed ? failureText : "assetUpload.waiting")}
       {failed && (
         <button
           type="button"

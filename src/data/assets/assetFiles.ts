@@ -8,7 +8,7 @@ import { isAssetId } from "#model/links/mediaFiles.ts"
 import { apiFetch, plainFetch, ServerBusyError } from "../api/apiClient.ts"
 import { queueAssetUpload } from "./assetUploads.ts"
 import { openDirectory } from "./fileDirectories.ts"
-import { pendingAssets } from "./uploadState.ts"
+import { pendingAssets, refusedAssets } from "./uploadState.ts"
 
 /** Trials with masses of generated notes keep their files apart. */
 const assetDirectory = () => {
@@ -99,8 +99,8 @@ export const removeLocalFiles = async (): Promise<void> => {
     try {
       const directory = await open()
       for (const name of await directory.list()) {
-        const isWaiting = pendingAssets.read().some(({ id }) => id === name)
-        if (!isWaiting) await directory.remove(name).catch(() => {})
+        const unsent = [...pendingAssets.read(), ...refusedAssets.read()]
+        if (!unsent.some(({ id }) => id === name)) await directory.remove(name).catch(() => {})
       }
     } catch {}
   }

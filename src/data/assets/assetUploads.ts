@@ -3,6 +3,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isSessionExpired, markSessionExpired } from "../account/session.ts"
 import { apiFetch, putWithProgress, ServerBusyError } from "../api/apiClient.ts"
+import { tellProxyLimit } from "../api/proxyLimit.ts"
 import { onStoredElsewhere } from "../prefs/localValues.ts"
 import { isBrowserOnline, onBrowserNetwork } from "../sync/browserOnline.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
@@ -11,6 +12,7 @@ import {
   type PendingAsset,
   pendingAssets,
   pendingAssetsKey,
+  refusedAssets,
   setAssetUpload,
 } from "./uploadState.ts"
 
@@ -25,6 +27,8 @@ class AssetApiError extends Error {
   }
 }
 
+class ProxyLimitError extends AssetApiError {}
+
 type AssetReader = (id: string) => Promise<File>
 
 const unknownMime = "application/octet-stream"
@@ -34,15 +38,19 @@ const retryMs = 30_000
 let readFile: AssetReader | null = null
 let running = false
 let retryTimer: ReturnType<typeof setTimeout> | undefined
-/** Files that the server refused. They don't hold up the others, but the user may try again. */
-const refused = new Map<string, PendingAsset>()
 
 const waiting = { state: "waiting", progress: 0 } as const
 
 const isQueued = (id: string) => pendingAssets.read().some(asset => asset.id === id)
 
+const forgetRefusal = (ids: ReadonlySet<string>) => {
+  const refused = refusedAssets.read()
+  const left = refused.filter(({ id }) => !ids.has(id))
+  if (left.length < refused.length) refusedAssets.write(left)
+}
+
 const enqueue = (assets: readonly PendingAsset[]) => {
-  for (const { id } of assets) refused.delete(id)
+  forgetRefusal(new Set(assets.map(({ id }) => id)))
   const queued = pendingAssets.read()
   const known = new Set(queued.map(({ id }) => id))
   const added = assets.filter(({ id }) => !known.has(id))
@@ -67,6 +75,8 @@ export const queueAssetUpload = (id: string, mime: string): void =>
 export const startAssetUploads = (reader: AssetReader): void => {
   if (readFile) return
   readFile = reader
+  // The limit that they met may have been raised.
+  enqueue(refusedAssets.read())
   const { uploads } = assetUploadStore.getState()
   for (const { id } of pendingAssets.read()) if (!uploads.has(id)) setAssetUpload(id, waiting)
   onBrowserNetwork("online", () => void runAssetUploads())
@@ -79,11 +89,12 @@ export const startAssetUploads = (reader: AssetReader): void => {
 
 /** For the user, who may have made room on the server: also takes up what was refused. */
 export const retryFailedUploads = (): void => {
-  enqueue([...refused.values()])
+  enqueue(refusedAssets.read())
   retryQueued()
 }
 
 const retryQueued = () => {
+  const refused = new Set(refusedAssets.read().map(({ id }) => id))
   for (const [id, { state }] of assetUploadStore.getState().uploads) {
     if (state === "failed" && !refused.has(id)) setAssetUpload(id, waiting)
   }
@@ -93,7 +104,7 @@ const retryQueued = () => {
 /** For an account whose changes the user gives up. */
 export const clearAssetUploads = (): void => {
   pendingAssets.write([])
-  refused.clear()
+  refusedAssets.write([])
   assetUploadStore.setState({ uploads: new Map() })
 }
 
@@ -153,9 +164,11 @@ const uploadNext = async (asset: PendingAsset): Promise<boolean> => {
     }
     const isRefused = error instanceof AssetApiError
     const hasTime = error instanceof ServerBusyError || (!isRefused && isCutOff())
-    setAssetUpload(id, hasTime ? waiting : { state: "failed", progress: 0 })
+    const isTooLarge = error instanceof ProxyLimitError
+    setAssetUpload(id, hasTime ? waiting : { state: "failed", progress: 0, isTooLarge })
     if (!isRefused) return false
-    refused.set(id, asset)
+    if (isTooLarge) tellProxyLimit()
+    refusedAssets.write([...refusedAssets.read(), asset])
   }
   pendingAssets.write(pendingAssets.read().filter(each => each.id !== id))
   return true
@@ -194,6 +207,8 @@ const uploadAsset = async (
     },
     networkError,
   })
+  // The server itself would have refused it before it was sent.
+  if (sent.status === 413) throw new ProxyLimitError("upload 413", "proxy_limit")
   if (!sent.ok) throw new Error(`upload ${sent.status}`)
   await postAsset("complete", { sha256: id })
 }

@@ -10,33 +10,46 @@ export interface PendingAsset {
 
 export const pendingAssetsKey = "plenk-os:pending-assets"
 
-const storedAssets = storedJson(pendingAssetsKey, (value): PendingAsset[] =>
+const restoreAssets = (value: unknown): PendingAsset[] =>
   Array.isArray(value)
     ? value.flatMap(entry =>
         isRecord(entry) && typeof entry.id === "string" && typeof entry.mime === "string"
           ? [{ id: entry.id, mime: entry.mime }]
           : [],
       )
-    : [],
-)
+    : []
 
-/** Set while local storage takes no more: then the queue lives as long as the page. */
-let unstored: readonly PendingAsset[] | null = null
-
-/** The files to upload, oldest first. All tabs share the queue. */
-export const pendingAssets = {
-  read: (): readonly PendingAsset[] => unstored ?? storedAssets.read(),
-  write: (assets: readonly PendingAsset[]): void => {
-    unstored = storedAssets.write([...assets]) ? null : assets
-  },
+const storedAssets = (key: string) => {
+  const stored = storedJson(key, restoreAssets)
+  /** Set while local storage takes no more: then the list lives as long as the page. */
+  let unstored: readonly PendingAsset[] | null = null
+  return {
+    read: (): readonly PendingAsset[] => unstored ?? stored.read(),
+    write: (assets: readonly PendingAsset[]): void => {
+      unstored = stored.write([...assets]) ? null : assets
+    },
+  }
 }
 
+/** The files to upload, oldest first. All tabs share the queue. */
+export const pendingAssets = storedAssets(pendingAssetsKey)
+
 export const pendingAssetCount = (): number => pendingAssets.read().length
+
+/**
+ * Files that the server or a proxy refused. They hold up neither the others nor a sign-out, but there is
+ * no copy of them anywhere else.
+ */
+export const refusedAssets = storedAssets("plenk-os:refused-assets")
+
+export const refusedAssetCount = (): number => refusedAssets.read().length
 
 export interface AssetUpload {
   readonly state: "waiting" | "uploading" | "failed"
   /** From 0 to 1. */
   readonly progress: number
+  /** It failed at a proxy before the server. */
+  readonly isTooLarge?: boolean
 }
 
 /** The uploads that this page knows of, by asset id. An asset without an entry needs none. */

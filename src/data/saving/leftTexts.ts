@@ -4,6 +4,7 @@
  * and no other device has seen half of a title.
  */
 import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
+import { pageId } from "#shared/lib/pageId.ts"
 import { currentAccount } from "../account/account.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
 import {
@@ -16,7 +17,7 @@ import {
 } from "./leftRecords.ts"
 
 /** Named after the page, which holds a lock of that name for as long as it lives. */
-const ownKey = leftPrefix + crypto.randomUUID()
+const ownKey = leftPrefix + pageId
 
 const readers = new Set<() => LeftText | null>()
 

@@ -11,7 +11,6 @@ import {
   parseTreeKey,
   treeKey,
 } from "#model/blocks/block.ts"
-import { toIssue } from "#model/errors/appError.ts"
 import { type OutlineState, savingOf, selectionState } from "#model/store/outlineState.ts"
 import {
   bumpDataVersion,
@@ -26,6 +25,7 @@ import { dataStore } from "../store/dataStore.ts"
 import { areWritesNoted, noteWrite, type OwnWrite, setPageLeft } from "../store/writeJournal.ts"
 import { setHindrance } from "../store/writingPages.ts"
 import { type BlockMarks, marksOf } from "./blockMarks.ts"
+import { explainFailedWrite } from "./clearedStorage.ts"
 import { pendingCreations } from "./creations.ts"
 import { saysTheSame, showUnsavedWords, writeInAllNotes } from "./sharedLines.ts"
 
@@ -226,7 +226,8 @@ const writeDirtyBlocks = async (): Promise<void> => {
     }
     inWriting.clear()
     noteDirtyBlocks()
-    return setSaveState("error", toIssue((results[failed] as PromiseRejectedResult).reason))
+    const { reason } = results[failed] as PromiseRejectedResult
+    return setSaveState("error", await explainFailedWrite(reason))
   }
   // An object that could not be saved meanwhile keeps its message.
   if (savingOf(outlineStore.getState()) !== "error") {

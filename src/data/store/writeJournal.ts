@@ -3,11 +3,12 @@
  * it. What a closed page has left there is written by the next one.
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { pageId } from "#shared/lib/pageId.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { currentAccount } from "../account/account.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
 import { currentUserId } from "../sync/syncDatabase.ts"
-import { holdWriting, pageId, setHindrance } from "./writingPages.ts"
+import { holdWriting, setHindrance } from "./writingPages.ts"
 
 /** One call of an operation of the data store. */
 export interface RequestRecord {

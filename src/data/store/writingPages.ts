@@ -2,8 +2,7 @@
  * Which pages write by themselves what they have noted. Nobody else may meanwhile: the next note of such a
  * page would know nothing of that, and its last words pass for older ones.
  */
-
-export const pageId = crypto.randomUUID()
+import { pageId } from "#shared/lib/pageId.ts"
 
 const prefix = "plenk-os:writing:"
 const locks = () => globalThis.navigator?.locks

@@ -9,6 +9,7 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { handleUploadStatus, isSessionExpired, markSessionExpired } from "../account/session.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
+import { tellProxyLimit } from "../api/proxyLimit.ts"
 import { followWrittenBodies } from "../bodies/writtenBodies.ts"
 import { leaveTakenLines } from "../store/ownLines.ts"
 import { cannotBeKept, queueUploadResults, type UploadResult } from "./notices.ts"
@@ -59,9 +60,8 @@ const readAnswer = async (response: Response): Promise<UploadAnswer | null> => {
   return isRecord(body) && Array.isArray(body.results) ? (body as unknown as UploadAnswer) : null
 }
 
-/** A proxy, or a server that ends, may refuse something now and take it later, unless it is too large. */
-const isRefusedForGood = async (response: Response): Promise<boolean> => {
-  if (response.status !== 400) return response.status === 413
+/** What others say before our server, or while it ends, may be another thing tomorrow. */
+const isOwnRefusal = async (response: Response): Promise<boolean> => {
   const body: unknown = await response.json().catch(() => null)
   return isRecord(body) && typeof body.error === "string"
 }
@@ -141,10 +141,18 @@ const sendPiece = async (
   const answer = response.ok ? await readAnswer(response) : null
   if (answer) return (await leaveTakenLines(database, answer)) ? null : answer
   if (!response.ok) handleUploadStatus(status, operationId, ops.length)
-  if (await isRefusedForGood(response)) {
-    if (atomic && !ops[0]?.refused) return sendPieces(database, frame, asRefusedUnit(ops, status))
-    if (ops.length > 1) return sendPieces(database, frame, inHalves(ops))
-    if (!ops[0]?.refused) return sendPiece(database, frame, [asRefused(ops[0]!, status)])
+  const isTooLarge = status === 413
+  if (isTooLarge || status === 400) {
+    const isOwn = await isOwnRefusal(response)
+    const isUnit = atomic && !ops[0]?.refused
+    if (isOwn && isUnit) return sendPieces(database, frame, asRefusedUnit(ops, status))
+    if ((isOwn || isTooLarge) && !isUnit && ops.length > 1) {
+      return sendPieces(database, frame, inHalves(ops))
+    }
+    if (isOwn && !ops[0]?.refused) {
+      return sendPiece(database, frame, [asRefused(ops[0]!, status)])
+    }
+    if (isTooLarge && !isOwn) tellProxyLimit()
   }
   recordUploadFailure(operationId, ops.length, status, true)
   throw new Error(`upload ${status}`)
@@ -199,6 +207,17 @@ const uploadTransaction = async (
   if (quiet) await database.execute("DELETE FROM local_quiet_tx WHERE tx_id = ?", [txId])
 }
 
+/**
+ * The page may connect only to where it came from. A proxy that speaks https, or has a name of its own,
+ * may not have told the server.
+ */
+const fromHere = (endpoint: string): string => {
+  const { location } = globalThis
+  return location?.origin.startsWith("http")
+    ? location.origin + new URL(endpoint, location.origin).pathname
+    : endpoint
+}
+
 const requestCredentials = async (): Promise<PowerSyncCredentials> => {
   refuseWhenUseless()
   const response = await apiFetch(
@@ -210,7 +229,7 @@ const requestCredentials = async (): Promise<PowerSyncCredentials> => {
   const answer = (await response.json()) as PowerSyncCredentials & { serverStart?: unknown }
   await sendLostRows(syncDatabase, answer)
   returnLostFiles(answer.serverStart)
-  return { endpoint: answer.endpoint, token: answer.token }
+  return { endpoint: fromHere(answer.endpoint), token: answer.token }
 }
 
 /** Credentials age, and another tab may be the one that the sync client asks first. */

@@ -1,4 +1,4 @@
-import { Component, type ReactNode, Suspense } from "react"
+import { Component, type ReactNode, Suspense, useEffect, useState } from "react"
 import { translate } from "./translate.ts"
 import { useLanguage } from "./useLanguage.ts"
 
@@ -21,9 +21,19 @@ export const setReloadAfterUpdate = (reload: () => void): void => {
   reloadPage = reload
 }
 
-/** Without a network nobody knows whether the file is gone, and a reload could take the whole page. */
-export const moduleFailureText = (): string =>
-  translate(navigator.onLine ? "loadable.moduleUpdated" : "loadable.offline")
+let asksServer: () => Promise<boolean> = async () => navigator.onLine
+
+/** Asks whether the server of the application answers. */
+export const setServerProbe = (probe: () => Promise<boolean>): void => {
+  asksServer = probe
+}
+
+/**
+ * Only where the server answers has the file gone with an update. Otherwise a reload could take the whole
+ * page.
+ */
+export const moduleFailure = async (): Promise<"loadable.moduleUpdated" | "loadable.offline"> =>
+  (await asksServer()) ? "loadable.moduleUpdated" : "loadable.offline"
 
 interface NoticeProps {
   readonly drawAgain: () => void
@@ -31,20 +41,23 @@ interface NoticeProps {
 
 const ModuleLoadNotice = ({ drawAgain }: NoticeProps) => {
   useLanguage()
-  const isOnline = navigator.onLine
+  const [text, setText] = useState<Awaited<ReturnType<typeof moduleFailure>> | null>(null)
+  useEffect(() => void moduleFailure().then(setText), [])
+  if (!text) return null
+  const isUpdated = text === "loadable.moduleUpdated"
   return (
     <div
       role="alert"
       data-module-load-error=""
       className="flex flex-wrap items-center gap-x-3.5 gap-y-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm text-foreground"
     >
-      <span>{moduleFailureText()}</span>
+      <span>{translate(text)}</span>
       <button
         type="button"
-        onClick={isOnline ? () => reloadPage() : drawAgain}
+        onClick={isUpdated ? () => reloadPage() : drawAgain}
         className="h-8 rounded-md bg-primary px-3 font-medium text-primary-foreground outline-none focus-visible:ring-2 focus-visible:ring-ring focus-visible:ring-offset-2 pointer-coarse:h-11"
       >
-        {translate(isOnline ? "loadable.reload" : "common.retry")}
+        {translate(isUpdated ? "loadable.reload" : "common.retry")}
       </button>
     </div>
   )

@@ -3,7 +3,8 @@
  * is copied, cut or pasted before that waits for them.
  */
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { moduleFailureText } from "#model/i18n/LazyBoundary.tsx"
+import { moduleFailure } from "#model/i18n/LazyBoundary.tsx"
+import { translate } from "#model/i18n/translate.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
@@ -34,9 +35,9 @@ export const runClipboardEvent = (
   clipboard: DataTransfer,
 ): boolean => {
   if (!formats) {
-    repeatOnceLoaded(type, copyOfClipboard(clipboard)).catch(error => {
+    repeatOnceLoaded(type, copyOfClipboard(clipboard)).catch(async error => {
       console.error(error)
-      showErrorToast(moduleFailureText())
+      showErrorToast(translate(await moduleFailure()))
     })
     return true
   }

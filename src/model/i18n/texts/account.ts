@@ -23,6 +23,17 @@ export const accountTexts = {
     "這台裝置上還有沒上傳的修改。請先用原來的帳號登入，上傳完再換帳號。",
     "This device still holds edits that were not uploaded. Sign in with the same account first; you can switch once they are uploaded.",
   ],
+  "access.cookieRefused": [
+    "浏览器没有保留登录状态。请允许这个网站使用 Cookie，然后重新登录。",
+    "瀏覽器沒有保留登入狀態。請允許這個網站使用 Cookie，然後重新登入。",
+    "The browser didn’t keep you signed in. Allow cookies for this site, then sign in again.",
+  ],
+  "access.insecureTitle": ["请通过 https 打开", "請透過 https 開啟", "Open this page over https"],
+  "access.insecureHint": [
+    "只有这样，浏览器才会把笔记保存在设备上：{{address}}",
+    "只有這樣，瀏覽器才會把筆記儲存在裝置上：{{address}}",
+    "Only then do browsers keep notes on the device: {{address}}",
+  ],
   "access.offlineTitle": ["连不上服务器", "連不上伺服器", "Can’t reach the server"],
   "access.offlineHint": [
     "第一次使用需要联网登录。之后没有网络也能打开笔记。",

@@ -54,6 +54,11 @@ export const failuresTexts = {
     "這台裝置沒有空間可寫了。騰出一些空間後繼續輸入，就會全部儲存。",
     "This device has no room left to write to. Free some space and go on typing, and everything is saved.",
   ],
+  "errors.storageCleared": [
+    "浏览器删除了这个网站存下的文件。请重新加载页面，之后写的内容都会保留。",
+    "瀏覽器刪除了這個網站存下的檔案。請重新載入頁面，之後寫的內容都會保留。",
+    "The browser has deleted the files of this site. Reload the page: what you have written since is kept.",
+  ],
   "errors.noteMissing": [
     "找不到这篇笔记，它可能已经被删除",
     "找不到這篇筆記，它可能已經被刪除",
@@ -79,6 +84,11 @@ export const failuresTexts = {
     "服务器繁忙，请稍后再试",
     "伺服器繁忙，請稍後再試",
     "The server is busy. Please try again in a moment",
+  ],
+  "errors.proxyLimit": [
+    "服务器前面的代理不放行这么大的数据。管理服务器的人需要调高它的上限，在 nginx 里是：client_max_body_size 0;",
+    "伺服器前面的代理不放行這麼大的資料。管理伺服器的人需要調高它的上限，在 nginx 裡是：client_max_body_size 0;",
+    "The proxy before the server refuses data of this size. Whoever runs the server has to raise its limit; in nginx: client_max_body_size 0;",
   ],
   "errors.assetNotInCloud": [
     "这个文件还没有上传完成",
@@ -312,9 +322,9 @@ export const failuresTexts = {
     "The app has been updated. Reload the page to open this.",
   ],
   "loadable.offline": [
-    "这个功能还没有下载到这台设备，请联网后再试",
-    "這個功能還沒有下載到這台裝置，請連線後再試",
-    "This part of the app isn’t on this device yet. Try again with a connection.",
+    "连不上服务器，而这个功能还没有下载到这台设备。请稍后再试",
+    "連不上伺服器，而這個功能還沒有下載到這台裝置。請稍後再試",
+    "The server can’t be reached, and this part of the app isn’t on this device yet. Try again in a moment.",
   ],
   "loadable.reload": ["重新加载", "重新載入", "Reload"],
 

@@ -128,6 +128,7 @@ export const mediaTexts = {
   ],
 
   "assetUpload.failed": ["上传失败", "上傳失敗", "Upload failed"],
+  "assetUpload.tooLarge": ["太大，代理不放行", "太大，代理不放行", "Too large for the proxy"],
   "assetUpload.retry": ["重试", "重試", "Try again"],
   "assetUpload.uploading": [
     "正在上传 {{percent}}%",

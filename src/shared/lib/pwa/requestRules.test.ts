@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { serviceWorkerAction } from "./registration.ts"
-import { classifyRequest } from "./requestRules.ts"
+import { classifyRequest, isCacheable, isOwnPage } from "./requestRules.ts"
 
 const scope = "https://notes.example/app/"
 const precache = new Set(["index.html", "logo.png"])
@@ -27,6 +27,26 @@ test.for([
     headers: new Headers(range ? { Range: range } : {}),
   }
   expect(classifyRequest(request, scope, precache)).toBe(expected)
+})
+
+test("nothing is stored as a file of the program that is a network's sign-in page", () => {
+  const answer = (type: string | null) => ({
+    ok: true,
+    type: "basic" as const,
+    redirected: false,
+    headers: new Headers(type === null ? {} : { "Content-Type": type }),
+  })
+  const stored = [
+    ["assets/index-1a.js", "text/javascript"],
+    ["assets/index-1a.js", "text/html; charset=utf-8"],
+    ["fonts/a.woff2", null],
+    ["fonts/a.woff2", "text/html"],
+    ["index.html", "text/html"],
+  ].map(([path, type]) => isCacheable(answer(type!), path!))
+  expect(stored).toEqual([true, false, true, false, true])
+  const build = { version: "1", precache: [], precacheWithoutFiles: [], assets: ["assets/a-1.js"] }
+  const pages = ['<script src="/app/assets/a-1.js">', "<h1>Welcome to our hotel</h1>"]
+  expect(pages.map(page => isOwnPage(page, build))).toEqual([true, false])
 })
 
 test.for([

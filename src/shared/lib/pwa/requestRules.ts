@@ -54,6 +54,21 @@ export const classifyRequest = (
   return /\.[a-z0-9]+$/i.test(path) ? "swr" : "pass"
 }
 
-/** Redirected answers can't be used for a page, and those of other origins may hide an error. */
-export const isCacheable = ({ ok, type, redirected }: Response): boolean =>
-  ok && type === "basic" && !redirected
+const pageType = /^(?:text\/html|application\/xhtml)/i
+
+/**
+ * Redirected answers can't be used for a page, and those of other origins may hide an error. A hotel's
+ * network answers every request with its own sign-in page until somebody has signed in there.
+ */
+export const isCacheable = (
+  { ok, type, redirected, headers }: Pick<Response, "ok" | "type" | "redirected" | "headers">,
+  path: string,
+): boolean =>
+  ok &&
+  type === "basic" &&
+  !redirected &&
+  pageType.test(headers.get("content-type") ?? "") === path.endsWith(".html")
+
+/** The page names the scripts of its build. */
+export const isOwnPage = (html: string, { assets }: WorkerBuild): boolean =>
+  assets.some(path => html.includes(path))

@@ -1,0 +1,188 @@
+/** The application behind proxies, networks and browsers that don't let it do as it likes. */
+import type { BrowserContextOptions, Page } from "playwright-core"
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
+import { openProxy, type SmallProxy } from "../harness/proxy.ts"
+import {
+  openApp,
+  openPage,
+  openReady,
+  outline,
+  signIn,
+  type TestApp,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
+
+let app: TestApp
+let proxy: SmallProxy
+
+beforeAll(async () => {
+  app = await openApp({ publicHosts: ["notes.example"] })
+})
+beforeEach(async () => {
+  proxy = await openProxy(app.server.port)
+  return () => proxy.close()
+})
+afterAll(() => app.close())
+
+const openBehindProxy = (name: string | null, options: BrowserContextOptions = {}) =>
+  app.openDevice(name, { baseURL: proxy.url, ...options })
+
+const shoot = async (page: Page, name: string) => {
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` })
+}
+
+const signUp = async (page: Page, name: string) => {
+  await page.goto("/app/sign-in")
+  await page.getByRole("textbox", { name: "Name" }).fill(name)
+  await page.getByRole("textbox", { name: "Password" }).fill("a long password")
+  await page.keyboard.press("Enter")
+  await page.getByRole("button", { name: "Create account" }).click()
+}
+
+test("over plain http it says that it needs https", async () => {
+  const device = await openBehindProxy(null, {
+    baseURL: "http://notes.example",
+    proxy: { server: proxy.url },
+  })
+  for (const path of ["/app/", "/app/sign-in"]) {
+    const page = await device.newPage()
+    await page.goto(path)
+    await page.getByText("https://notes.example/app/").waitFor()
+    await shoot(page, "insecure")
+  }
+  await device.close()
+})
+
+test("a proxy that doesn't pass on the host keeps nobody from signing in and syncing", async () => {
+  proxy.tellsHost = false
+  const device = await openBehindProxy(null)
+  const page = await device.newPage()
+  await signUp(page, "Nameless")
+  await page.locator(outline).first().waitFor()
+  await writeLine(page, "through the proxy")
+  const other = await openPage(
+    await app.openDevice(null, { storageState: await device.storageState() }),
+  )
+  await other.getByText("through the proxy").waitFor()
+  await device.close()
+})
+
+test("without cookies the sign-in card says what is wrong", async () => {
+  proxy.keepsCookies = false
+  const device = await openBehindProxy(null)
+  const page = await device.newPage()
+  await signUp(page, "Crumbless")
+  await page.locator("[data-cookie-refused]").waitFor()
+  await shoot(page, "cookies")
+  await device.close()
+})
+
+test("a photo that a proxy refuses says so, holds up no sign-out, and goes on once it may", async () => {
+  proxy.limit = 1_000_000
+  const device = await openBehindProxy("Photographer")
+  const page = await openReady(device)
+  await page.locator(`${outline} [data-block-text]`).last().click()
+  const photo = await page.evaluateHandle(async () => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 900, height: 700 })
+    const context = canvas.getContext("2d")!
+    const pixels = context.createImageData(900, 700)
+    for (let at = 0; at < pixels.data.length; at += 65_000) {
+      crypto.getRandomValues(pixels.data.subarray(at, at + 65_000))
+    }
+    context.putImageData(pixels, 0, 0)
+    const blob = await new Promise<Blob | null>(done => canvas.toBlob(done))
+    const data = new DataTransfer()
+    data.items.add(new File([blob!], "photo.png", { type: "image/png" }))
+    return data
+  })
+  await page.evaluate(data => {
+    const event = new ClipboardEvent("paste", {
+      clipboardData: data,
+      bubbles: true,
+      cancelable: true,
+    })
+    document.activeElement!.dispatchEvent(event)
+  }, photo)
+  const status = page.locator("[data-asset-upload]")
+  await status.getByText("Too large for the proxy").waitFor()
+  await page.getByText("client_max_body_size").waitFor()
+  await writeLine(page, "Beside it")
+  await shoot(page, "photo")
+  await page.getByRole("button", { name: "Account menu of Photographer" }).click()
+  await page.getByRole("menuitem", { name: "Sign out" }).click()
+  await page.locator("[data-login] [data-kept-copy]").waitFor()
+
+  proxy.limit = Number.POSITIVE_INFINITY
+  await signIn(device, app.server, "Photographer")
+  await page.reload()
+  await status.waitFor()
+  await status.waitFor({ state: "detached" })
+  await device.close()
+  const other = await openReady(await app.openDevice("Photographer"))
+  await other.locator(`${outline} img`).waitFor()
+})
+
+test("a hotel's sign-in page is taken for no part of the application", async () => {
+  const device = await openBehindProxy("Guest", { serviceWorkers: "allow" })
+  const page = await openReady(device)
+  await page.evaluate(() => navigator.serviceWorker.ready)
+  await page.reload()
+  await page.locator(outline).first().waitFor()
+  proxy.page = "<h1>Welcome to our hotel</h1>"
+  await writeLine(page, "/Diagram")
+  await page.locator("[data-suggest] [role=option]").getByText("Diagram", { exact: true }).click()
+  await page.getByText("The drawing tools aren’t on this device yet").waitFor()
+  await shoot(page, "hotel")
+  const stored = await page.evaluate(async () => {
+    const caches = globalThis.caches
+    const types: string[] = []
+    for (const name of await caches.keys()) {
+      const cache = await caches.open(name)
+      for (const request of await cache.keys()) {
+        const type = (await cache.match(request))?.headers.get("content-type")
+        if (type?.startsWith("text/html")) types.push(new URL(request.url).pathname)
+      }
+    }
+    return types
+  })
+  expect(stored).toEqual(["/app/index.html"])
+
+  proxy.page = null
+  await page.reload()
+  await page.locator("[data-diagram-empty]").click()
+  await page.locator("[data-diagram-editor] canvas").first().waitFor()
+  await device.close()
+})
+
+test("a screen that isn't here yet opens once the server can be reached again", async () => {
+  const device = await openBehindProxy("Passenger")
+  const page = await openReady(device)
+  proxy.page = "<h1>Welcome to our train</h1>"
+  await page.evaluate('location.hash = "#/graph"')
+  const notice = page.locator("[data-module-load-error]")
+  await notice.getByText("The server can’t be reached").waitFor()
+  await shoot(page, "unreachable")
+  proxy.page = null
+  await notice.getByRole("button", { name: "Retry" }).click()
+  await page.locator("canvas").first().waitFor()
+  await device.close()
+})
+
+test("words outlive a browser that deletes its files under the open page", async () => {
+  const device = await app.openDevice("Cleared")
+  const page = await openReady(device)
+  await writeLine(page, "before")
+  await waitUntilSaved(page)
+  const browser = await device.newCDPSession(page)
+  await browser.send("Storage.clearDataForOrigin", {
+    origin: app.server.url,
+    storageTypes: "file_systems,indexeddb,cache_storage",
+  })
+  await page.keyboard.type(" and after")
+  await page.getByRole("button", { name: "Reload" }).click()
+  await page.getByText("before and after").waitFor()
+  await waitUntilSaved(page)
+  expect(await page.getByText("before and after").count()).toBe(1)
+  await device.close()
+})

@@ -1,0 +1,26 @@
+/**
+ * Over plain http browsers keep no files for a page, nor much else that the application is made of. It
+ * isn't even read then, which would fail.
+ */
+import { createRoot } from "react-dom/client"
+import { storedText } from "#data/prefs/localValues.ts"
+import { initLanguage, translate } from "#model/i18n/translate.ts"
+import { GateCard, GateWindow } from "./GateCard.tsx"
+
+export const showInsecureScreen = (): void => {
+  initLanguage({
+    saved: storedText("plenk-os:language").read(),
+    preferred: navigator.languages,
+    save: () => {},
+  })
+  document.getElementById("sign-in")?.remove()
+  const address = `https://${location.hostname}/app/`
+  createRoot(document.getElementById("root")!).render(
+    <GateWindow data-gate="insecure">
+      <GateCard
+        title={translate("access.insecureTitle")}
+        hint={translate("access.insecureHint", { address })}
+      />
+    </GateWindow>,
+  )
+}
