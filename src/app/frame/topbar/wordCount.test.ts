@@ -11,6 +11,11 @@ const text = (value: string, more: Partial<BlockSpec> = {}): BlockSpec => ({
 
 test.each<[name: string, words: number, ...blocks: BlockSpec[]]>([
   ["numbers, compounds and Chinese", 5, text("3.14 e-mail don’t 汉字")],
+  ["Russian", 3, text("Привет, как-то дела")],
+  ["Greek and Hebrew", 4, text("καλημέρα κόσμε צה״ל שלום")],
+  ["Arabic and Persian", 4, text("السلام عليكم می‌خواهم بروم")],
+  ["Hindi", 2, text("नमस्ते दुनिया")],
+  ["Thai", 2, text("สวัสดีโลก")],
   [
     "everything below a line",
     4,

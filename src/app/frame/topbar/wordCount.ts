@@ -68,10 +68,22 @@ const keycaps = /[#*0-9]\uFE0F?\u20E3/gu
 
 const eastAsian =
   "(?=\\p{L})[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}]"
-const latinOrDigit = "(?:(?=\\p{L})\\p{Script=Latin}|\\p{Nd})"
-const run = `${latinOrDigit}(?:${latinOrDigit}|\\p{M})*`
-const words = new RegExp(`${eastAsian}|${run}(?:['’-]${run}|(?<=\\p{Nd})\\.\\p{Nd}+)*`, "gu")
+const letterOrDigit = `(?!${eastAsian})[\\p{L}\\p{Nd}]`
+// Persian and Indian words have invisible joiners.
+const run = `${letterOrDigit}(?:${letterOrDigit}|[\\p{M}\u200c\u200d])*`
+const words = new RegExp(`${eastAsian}|${run}(?:['’״׳-]${run}|(?<=\\p{Nd})\\.\\p{Nd}+)*`, "gu")
+
+/** Scripts that are written without blanks between the words. */
+const unspaced = /[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]+/gu
+
+let segmenter: Intl.Segmenter | undefined
+
+/** The browser has dictionaries for them. */
+const spaceWords = (run: string): string => {
+  segmenter ??= new Intl.Segmenter("th", { granularity: "word" })
+  return ` ${Array.from(segmenter.segment(run), ({ segment }) => segment).join(" ")} `
+}
 
 /** East Asian letters count one each; "don't", "well-known" and "3.14" are one word each. */
 export const countTextWords = (text: string): number =>
-  text.replace(keycaps, "").match(words)?.length ?? 0
+  text.replace(keycaps, "").replace(unspaced, spaceWords).match(words)?.length ?? 0
