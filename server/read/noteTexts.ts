@@ -2,7 +2,7 @@ import { linkLabel, type TitleOf } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { blockSearchText, hasMediaName, namedMediaKinds } from "#model/links/mediaFiles.ts"
-import { searchKey } from "#model/titles/titleKeys.ts"
+import { searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import type { Account } from "../accounts/accounts.ts"
@@ -24,6 +24,8 @@ export interface BlockText {
   readonly id: string
   /** Without the titles of what it links to. */
   readonly text: string
+  /** The text without accents, if it has any. */
+  readonly plain?: string
   /** As people read it, for a block that shows such titles. They may change at any time. */
   readonly textWithTitles?: (titleOf: TitleOf) => string
 }
@@ -62,7 +64,9 @@ const toText = ({ id, content, kind, props }: StoredText): BlockText[] => {
   const text = searchKey(read())
   const withTitles = textWithTitles(nodes, read)
   if (withTitles) return [{ id, text, textWithTitles: withTitles }]
-  return text ? [{ id, text }] : []
+  if (!text) return []
+  const plain = withoutAccents(text)
+  return [plain === text ? { id, text } : { id, text, plain }]
 }
 
 /**
@@ -72,8 +76,8 @@ const toText = ({ id, content, kind, props }: StoredText): BlockText[] => {
 const limits = { ofAccount: 40_000_000, ofAll: 120_000_000, ofNote: 1_000_000, ofPiece: 200_000 }
 
 /** What a text takes beside its characters, and once more for the titles in it. */
-const sizeOf = ({ text, textWithTitles: withTitles }: BlockText): number =>
-  (withTitles ? 4 : 1) * text.length + 100
+const sizeOf = ({ text, plain = "", textWithTitles: withTitles }: BlockText): number =>
+  (withTitles ? 4 : 1) * text.length + plain.length + 100
 
 /** What is kept of one account. */
 interface Holding {

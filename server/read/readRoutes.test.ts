@@ -116,6 +116,8 @@ test.each<[query: string, found: string[]]>([
   ["BROWN FOX", [latin]],
   ["fox's", [phone]],
   ['"CAFE\u0301"', [phone]],
+  ["cafe", [phone]],
+  ["quíck fóx", [latin]],
   ["fox  quick", [latin]],
   ["fox slow", []],
   ["ow", [latin]],
@@ -149,6 +151,15 @@ test.each<[query: string, found: string[]]>([
   expect(textsOf(await ask("search", { query, limit: 24 }))).toEqual(found)
   const { groups } = await ask("search-groups", { query })
   expect(groups.map(({ n }: { n: number }) => n)).toEqual(found.length ? [1] : [])
+})
+
+test("texts with the letters as they were typed come first, whatever their age", async () => {
+  writeNote("Old", ["my resume"])
+  writeNote("Linked", ["Résumé of work", "to resumé work"])
+  writeNote("New", ["a résumé"])
+  const found = async (query: string) => textsOf(await ask("search", { query, limit: 2 }))
+  expect(await found("resume")).toEqual(["my resume", "a résumé"])
+  expect((await found("résumé"))[0]).toBe("a résumé")
 })
 
 test("the words together come first, then the last edited notes, none of which fills the list", async () => {

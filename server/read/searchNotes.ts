@@ -1,7 +1,7 @@
 import { syncedTables } from "#exchange/syncedTables.ts"
 import { collapseSpace, type TitleOf } from "#model/content/contentText.ts"
 import { blockSearchText } from "#model/links/mediaFiles.ts"
-import { searchKey } from "#model/titles/titleKeys.ts"
+import { searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { createBreaks } from "../fairness/fairShares.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -107,17 +107,28 @@ const phraseOf = (query: string): string =>
 const wordsOf = (query: string): string[] =>
   [...new Set(phraseOf(query).split(" "))].filter(word => word !== "")
 
-type FindHits = (note: LiveNote, words: readonly string[], most: number) => Promise<string[]>
+type FindHits = (
+  note: LiveNote,
+  words: readonly string[],
+  most: number,
+  isExact?: boolean,
+) => Promise<string[]>
 
-/** Finds the blocks of a note that hold all the words, the last changed first. */
+/** Finds the blocks of a note that hold all the words, the last changed first; exactly, or but for accents. */
 const hitFinder = (reader: Reader, titleOf: TitleOf): FindHits => {
   const takeBreak = createBreaks()
-  return async (note, words, most) => {
+  return async (note, wanted, most, isExact = false) => {
     const hits: string[] = []
-    if (words.length === 0) return hits
+    if (wanted.length === 0) return hits
+    const words = isExact ? wanted : wanted.map(withoutAccents)
     for (const texts of textsOf(reader, note.id)) {
       for (const block of texts) {
-        const text = block.textWithTitles?.(titleOf) ?? block.text
+        const withTitles = block.textWithTitles?.(titleOf)
+        const text = isExact
+          ? (withTitles ?? block.text)
+          : withTitles === undefined
+            ? (block.plain ?? block.text)
+            : withoutAccents(withTitles)
         if (!words.every(word => text.includes(word))) continue
         hits.push(block.id)
         if (hits.length >= most) return hits
@@ -144,11 +155,16 @@ export const searchBlocks = async (
   const hitsIn = hitFinder(reader, await titlesOf(notes))
   const chosen = new Map<string, LiveNote>()
   /** Answers the notes that may have more. */
-  const choose = async (words: readonly string[], among: readonly LiveNote[], perNote: number) => {
+  const choose = async (
+    words: readonly string[],
+    among: readonly LiveNote[],
+    perNote: number,
+    isExact = true,
+  ) => {
     const fuller: LiveNote[] = []
     for (const note of among) {
       if (chosen.size >= limit) break
-      const hits = await hitsIn(note, words, perNote)
+      const hits = await hitsIn(note, words, perNote, isExact)
       for (const id of hits) chosen.set(id, note)
       if (hits.length === perNote) fuller.push(note)
     }
@@ -158,6 +174,7 @@ export const searchBlocks = async (
   const phrase = phraseOf(query)
   if (phrase.includes(" ")) await choose([phrase], notes, firstHits)
   await choose(words, await choose(words, notes, firstHits), limit)
+  await choose(words, await choose(words, notes, firstHits, false), limit, false)
   return readHits(reader, [...chosen].slice(0, limit))
 }
 

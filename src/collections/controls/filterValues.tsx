@@ -1,4 +1,5 @@
 /** What a filter can be set to, and how a filter reads. */
+
 import { type ReactNode, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { joinItems, labelled } from "#model/i18n/punctuation.ts"
@@ -12,6 +13,7 @@ import {
   kindInfo,
   type PropertyDefinition,
 } from "#model/objects/propertyKinds.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
 import { listedClassIds, type ValueFilter, type ViewFilter } from "#model/views/viewDefinitions.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import {
@@ -162,8 +164,8 @@ const shownCount = 100
 
 export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => {
   const [query, setQuery] = useState("")
-  const wanted = query.trim().toLowerCase()
-  const found = options.filter(({ text }) => text.toLowerCase().includes(wanted))
+  const wanted = plainKey(query.trim())
+  const found = options.filter(({ text }) => plainKey(text).includes(wanted))
   const isChosen = ({ value }: FilterValueOption) => chosen.includes(value)
   const shown = [...found.filter(isChosen), ...found.filter(option => !isChosen(option))]
   const label = translate("notesDb.findValue")

@@ -10,7 +10,7 @@ import { classLabel } from "#model/objects/classLabels.ts"
 import { className, noteClasses } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import { titleKey } from "#model/titles/titleKeys.ts"
+import { plainKey, titleKey } from "#model/titles/titleKeys.ts"
 import { insertFromDialog } from "#outline/media/dialogs/insertFromDialog.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -75,7 +75,7 @@ export const CreateDatabaseDialog = ({
   const candidates = kinds.map(id => ({ id, name: className(id) }))
   const kind = picked ?? classForDatabaseName(title, candidates, databaseClassKeywords)
 
-  const wanted = title.toLowerCase()
+  const wanted = plainKey(title)
   const existing = onlyCreate
     ? []
     : [...objects.values()]
@@ -83,7 +83,7 @@ export const CreateDatabaseDialog = ({
           object =>
             object.objectClassId === classIds.database &&
             isLive(object) &&
-            object.title.toLowerCase().includes(wanted),
+            plainKey(object.title).includes(wanted),
         )
         .sort((a, b) => collatorOf(currentLanguage()).compare(a.title, b.title))
         .slice(0, listedCount)

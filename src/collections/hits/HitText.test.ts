@@ -12,6 +12,9 @@ test("a query is found whole, spaced out, or word by word", () => {
     ["İİİ foo", "FOO", ["foo"]],
     ["abcd", "abc bcd", ["abcd"]],
     ["x-y", "x-", ["x-"]],
+    ["Señor Núñez, Nunez", "nunez", ["Núñez", "Nunez"]],
+    ["Nun\u0303ez", "ñez", ["n\u0303ez"]],
+    ["An der Straße 5", "strasse", ["Straße"]],
     ["The fox’s Ｗｉｄｅ den", "fox's wide", ["fox’s Ｗｉｄｅ"]],
   ]
   for (const [text, query, found] of cases) {

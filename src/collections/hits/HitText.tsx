@@ -1,6 +1,6 @@
 import { useEffect } from "react"
 import { escapePattern } from "#model/find/findMatches.ts"
-import { searchKey } from "#model/titles/titleKeys.ts"
+import { plainKey, searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { dimTitlePrefix } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
@@ -22,9 +22,36 @@ const patternRanges = (text: string, pattern: string): TextRange[] =>
     index + found.length,
   ])
 
+/** The places in the text, whose letters may be longer without their accents, or gone. */
+const findPlain = (text: string, needle: string): TextRange[] => {
+  if (!plainKey(text).includes(needle)) return []
+  let plain = ""
+  const places: number[] = []
+  let at = 0
+  for (const letter of text) {
+    const key = plainKey(letter)
+    plain += key
+    for (let i = 0; i < key.length; i++) places.push(at)
+    at += letter.length
+  }
+  places.push(at)
+  const ranges: TextRange[] = []
+  for (let from = plain.indexOf(needle); from >= 0; ) {
+    const to = from + needle.length
+    ranges.push([places[from]!, places[to]!])
+    from = plain.indexOf(needle, to)
+  }
+  return ranges
+}
+
 /** Also with blanks between its letters, as pages sometimes have them. */
 const findOccurrences = (text: string, needle: string): TextRange[] => {
   const lower = searchKey(text)
+  const plainNeedle = withoutAccents(needle)
+  if (plainNeedle !== needle || withoutAccents(lower) !== lower) {
+    const plain = findPlain(text, plainNeedle)
+    if (plain.length) return plain
+  }
   // Few letters grow or join others there; then places in one text are not those of the other.
   if (lower.length !== text.length) {
     const plain = patternRanges(text, escapePattern(needle))

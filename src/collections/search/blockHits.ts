@@ -12,7 +12,7 @@ import { dataStore } from "#data/store/dataStore.ts"
 import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
 import { blockSearchText } from "#model/links/mediaFiles.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { searchKey } from "#model/titles/titleKeys.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
 import { queryTokens } from "../hits/HitText.tsx"
 
 export interface PaletteHit {
@@ -25,8 +25,8 @@ export interface PaletteHit {
 const limits = { asked: 24, shown: 12 }
 
 const matchesAllTokens = (text: string, query: string): boolean => {
-  const searched = searchKey(text)
-  return queryTokens(searchKey(query)).every(token => searched.includes(token))
+  const searched = plainKey(text)
+  return queryTokens(plainKey(query)).every(token => searched.includes(token))
 }
 
 /** The open note's own hits are the fresher ones. */

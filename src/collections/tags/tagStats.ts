@@ -6,8 +6,8 @@ import { dayMs } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { nameKeysOf } from "#model/titles/objectNames.ts"
-import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
+import { plainNameKeysOf } from "#model/titles/objectNames.ts"
+import { compareTitlesZh, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { textsIn } from "#shared/lib/textOf.ts"
 import {
@@ -86,8 +86,9 @@ export const tagWallSorters: Readonly<Record<TagSort, (a: TagEntry, b: TagEntry)
 
 /** By title or alias; `key` is a title key. */
 export const isTagCalled = (tag: ObjectRecord, key: string): boolean => {
-  const names = nameKeysOf(tag)
-  return [names.title, ...names.aliases].some(name => name.includes(key))
+  const names = plainNameKeysOf(tag)
+  const wanted = withoutAccents(key)
+  return [names.title, ...names.aliases].some(name => name.includes(wanted))
 }
 
 const recentMs = 7 * dayMs

@@ -14,7 +14,7 @@ import {
 } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
-import { searchKey } from "#model/titles/titleKeys.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
 import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { matchesFilter, type QueryContext } from "./matchesFilter.ts"
@@ -82,7 +82,7 @@ const textToSearch = (object: ObjectRecord, titleOf: TitleOf): string => {
     const value = values[property.id]
     return kindInfo(property.kind).quickSearch && typeof value === "string" ? value : []
   })
-  return searchKey([title, ...aliasesOf(object), values.description ?? "", ...own].join("\n"))
+  return plainKey([title, ...aliasesOf(object), values.description ?? "", ...own].join("\n"))
 }
 
 /**
@@ -109,7 +109,7 @@ type Selector = (object: ObjectRecord) => boolean
 
 /** Whether a search in a view finds an object. */
 export const searchSelector = (search = "", titleOf: TitleOf): Selector => {
-  const wanted = searchKey(search.trim())
+  const wanted = plainKey(search.trim())
   const textOf = searchedTexts(installedClasses())(titleOf)
   return object => !wanted || textOf(object).includes(wanted)
 }

@@ -1,4 +1,5 @@
 /** Finds the blocks that a reference may mean: those of the open note, then what the server knows. */
+
 import { createDebouncedSearch, toastSearchFailure } from "#data/api/debouncedSearch.ts"
 import { type ServerHit, searchBlocks } from "#data/api/readEndpoints.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
@@ -7,6 +8,7 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { currentPane, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
 import { type SuggestItemOf, suggestMenuState, whenSuggestionsClose } from "./suggestState.ts"
 
 type BlockItem = SuggestItemOf<"block">
@@ -22,7 +24,7 @@ const textOf = (content: InlineContent): string =>
 
 /** Of all parts of the note that are loaded. */
 const blocksOfNote = ({ objectId }: ResolvedPane, query: string): BlockItem[] => {
-  const wanted = query.toLowerCase()
+  const wanted = plainKey(query)
   const { objects, trees } = outlineStore.getState()
   const objectTitle = objects.get(objectId)?.title ?? ""
   const found: { item: BlockItem; time: number }[] = []
@@ -31,7 +33,7 @@ const blocksOfNote = ({ objectId }: ResolvedPane, query: string): BlockItem[] =>
   ])
   for (const { id: blockId, content, lastUpdated: time } of blocks) {
     const text = textOf(content)
-    if (blockId === editedId || !text.toLowerCase().includes(wanted)) continue
+    if (blockId === editedId || !plainKey(text).includes(wanted)) continue
     found.push({ item: { kind: "block", blockId, objectId, text, objectTitle }, time })
   }
   return found

@@ -60,6 +60,15 @@ test("notes: the best match first, then what lies under the typed parent, then t
   expect(shown(suggestObjects(""))[4]).toBe("Planning")
   setObjects([object("Ann’s plan"), object("Ann's plan for May")])
   expect(shown(suggestObjects("ann's plan"))).toEqual(["Ann’s plan", "Ann's plan for May"])
+  setObjects([object("Muller’s"), object("Müller"), object("Jürgen Müller")])
+  expect(shown(suggestObjects("muller"))).toEqual([
+    "Muller’s",
+    "Müller",
+    "Jürgen Müller",
+    "newObject muller",
+    "newObject muller",
+    "moreTypes muller",
+  ])
 })
 
 test("the choice of classes and back", () => {

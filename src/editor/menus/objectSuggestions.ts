@@ -6,8 +6,14 @@ import { customClassIds } from "#model/objects/classRegistry.ts"
 import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { aliasesOf, isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
-import { straightQuotes, titleKey } from "#model/titles/titleKeys.ts"
+import {
+  aliasesOf,
+  isTag,
+  nameKeysOf,
+  objectsCalled,
+  plainNameKeysOf,
+} from "#model/titles/objectNames.ts"
+import { straightQuotes, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { titleParentChange } from "#model/titles/titlePaths.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 import { classifyNewTitle, createMenuClasses } from "./newTitleClasses.ts"
@@ -20,17 +26,33 @@ export interface NameMatch {
   readonly key: string
   /** That name, when it isn't the title. */
   readonly alias?: string
+  /** The name has other accents than the text, and so has its key. */
+  readonly isPlain?: true
 }
 
 /** The text is given by its `titleKey`, with straight quotation marks if any. */
 export const matchName = (object: ObjectRecord, text: string): NameMatch | null => {
-  const { title, aliases } = nameKeysOf(object)
+  const keys = nameKeysOf(object)
+  const found = findName(object, keys, text)
+  if (found) return found
+  const plainKeys = plainNameKeysOf(object)
+  const plainText = withoutAccents(text)
+  if (plainKeys === keys && plainText === text) return null
+  const plain = findName(object, plainKeys, plainText)
+  return plain && { ...plain, isPlain: true }
+}
+
+const findName = (
+  object: ObjectRecord,
+  { title, aliases }: ReturnType<typeof nameKeysOf>,
+  text: string,
+): NameMatch | null => {
   const hasQuotes = text.includes("'") || text.includes('"')
-  const plain = (name: string) => (hasQuotes ? straightQuotes(name) : name)
-  const key = plain(title)
+  const straight = (name: string) => (hasQuotes ? straightQuotes(name) : name)
+  const key = straight(title)
   if (key.includes(text)) return { key }
-  const at = aliases.findIndex(name => plain(name).includes(text))
-  return at < 0 ? null : { key: plain(aliases[at]!), alias: aliasesOf(object)[at]! }
+  const at = aliases.findIndex(name => straight(name).includes(text))
+  return at < 0 ? null : { key: straight(aliases[at]!), alias: aliasesOf(object)[at]! }
 }
 
 export const isNamed = (object: ObjectRecord, key: string): boolean => {
@@ -72,16 +94,19 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
   const { objects, objectId: shownId } = outlineStore.getState()
   const key = titleKey(query)
   const text = straightQuotes(key)
+  const plainText = withoutAccents(text)
   const parentRank = titleParentChange(query)
   let isTaken = false
   const matches: { item: SuggestItemOf<"object">; order: Order }[] = []
   for (const object of liveNotes(objects).values()) {
     const match = matchName(object, text)
     if (!match) continue
-    isTaken ||= match.key === text || isNamed(object, key)
+    isTaken ||= (!match.isPlain && match.key === text) || isNamed(object, key)
     const { id: objectId, title, objectClassId, lastUpdated } = object
     if (objectClassId === classIds.template) continue
-    const nameRank = match.key === text ? 0 : match.key.startsWith(text) ? 1 : 2
+    const looked = match.isPlain ? plainText : text
+    const nameRank =
+      (match.isPlain ? 3 : 0) + (match.key === looked ? 0 : match.key.startsWith(looked) ? 1 : 2)
     matches.push({
       item: {
         kind: "object",

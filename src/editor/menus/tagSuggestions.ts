@@ -6,7 +6,7 @@ import { groupIn, liveOfClass, type Objects } from "#model/objects/objectGroups.
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { taggedObjects } from "#model/objects/propertyLinks.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
-import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
+import { compareTitlesZh, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { titleParentChange } from "#model/titles/titlePaths.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
@@ -71,8 +71,10 @@ export const suggestTags = (
   const parentRank = titleParentChange(typed)
   const recentRanks = new Map(recentIds.map((id, index) => [id, index]))
 
-  const orderOf = ({ id, title }: ObjectRecord, { key }: NameMatch): Order => [
-    typedKey ? tagNameRank(key, typedKey) : 0,
+  const plainKey = withoutAccents(typedKey)
+
+  const orderOf = ({ id, title }: ObjectRecord, { key, isPlain }: NameMatch): Order => [
+    typedKey ? (isPlain ? 4 + tagNameRank(key, plainKey) : tagNameRank(key, typedKey)) : 0,
     typedKey ? parentRank(title) : 0,
     recentRanks.get(id) ?? recentIds.length,
     -groupIn(tagged, id).size,

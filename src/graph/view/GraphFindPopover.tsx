@@ -5,6 +5,7 @@ import type { ClickKeys } from "#core/navigation/links/linkClicks.tsx"
 import { plainClick } from "#core/navigation/links/textLinks.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
 import {
   CommandEmpty,
   CommandInput,
@@ -21,11 +22,11 @@ export const rankGraphMatches = <Node extends { readonly title: string }>(
   query: string,
   limit = 20,
 ): Node[] => {
-  const wanted = query.trim().toLocaleLowerCase()
+  const wanted = plainKey(query.trim())
   if (!wanted) return []
   const rank = (title: string) => (title === wanted ? 0 : title.startsWith(wanted) ? 1 : 2)
   return nodes
-    .map(node => ({ node, title: node.title.toLocaleLowerCase() }))
+    .map(node => ({ node, title: plainKey(node.title) }))
     .filter(({ title }) => title.includes(wanted))
     .sort((a, b) => rank(a.title) - rank(b.title) || a.title.length - b.title.length)
     .slice(0, limit)

@@ -2,7 +2,7 @@ import { firstOf } from "#shared/lib/firstOf.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
-import { straightKey, straightQuotes, titleKey } from "./titleKeys.ts"
+import { straightKey, straightQuotes, titleKey, withoutAccents } from "./titleKeys.ts"
 import { titleParentChange } from "./titlePaths.ts"
 
 /** Tags have names of their own: a tag may be called like a note. */
@@ -34,6 +34,22 @@ export const nameKeysOf = (object: ObjectRecord): NameKeys => {
     keysByObject.set(object, keys)
   }
   return keys
+}
+
+const plainKeysByObject = new WeakMap<NameKeys, NameKeys>()
+
+/** The keys without accents; the same record when there are none. */
+export const plainNameKeysOf = (object: ObjectRecord): NameKeys => {
+  const keys = nameKeysOf(object)
+  let plain = plainKeysByObject.get(keys)
+  if (!plain) {
+    const title = withoutAccents(keys.title)
+    const aliases = keys.aliases.map(withoutAccents)
+    const isSame = title === keys.title && aliases.every((alias, at) => alias === keys.aliases[at])
+    plain = isSame ? keys : { title, aliases }
+    plainKeysByObject.set(keys, plain)
+  }
+  return plain
 }
 
 const byName = groupObjects(object => {
@@ -93,15 +109,31 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
   const words = query.split(/\s+/).map(straightKey).filter(Boolean)
   const hasQuotes = quotes.test(queryKey)
   const rankOf = (key: string) => matchRank(hasQuotes ? straightQuotes(key) : key, queryKey, words)
+  const plainQuery = withoutAccents(queryKey)
+  const plainWords = words.map(withoutAccents)
+  /** Behind all names that have the letters as they were typed. */
+  const plainRankOf = (key: string) => {
+    const rank = matchRank(hasQuotes ? straightQuotes(key) : key, plainQuery, plainWords)
+    return rank === null ? null : rank + 4
+  }
   const parentRank = titleParentChange(query)
   const matches: { found: RankedObject<T>; order: number }[] = []
   for (const object of objects) {
     const keys = nameKeysOf(object)
-    let rank = rankOf(keys.title)
+    const plainKeys = plainNameKeysOf(object)
+    const isPlain = plainKeys === keys && plainQuery === queryKey
+    const attempts = [
+      { names: keys, rankName: rankOf },
+      ...(isPlain ? [] : [{ names: plainKeys, rankName: plainRankOf }]),
+    ]
+    let rank: number | null = null
     let alias: string | undefined
-    for (let i = 0; rank === null && i < keys.aliases.length; i++) {
-      rank = rankOf(keys.aliases[i]!)
-      alias = aliasesOf(object)[i]
+    for (const { names, rankName } of attempts) {
+      rank ??= rankName(names.title)
+      for (let i = 0; rank === null && i < names.aliases.length; i++) {
+        rank = rankName(names.aliases[i]!)
+        if (rank !== null) alias = aliasesOf(object)[i]
+      }
     }
     if (rank === null) continue
     const found = alias === undefined ? { object } : { object, alias }

@@ -14,6 +14,37 @@ export const straightQuotes = (text: string): string =>
 export const searchKey = (text: string): string =>
   straightQuotes(halfWidth(nfc(text))).toLowerCase()
 
+/** Of Latin, Greek, Cyrillic, Hebrew and Arabic letters. Those of Japanese and Indian ones make other letters. */
+const accents =
+  /[\u0300-\u036f\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u0640\u064b-\u065f\u0670]/g
+const mayHaveAccents = /[\u00c0-\u06ff\u1e00-\u1fff]/
+
+/** Letters that are written with others where the keyboard lacks them. */
+const substitutes: Readonly<Record<string, string>> = {
+  ß: "ss",
+  æ: "ae",
+  œ: "oe",
+  ø: "o",
+  ł: "l",
+  đ: "d",
+  ð: "d",
+  þ: "th",
+  ı: "i",
+}
+
+/** What "Núñez" has in common with "Nunez", given in lower case. */
+export const withoutAccents = (text: string): string =>
+  mayHaveAccents.test(text)
+    ? text
+        .normalize("NFD")
+        .replace(accents, "")
+        .normalize("NFC")
+        .replace(/[ßæœøłđðþı]/g, letter => substitutes[letter]!)
+    : text
+
+/** How lists are searched, for whoever has another keyboard than the one that the names were typed on. */
+export const plainKey = (text: string): string => withoutAccents(searchKey(text))
+
 /** The comparable form of a name: composed, half-width, single blanks, lower case. */
 export const normalizeTitle = (text: string): string =>
   halfWidth(nfc(text)).trim().replace(/\s+/g, " ").toLowerCase()

@@ -173,3 +173,22 @@ test("typed text ranks titles", () => {
   objects.push(note("Ann’s mug"))
   expect([found("ann's"), found("ann’s m")]).toEqual([["Ann’s mug"], ["Ann’s mug"]])
 })
+
+test("names are found without their accents, behind those that have the letters as typed", () => {
+  const titles = ["Müller", "Old muller", "Núñez", "Straße", "Łódź", "Søren", "Артём", "اَحمد", "が"]
+  const objects = [...titles.map(title => note(title)), note("Lab", { aliases: ["Curie é"] })]
+  const found = (query: string) =>
+    rankObjectsByTitle(objects, query).map(({ object }) => object.title)
+  expect(found("muller")).toEqual(["Old muller", "Müller"])
+  expect(found("müller")).toEqual(["Müller", "Old muller"])
+  expect(["nunez", "strasse", "lodz", "soren", "артем", "احمد", "curie e"].map(found)).toEqual([
+    ["Núñez"],
+    ["Straße"],
+    ["Łódź"],
+    ["Søren"],
+    ["Артём"],
+    ["اَحمد"],
+    ["Lab"],
+  ])
+  expect(found("か")).toEqual([])
+})

@@ -2,8 +2,8 @@
 
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
-import { nameKeysOf } from "#model/titles/objectNames.ts"
-import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
+import { nameKeysOf, plainNameKeysOf } from "#model/titles/objectNames.ts"
+import { compareTitlesZh, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 
 const limits = { recent: 8, all: 200, found: 50 }
@@ -45,9 +45,15 @@ export const tagPickerLists = (
   }
 }
 
-/** 0: the title begins with it; 1: the title holds it; 2: another name does. */
+/** 0: the title begins with it; 1: the title holds it; 2: another name does; 3 to 5: but for accents. */
 const tierOf = (object: ObjectRecord, key: string): number => {
-  const { title, aliases } = nameKeysOf(object)
+  const tier = tierAmong(nameKeysOf(object), key)
+  if (tier >= 0) return tier
+  const plainTier = tierAmong(plainNameKeysOf(object), withoutAccents(key))
+  return plainTier < 0 ? -1 : plainTier + 3
+}
+
+const tierAmong = ({ title, aliases }: ReturnType<typeof nameKeysOf>, key: string): number => {
   if (title.startsWith(key)) return 0
   if (title.includes(key)) return 1
   return aliases.some(alias => alias.includes(key)) ? 2 : -1

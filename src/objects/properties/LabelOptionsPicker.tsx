@@ -1,4 +1,5 @@
 /** Options of a label to search in; what isn't there yet can be made in passing. */
+
 import { Check, Plus } from "lucide-react"
 import { type ReactElement, useRef, useState } from "react"
 import { nextOptionColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -8,6 +9,7 @@ import { addOption, optionNameTaken } from "#model/objects/classEditing.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { LabelProperty } from "#model/objects/propertyKinds.ts"
 import { pickOption, toggleOption } from "#model/objects/propertyValues.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
 import {
   CommandEmpty,
   CommandGroup,
@@ -46,9 +48,7 @@ export const LabelOptionsPicker = ({
   const [query, setQuery] = useState("")
   const field = useRef<HTMLInputElement>(null)
   const wanted = query.trim()
-  const listed = property.options.filter(option =>
-    option.name.toLowerCase().includes(wanted.toLowerCase()),
-  )
+  const listed = property.options.filter(option => plainKey(option.name).includes(plainKey(wanted)))
   const canCreate = wanted !== "" && !optionNameTaken(property, wanted)
 
   const settle = () => {

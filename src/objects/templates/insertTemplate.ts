@@ -11,6 +11,7 @@ import { classLabelWithUnit } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { periodTemplateKey } from "#model/objects/templateKeys.ts"
 import { dispatch, dispatchAndFocus, outlineStore } from "#model/store/outlineStore.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
 
 export interface TemplateInsertItem {
   readonly key: string
@@ -65,12 +66,12 @@ export const templateInsertItems = (
       },
     ]
   })
-  const wanted = query.trim().toLowerCase()
+  const wanted = plainKey(query.trim())
   return [
     ...own.filter(({ group }) => group === "block"),
     ...official,
     ...own.filter(({ group }) => group === "page"),
-  ].filter(({ name, note }) => `${name}\n${note}`.toLowerCase().includes(wanted))
+  ].filter(({ name, note }) => plainKey(`${name}\n${note}`).includes(wanted))
 }
 
 /** Also into a note that the pane has left meanwhile; fails when the place itself is gone. */

@@ -1,6 +1,7 @@
 import { X } from "lucide-react"
 import { useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
 import {
   CommandEmpty,
   CommandInput,
@@ -15,8 +16,8 @@ import type { MainTabItem } from "./mainTabItems.tsx"
 import { PinMark } from "./TabDragLayer.tsx"
 
 const matches = ({ title, fullTitle }: MainTabItem, filter: string): boolean => {
-  const wanted = filter.trim().toLocaleLowerCase()
-  return [title, fullTitle].some(text => text.toLocaleLowerCase().includes(wanted))
+  const wanted = plainKey(filter.trim())
+  return [title, fullTitle].some(text => plainKey(text).includes(wanted))
 }
 
 const CloseButton = ({ title, close }: { readonly title: string; readonly close: () => void }) => {
