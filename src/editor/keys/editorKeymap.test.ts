@@ -148,6 +148,8 @@ test.each<Case>([
   ["one⏎two\nthr|ee", "ArrowUp", "one⏎two|\nthree"],
   ["one\ndivider:\n|two", "ArrowLeft", "one|\ndivider:\ntwo"],
   ["one|\ndivider:\ntwo", "ArrowRight", "one\ndivider:\n|two"],
+  ["שלום|\nعليكم", "ArrowLeft", "שלום\n|عليكم"],
+  ["שלום\n|عليكم", "ArrowRight", "שלום|\nعليكم"],
   ["one|", "ArrowDown", untouched],
   ["o|ne", "ArrowRight", untouched],
   ["one\n  tw|o\nthree\ndivider:", "Ctrl+End", "one\n  two\nthree|\ndivider:"],

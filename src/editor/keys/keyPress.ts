@@ -16,6 +16,7 @@ import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isMacPlatform } from "#shared/lib/platform.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { isRightToLeft } from "#shared/lib/textDirection.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { textEnd } from "../surface/editorText.ts"
 
@@ -81,12 +82,19 @@ const macKeys: Readonly<Record<string, string>> = {
   KeyF: "ArrowRight",
 }
 
-const readKey = (event: KeyboardEvent): Pick<KeyPress, "key" | "mod" | "alt"> => {
+/** Where a text runs from right to left, the left arrow leads to its end. */
+const readingKey = (key: string, text: string): string => {
+  const isSideways = key === "ArrowLeft" || key === "ArrowRight"
+  if (!isSideways || !isRightToLeft(text)) return key
+  return key === "ArrowLeft" ? "ArrowRight" : "ArrowLeft"
+}
+
+const readKey = (event: KeyboardEvent, text: string): Pick<KeyPress, "key" | "mod" | "alt"> => {
   const { name, ctrl, alt, meta } = pressedKey(event)
   const macKey = isMacPlatform() && ctrl && !alt && !meta && macKeys[name]
   if (macKey) return { key: macKey, mod: false, alt }
   // WebKit on Linux has no name for Tab with Shift.
-  const key = event.key === "Unidentified" ? event.code : event.key
+  const key = event.key === "Unidentified" ? event.code : readingKey(event.key, text)
   return { key, mod: ctrl || meta, alt }
 }
 
@@ -103,7 +111,7 @@ export const readKeyPress = (
   const state = event.isTrusted ? readDomSelection(view) : view.state
   const { empty: isCaret, from } = state.selection
   return {
-    ...readKey(event),
+    ...readKey(event, state.doc.textContent),
     event,
     shift: event.shiftKey || false,
     view,

@@ -1,5 +1,6 @@
 /** Chooses which titles fit on the screen, the most important first, and paints them. */
 import { clamp01 } from "#shared/lib/clamp.ts"
+import { isRightToLeft } from "#shared/lib/textDirection.ts"
 import type { GraphPalette } from "./graphPalette.ts"
 
 /** In pixels of the screen. */
@@ -101,6 +102,7 @@ export const drawLabels = (
     for (const { text, x, y, width, strong, dim, alpha = 1 } of labels) {
       if (strong !== isStrong) continue
       context.globalAlpha = alpha
+      context.direction = isRightToLeft(text) ? "rtl" : "ltr"
       if (strong) {
         context.fillStyle = palette.background
         context.beginPath()

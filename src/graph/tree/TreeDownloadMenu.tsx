@@ -47,6 +47,7 @@ const htmlStyles = [
   "overflow-wrap",
   "word-break",
   "text-align",
+  "unicode-bidi",
   "text-decoration-line",
   "vertical-align",
   ...sides.flatMap(side => [`margin-${side}`, `padding-${side}`]),
