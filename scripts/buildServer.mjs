@@ -9,6 +9,7 @@ await build({
     "server/main.ts",
     "server/backup.ts",
     "server/restore.ts",
+    "server/password.ts",
     "server/imports/importWorker.ts",
     "server/exports/exportWorker.ts",
   ],

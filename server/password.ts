@@ -1,0 +1,27 @@
+import { randomBytes } from "node:crypto"
+import Database from "better-sqlite3"
+import { nameKey } from "#exchange/serverTerms.ts"
+import { hashPassword } from "./accounts/passwords.ts"
+import { fail, readFolder } from "./settings.ts"
+import { databaseIn } from "./store/dataFolder.ts"
+
+const { dataDir, folder: name = "" } = readFolder()
+const password = randomBytes(9).toString("base64url")
+const hash = await hashPassword(password)
+try {
+  const db = new Database(databaseIn(dataDir), { fileMustExist: true, timeout: 10_000 })
+  const change = db.transaction(() => {
+    const account = db
+      .prepare("SELECT id FROM accounts WHERE name_key = ?")
+      .pluck()
+      .get(nameKey(name))
+    if (!account) fail(`There is no account named “${name}”.`)
+    db.prepare("UPDATE accounts SET password = ? WHERE id = ?").run(hash, account)
+    // Whoever knew the old one, or has a device of the owner's, is out.
+    db.prepare("DELETE FROM sessions WHERE account_id = ?").run(account)
+  })
+  change.immediate()
+} catch (error) {
+  fail(`The password was not changed: ${(error as Error).message}`)
+}
+console.log(`The new password of “${name}” is ${password}`)
