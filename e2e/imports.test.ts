@@ -39,7 +39,7 @@ test("a folder of notes is picked, looked through and imported", async () => {
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/folder.png` })
   await page.evaluate(() => {
     const note = () => {
-      if (document.body.innerText.includes("Another device or page")) document.body.id = "other"
+      if (document.body.textContent.includes("Another device or page")) document.body.id = "other"
     }
     new MutationObserver(note).observe(document.body, { childList: true, subtree: true })
   })
