@@ -42,6 +42,13 @@ const login = (name: string, password: string, redirect = "/app/") =>
 
 const cookieOf = (response: Response) => response.headers.get("set-cookie")!.split(";")[0]!
 
+test("a start that fails leaves the notes to the next one", async () => {
+  const options = { dataDir: join(folder, "other"), port: 0 }
+  const serveApp = () => Promise.reject(new Error("the disk is full"))
+  await expect(startServer({ ...options, serveApp })).rejects.toThrow("full")
+  await (await startServer(options)).close()
+})
+
 test("the sign-in page is the application's, with a form before it", async () => {
   const asked = await ask("/api/auth/login?redirect=%2Fapp%2F")
   const page = await (await ask(asked.headers.get("location")!)).text()

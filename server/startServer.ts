@@ -130,12 +130,11 @@ const startUpkeep = (store: Store): (() => void) => {
   }
 }
 
-export const startServer = async (options: ServerOptions): Promise<RunningServer> => {
+const serve = async (store: Store, options: ServerOptions): Promise<RunningServer> => {
   const { port = 4310, host = "127.0.0.1", appDir = "dist/app", minBuild = 0 } = options
   const names = [host, ...(options.publicHosts ?? [])]
   const { serveApp = async () => builtApp(resolve(appDir)) } = options
   const { intercept = (_request, next) => next() } = options
-  const store = openOwnStore(options.dataDir)
   mayGiveRoomBack(store)
   installOfficialTemplates(store)
   const sync = createSyncService(store, options)
@@ -215,9 +214,6 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
       server.off("error", failed)
       started()
     })
-  }).catch(error => {
-    store.close()
-    throw error
   })
 
   const stopUpkeep = startUpkeep(store)
@@ -236,5 +232,16 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
       await closed
       store.close()
     },
+  }
+}
+
+export const startServer = async (options: ServerOptions): Promise<RunningServer> => {
+  const store = openOwnStore(options.dataDir)
+  try {
+    return await serve(store, options)
+  } catch (error) {
+    // Whoever tries again, as on a full disk, would find the folder taken.
+    store.close()
+    throw error
   }
 }

@@ -49,11 +49,7 @@ const schema = `
   CREATE TABLE IF NOT EXISTS versions (owner_id TEXT PRIMARY KEY, version INTEGER NOT NULL);
 `
 
-export const openStore = (dataDir: string): Store => {
-  for (const folder of fileFolders) {
-    mkdirSync(join(dataDir, folder), { recursive: true, mode: 0o700 })
-  }
-  const db = new Database(databaseIn(dataDir), { timeout: 10_000 })
+const prepareTables = (db: Database.Database): void => {
   // Holds for a new file only.
   db.pragma("auto_vacuum = INCREMENTAL")
   db.pragma("journal_mode = WAL")
@@ -63,6 +59,19 @@ export const openStore = (dataDir: string): Store => {
   upgradeHistory(db)
   db.exec(schema + rowStoreSchema + accountSchema + uploadSchema + importSchema + historySchema)
   db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES ('database_id', ?)").run(randomUUID())
+}
+
+export const openStore = (dataDir: string): Store => {
+  for (const folder of fileFolders) {
+    mkdirSync(join(dataDir, folder), { recursive: true, mode: 0o700 })
+  }
+  const db = new Database(databaseIn(dataDir), { timeout: 10_000 })
+  try {
+    prepareTables(db)
+  } catch (error) {
+    db.close()
+    throw error
+  }
 
   let changed = new Set<string>()
   const listeners = new Set<(buckets: ReadonlySet<string>) => void>()
