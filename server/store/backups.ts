@@ -1,5 +1,5 @@
 import { constants, existsSync } from "node:fs"
-import { chmod, copyFile, link, mkdir, readdir, rename, rm, stat } from "node:fs/promises"
+import { chmod, copyFile, link, mkdir, mkdtemp, readdir, rename, rm, stat } from "node:fs/promises"
 import { join, resolve } from "node:path"
 import Database from "better-sqlite3"
 import {
@@ -88,6 +88,12 @@ const copyDatabase = async (from: string, to: string): Promise<void> => {
 
 const backupName = /^\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d(?:_\d+)?$/
 
+const lastBackupIn = async (folder: string): Promise<string | undefined> =>
+  (await readdir(folder).catch(() => []))
+    .filter(name => backupName.test(name))
+    .sort()
+    .at(-1)
+
 /**
  * Copies all that the server keeps into a new folder in `target`, and answers that. The server may run: the
  * files come after the database that names them, and a file of a note never changes nor goes.
@@ -97,14 +103,10 @@ export const backUp = async (dataDir: string, target: string): Promise<string> =
     throw new DataFolderError(`there are no notes in ${resolve(dataDir)}.`)
   }
   await mkdir(target, { recursive: true, mode: 0o700 })
-  const last = (await readdir(target))
-    .filter(name => backupName.test(name))
-    .sort()
-    .at(-1)
-  const name = freeName(target, datedName())
+  const last = await lastBackupIn(target)
+  const start = datedName()
   // What was broken off must not look like a backup.
-  const unfinished = join(target, `${name}.unfinished`)
-  await makeFolder(unfinished)
+  const unfinished = await mkdtemp(join(target, `${start}.unfinished-`))
   try {
     await copyDatabase(databaseIn(dataDir), databaseIn(unfinished))
     if (!isDatabaseSound(databaseIn(unfinished))) {
@@ -117,12 +119,13 @@ export const backUp = async (dataDir: string, target: string): Promise<string> =
       const earlier = last && folder === "assets" ? join(target, last, folder) : undefined
       await copyFiles(join(dataDir, folder), join(unfinished, folder), earlier)
     }
-    await rename(unfinished, join(target, name))
+    const made = join(target, freeName(target, start))
+    await rename(unfinished, made)
+    return made
   } catch (error) {
     await rm(unfinished, { recursive: true, force: true })
     throw error
   }
-  return join(target, name)
 }
 
 /** All that may lie in the folder of a server, with what a crashed one has left. */
@@ -135,7 +138,14 @@ const keptNames = [
 /** Puts a backup in the place of the server's data. Answers where those are now, if there were any. */
 export const restore = async (backup: string, dataDir: string): Promise<string | null> => {
   const source = databaseIn(backup)
-  if (!existsSync(source)) throw new DataFolderError(`there is no backup in ${resolve(backup)}.`)
+  if (!existsSync(source)) {
+    const last = await lastBackupIn(backup)
+    throw new DataFolderError(
+      last
+        ? `${resolve(backup)} is the folder of all backups. Take one of them, such as ${resolve(backup, last)}`
+        : `there is no backup in ${resolve(backup)}.`,
+    )
+  }
   if (!isDatabaseSound(source)) {
     throw new DataFolderError(`the backup in ${resolve(backup)} is damaged. Take an earlier one.`)
   }
