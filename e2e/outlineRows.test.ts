@@ -97,6 +97,21 @@ test("a press on a row puts the caret there, selects it, or leaves the caret alo
   expect(await editedId()).toBe("b")
 })
 
+test("the buttons that paste bring the caret to their line, and leave selected blocks alone", async () => {
+  await show([line("a"), line("b"), line("c")])
+  await text("a").click()
+  for (const [id, button] of [
+    ["b", "right"],
+    ["c", "middle"],
+  ] as const) {
+    await text(id).click({ button })
+    expect(await editedId()).toBe(id)
+  }
+  await page.keyboard.press("Escape")
+  await text("c").click({ button: "right" })
+  expect(await selectedIds()).toEqual(["c"])
+})
+
 test("a press beside the text that is edited leaves the caret in it", async () => {
   await show([line("a"), line("b"), line("quote", "quote", { kind: "quote" })])
   await inPage(`store.setRefCounts("note", new Map([["b", 1]]))`)
