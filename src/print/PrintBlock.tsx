@@ -9,7 +9,7 @@ import { contentDisplayText, contentPlainText } from "#model/content/contentText
 import { translate } from "#model/i18n/translate.ts"
 import { type CalloutType, calloutOf } from "#model/kinds/calloutsAndTabs.ts"
 import { embeddedObjectId } from "#model/kinds/embedDisplay.ts"
-import { normalizeWidths, tableCellsOf, tableHeaders } from "#model/kinds/table.ts"
+import { normalizeWidths, type TableCells, tableCellsOf, tableHeaders } from "#model/kinds/table.ts"
 import { formatBytes, isPdfFile } from "#model/links/mediaFiles.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
@@ -145,13 +145,55 @@ const Tabs = ({ block }: PrintBlockProps) => (
   </div>
 )
 
+/** With its sign, its unit or a time, and short enough to stand in a column of many. */
+const isNumber = (text: string): boolean => /^(?=.*\d)[\d\s.,:/%°+\-−–()\p{Sc}]{1,14}$/u.test(text)
+
+/** A longer word, such as an address, breaks wherever it has to. */
+const longestWord = 20
+
+/** Chinese breaks between any two characters. */
+const wordLengths = (text: string): readonly number[] =>
+  text.split(/[\s\u2e80-\uffff-]+/).map(({ length }) => length)
+
+/** Of the longest piece that stays whole. */
+const wholeLetters = (content: InlineContent): number => {
+  const text = contentPlainText(content)
+  if (isNumber(text)) return text.length
+  return Math.max(1, ...wordLengths(text).filter(length => length <= longestWord))
+}
+
+const wrapOf = (text: string): CSSProperties["overflowWrap"] =>
+  wordLengths(text).some(length => length > longestWord) ? "anywhere" : undefined
+
+/** In points: that of the text, and smaller ones for tables of many columns. */
+const tableFonts = [11, 9, 8, 7]
+
+/** Of a page, in pixels, with some room for what the table stands under. */
+const tableWidth = 610
+const cellPadding = 17
+
+/** The size at which no word breaks; null where none is small enough. */
+const fontThatFits = (cells: TableCells): number | null => {
+  const columns = cells[0]!.map((_, column) =>
+    Math.max(...cells.map(row => wholeLetters(row[column] ?? []))),
+  )
+  const letters = columns.reduce((sum, count) => sum + count, 0)
+  // A letter is about half as wide as its font is high.
+  const widthAt = (points: number) => (letters * points * 4) / 3 / 2 + columns.length * cellPadding
+  return tableFonts.find(points => widthAt(points) <= tableWidth) ?? null
+}
+
 const Table = ({ block }: PrintBlockProps) => {
   const { props } = block
   const cells = tableCellsOf(block)
   if (!cells?.length) return null
   const headers = tableHeaders(props)
+  const font = fontThatFits(cells)
   return (
-    <table className="print-table">
+    <table
+      data-whole-words={font ? "" : undefined}
+      style={{ fontSize: `${font ?? tableFonts.at(-1)}pt` }}
+    >
       <colgroup>
         {normalizeWidths(props?.colWidths, cells[0]!.length).map((width, column) => (
           <col key={column} style={{ width: `${width * 100}%` }} />
@@ -164,12 +206,15 @@ const Table = ({ block }: PrintBlockProps) => {
               const isHeader = (headers.row && row === 0) || (headers.column && column === 0)
               const Cell = isHeader ? "th" : "td"
               const align = itemAt(props?.align, column)
+              const text = contentPlainText(content)
               return (
                 <Cell
                   key={column}
+                  data-number={isNumber(text) ? "" : undefined}
                   style={{
                     textAlign: align === "center" || align === "right" ? align : "left",
                     background: cellColorOf(itemAt(props?.cellColors, row), column),
+                    overflowWrap: wrapOf(text),
                   }}
                 >
                   <InlineContentView content={content} />

@@ -3,7 +3,8 @@ import { dispatch, dispatchAndFocus } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { type KeyPress, type KeyRule, nothing } from "./keyPress.ts"
 
-const indent = "  "
+/** What the code itself is indented with, by its first line that is. */
+const indentOf = (text: string): string => (/^(?:\t| {2})/m.exec(text)?.[0] === "\t" ? "\t" : "  ")
 
 /** The block of code that shows how to leave it by keyboard, since Tab doesn't: after each Tab. */
 export const codeTabHint = createStateStore<{ readonly id: string | null }>({ id: null })
@@ -38,7 +39,7 @@ const breakLine = (press: KeyPress): void => {
 }
 
 const insertIndent = ({ id, view, state }: KeyPress): void => {
-  view.dispatch(state.tr.insertText(indent).scrollIntoView())
+  view.dispatch(state.tr.insertText(indentOf(state.doc.textContent)).scrollIntoView())
   showTabHint(id)
 }
 
@@ -57,9 +58,10 @@ const indentLines = (press: KeyPress): void => {
   const { id, view, state, shift } = press
   const { text } = codeOf(press)
   const change = state.tr
+  const indent = indentOf(text)
   // From the last to the first, so that the offsets of those to come stay right.
   for (const start of selectedLineStarts(press).reverse()) {
-    const surplus = /^ {0,2}/.exec(text.slice(start, start + indent.length))![0].length
+    const surplus = /^(?:\t| {0,2})/.exec(text.slice(start, start + 2))![0].length
     if (!shift) change.insert(start + 1, state.schema.text(indent))
     else if (surplus) change.delete(start + 1, start + 1 + surplus)
   }

@@ -169,6 +169,8 @@ test.each<Case>([
   ["code: a|b", "Tab", "code: a  |b"],
   ["code: a«a⏎b»b⏎c", "Tab", "code:   a«a⏎  b»b⏎c"],
   ["code:    «a⏎ b⏎c»", "Shift+Tab", "code:  «a⏎b⏎c»"],
+  ["code: a⏎\tb|", "Tab", "code: a⏎\tb\t|"],
+  ["code: a«⏎\t\tb»", "Shift+Tab", "code: a«⏎\tb»"],
   ["up\ncode: |a", "Backspace", "up\ncode: |a"],
   ["up\ncode: |", "Backspace", "up\n|"],
   ["code: a|", "Ctrl+Enter", "code: a\n|"],
