@@ -1,5 +1,5 @@
 /** What the keyboard reaches, and what a screen reader says of it. */
-import type { Locator, Page } from "playwright-core"
+import type { CDPSession, Locator, Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {
@@ -26,6 +26,7 @@ beforeAll(async () => {
     { title: "Paths", lines: [{ to: "Garden" }] },
     { title: "Buy milk", classId: classIds.task },
     { title: "Buy eggs", classId: classIds.task },
+    { title: "Compost", classId: classIds.concept },
   ]
   const seeded = await openWithNotes(app, "Gardener", notes)
   ids = seeded.ids
@@ -100,7 +101,7 @@ const go = async (place: string, sign: string) => {
   await page.evaluate(hash => {
     location.hash = hash
   }, place)
-  await page.locator("main").getByText(sign).first().waitFor()
+  await page.locator("main").getByText(sign).first().waitFor({ state: "attached" })
 }
 
 const hasFocus = (control: Locator) =>
@@ -156,4 +157,123 @@ test("behind a link Tab goes on at the head of the new page", async () => {
   await press("Tab")
   const { y } = (await page.locator(":focus").boundingBox())!
   expect(y).toBeLessThan((await page.locator(outline).boundingBox())!.y)
+})
+
+/** An element as the browser tells it to a screen reader; null when there is none. */
+const toldOf = async (session: CDPSession, expression: string): Promise<string | null> => {
+  const { result } = await session.send("Runtime.evaluate", { expression })
+  const { objectId } = result
+  if (!objectId) return null
+  const request = { objectId, fetchRelatives: false }
+  const { nodes } = await session.send("Accessibility.getPartialAXTree", request)
+  const { role, name, properties } = nodes[0]!
+  const checked = properties?.find(property => property.name === "checked")?.value.value
+  return `${role?.value}: ${name?.value}${checked === undefined ? "" : ` (${checked})`}`
+}
+
+/** What has the focus, and the row that it has chosen. */
+const heard = async (): Promise<string> => {
+  const session = await page.context().newCDPSession(page)
+  const chosen = `document.getElementById(
+    document.activeElement.getAttribute("aria-activedescendant"))`
+  try {
+    const told = [await toldOf(session, "document.activeElement"), await toldOf(session, chosen)]
+    return told.filter(Boolean).join(" > ")
+  } finally {
+    await session.detach()
+  }
+}
+
+const hear = (expected: string | RegExp) => expect.poll(heard).toMatch(expected)
+
+const hearNews = (text: string | RegExp) =>
+  page.locator("[aria-live]").getByText(text, { exact: true }).waitFor({ state: "attached" })
+
+const tabTo = async (expected: RegExp, key = "Tab") => {
+  for (let presses = 0; presses < 60; presses++) {
+    if (expected.test(await heard())) return
+    await press(key)
+  }
+  throw new Error(`${expected} can't be reached, only ${await heard()}`)
+}
+
+test("a day's work by keys alone: each of them says what it has done", async () => {
+  // Finding a note
+  await go(`/o/${ids.Garden}`, "Soil")
+  await press("Escape", "Escape", "Control+k")
+  await hear(/^combobox: Search > option: /)
+  const first = await heard()
+  await press("ArrowDown")
+  await expect.poll(heard).not.toBe(first)
+  await page.keyboard.type("Plan")
+  await hear(/ > option: Plan/)
+  await press("Enter")
+  await page.locator(outline).getByText("Fence").waitFor()
+
+  // Writing: the line says where it is, and what becomes of it
+  await writeLine(page, "## Tools")
+  await hear(/^textbox: Heading 2, level 1/)
+  await press("Enter")
+  await page.keyboard.type("[] Spade")
+  await press("Tab")
+  await hearNews("level 2")
+  await hear(/^textbox: To-do, level 2/)
+  await press("Control+Enter")
+  await hearNews("done")
+  await hear(/^textbox: To-do, level 2, done/)
+  await press("ArrowUp", "Control+Alt+;")
+  await hearNews("folded")
+  await press("Control+Alt+;")
+  await hearNews("unfolded")
+  await press("Alt+Shift+ArrowUp")
+  await hearNews(/^moved to \d+ of \d+$/)
+
+  // The structure of the note, and the graph
+  await press("Control+m")
+  await page.locator("section:focus").getByText("Tools").first().waitFor()
+  await press("ArrowDown", "ArrowRight")
+  await hearNews(/^Tools, level 2/)
+  await go("/graph", "graph")
+  await tabTo(/^button: Find/)
+  await press("Enter")
+  await page.keyboard.type("Gard")
+  await hear(/^combobox: .* > option: Garden/)
+  await press("Escape")
+
+  // Tasks
+  await go("/tasks?s=inbox", "Buy eggs")
+  await press("Escape", "Escape")
+  await tabTo(/^checkbox: Mark as done: Buy/)
+  const ticked = await heard()
+  await press("Space")
+  // It leaves the list, in which the focus stays.
+  await expect.poll(heard).not.toBe(ticked)
+  await hear(/^checkbox: Mark as done: Buy/)
+  await tabTo(/^button: Task menu/)
+  await press("Enter")
+  await tabTo(/^menuitemradio: .*\(true\)/, "ArrowDown")
+  await press("Escape")
+
+  // A card of a board
+  await go(`/notes?type=${classIds.concept}&v=board`, "Compost")
+  const columnOf = () =>
+    page
+      .locator("[data-board-column]", { has: page.locator("[data-board-card]") })
+      .getAttribute("data-board-column")
+  const column = await columnOf()
+  await tabTo(/^button: .*Compost/)
+  await press("Enter")
+  await hear(/^menuitem: /)
+  await press("Enter")
+  await expect.poll(columnOf).not.toBe(column)
+
+  // Settings
+  await tabTo(/^button: .*Gardener/, "Shift+Tab")
+  await press("Enter")
+  await tabTo(/^menuitem: Settings/, "ArrowDown")
+  await press("Enter")
+  await page.getByRole("dialog").waitFor()
+  await press("Escape")
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await hear(/^button: .*Gardener/)
 })

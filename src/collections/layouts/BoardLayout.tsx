@@ -1,14 +1,17 @@
 /** A board: a column for each group, whose cards are dragged to another. */
+import { Ellipsis } from "lucide-react"
 import { type DragEvent, memo, useLayoutEffect, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
-import { formatNumber } from "#model/i18n/translate.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { selectedOptions } from "#model/objects/propertyValues.ts"
+import { IconButton } from "#shared/controls/IconButton.tsx"
+import { Menu, MenuContent, MenuItem, MenuLabel, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { useDropMark } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
@@ -92,6 +95,39 @@ export const BoardCard = memo(
   },
 )
 
+interface CardMenuProps {
+  readonly object: ObjectRecord
+  readonly places: () => readonly ViewGroup[]
+  readonly onMove: (key: string) => void
+}
+
+/** Moves the card without a mouse, and on phones. */
+const CardMenu = ({ object, places, onMove }: CardMenuProps) => {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <Menu open={isOpen} onOpenChange={setOpen}>
+      <MenuTrigger asChild>
+        <IconButton
+          size="sm"
+          label={translate("batchTrash.rowActions", { title: object.title })}
+          className="row-action absolute! top-13 right-1.5 aria-expanded:opacity-100! touch:top-11 touch:right-0"
+        >
+          <Ellipsis aria-hidden className="size-3.5" />
+        </IconButton>
+      </MenuTrigger>
+      <MenuContent align="end">
+        <MenuLabel>{translate("blockMenu.moveToPart")}</MenuLabel>
+        {isOpen &&
+          places().map(group => (
+            <MenuItem key={group.key} onSelect={() => onMove(group.key)}>
+              <GroupName group={group} />
+            </MenuItem>
+          ))}
+      </MenuContent>
+    </Menu>
+  )
+}
+
 interface BoardProps extends CardLook {
   readonly draggable: boolean
   readonly canDrag: (object: ObjectRecord) => boolean
@@ -103,11 +139,12 @@ interface BoardProps extends CardLook {
 
 interface BoardColumnProps extends BoardProps {
   readonly group: ViewGroup
+  readonly groups: readonly ViewGroup[]
   readonly adding: boolean
   readonly onAdding: (isOpen: boolean) => void
 }
 
-const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) => {
+const BoardColumn = ({ group, groups, adding, onAdding, ...board }: BoardColumnProps) => {
   const { objects, key } = group
   const { isMarked, setMarked, onDragLeave } = useDropMark()
   useLanguage()
@@ -156,16 +193,24 @@ const BoardColumn = ({ group, adding, onAdding, ...board }: BoardColumnProps) =>
             {items.map(({ index }) => {
               const object = objects[index]
               if (!object) return null
+              const isMovable = board.draggable && board.canDrag(object)
               return (
-                <div key={object.id} style={{ height: cardPitch }}>
+                <div key={object.id} className="group/row relative" style={{ height: cardPitch }}>
                   <BoardCard
                     object={object}
-                    draggable={board.draggable && board.canDrag(object)}
+                    draggable={isMovable}
                     columns={board.columns}
                     skip={board.skip}
                     titleOf={board.titleOf}
                     liveTag={board.liveTag}
                   />
+                  {isMovable && (
+                    <CardMenu
+                      object={object}
+                      places={() => groups.filter(each => board.canDrop(object, each.key))}
+                      onMove={to => board.onDrop(object, to)}
+                    />
+                  )}
                 </div>
               )
             })}
@@ -212,6 +257,7 @@ export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
         <BoardColumn
           key={group.key}
           group={group}
+          groups={groups}
           adding={adding === group.key}
           onAdding={isOpen => setAdding(isOpen ? group.key : null)}
           {...board}

@@ -340,10 +340,18 @@ const asTyped = { spellcheck: "false", autocorrect: "off", autocapitalize: "off"
 
 let theView: EditorView | null = null
 
+/** How a screen reader calls the text; null for one of which there is no more to say. */
+export const labelText = (label: string | null): void => {
+  const text = label ?? translate("blockMenu.text")
+  const { dom } = sharedView()
+  if (dom.getAttribute("aria-label") !== text) dom.setAttribute("aria-label", text)
+}
+
 /** Made when the first block is edited, and never again. */
 const sharedView = (): EditorView => {
   if (!theView) {
     theView = createView()
+    labelText(null)
     takeFastKeys(theView)
   }
   return theView
@@ -366,7 +374,6 @@ const createView = (): EditorView =>
       translate: "no",
       role: "textbox",
       "aria-multiline": "true",
-      "aria-label": translate("blockMenu.text"),
     }),
     scrollThreshold: roomAtEdges,
     scrollMargin: roomAtEdges,

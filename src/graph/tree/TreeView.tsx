@@ -13,6 +13,7 @@ import { getRouter, navigateToObject } from "#core/navigation/routes/router.ts"
 import { closePanelOnPhoneWeb } from "#core/navigation/tabs/panel.ts"
 import { markdownLookups } from "#data/objects/findObjects.ts"
 import { setPref, usePref } from "#data/prefs/preference.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -20,6 +21,7 @@ import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { useLacksText } from "#outline/pane/OfflineMarks.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { useFullscreen } from "../view/useFullscreen.ts"
@@ -171,6 +173,21 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
     // Who presents points at things, and wants to stay.
     if (!fullscreen) open(node)
   }
+  /** The keys leave the focus where it is. */
+  const tell = ({ selected: id, folded }: TreeStep) => {
+    const line = shown ? treePathTo(shown.root, id) : []
+    const node = line.at(-1)
+    if (!node) return
+    const isParent = node.children.length > 0
+    const state =
+      isParent && translate(folded.has(id) ? "blockSelection.folded" : "blockSelection.unfolded")
+    const level = translate("blockSelection.level", { level: line.length })
+    announce(joinItems([node.label, level, state].filter(part => part !== false)))
+  }
+  const take = (next: TreeStep) => {
+    apply(next)
+    tell(next)
+  }
   const toggle = (id: string) => shown && apply(toggleTreeNode(shown, id))
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -189,8 +206,8 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
     if (!step && name !== "Enter" && name !== "KeyF") return
     event.preventDefault()
     if (name === "KeyF") setRefit(refit + 1)
-    else if (!selected) select(shown.root.id)
-    else if (step) apply(step(shown, selected, form))
+    else if (!selected) take({ selected: shown.root.id, folded: shown.folded })
+    else if (step) take(step(shown, selected, form))
     else open(treePathTo(shown.root, selected).at(-1)!)
   }
 

@@ -14,6 +14,7 @@ import { leaveField, rowElement } from "./rowElements.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
 import { focusRow, isSelectedRow } from "./selectedRow.ts"
 import { handleSelectionKey } from "./selectionKeys.ts"
+import { tellLine } from "./toldLine.ts"
 
 /** Their keys and their clipboard are their own. */
 const fields: readonly OverlayName[] = ["noteVisualization", "input", "textarea", "dialog"]
@@ -126,6 +127,7 @@ const install = (expectNote: () => void): (() => void) => {
     installFileDrop(),
     installPageDrop(),
     installLinkHandler(),
+    tellLine(),
     writeWherePressed(expectNote),
   ]
   return () => {

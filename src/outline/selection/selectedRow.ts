@@ -36,13 +36,13 @@ const names: Readonly<Record<Exclude<BlockKind, TextStyle>, MessageKey>> = {
   query: "query.slash",
 }
 
-const kindName = (kind: string | undefined): string => {
+export const kindName = (kind: string | undefined): string => {
   const style = blockStyles.find(style => style.kind === (kind ?? null))
   if (style) return translate(style.labelKey)
   return translate(isKnownKind(kind) ? names[kind as keyof typeof names] : "blockMenu.text")
 }
 
-const isDone = (block: Block): boolean => {
+export const isDone = (block: Block): boolean => {
   if (!isTaskLinkBlock(block)) return block.kind === "done"
   const task = outlineStore.getState().objects.get(taskLinkTarget(block.content) ?? "")
   return task !== undefined && isTaskClosed(task)

@@ -1,4 +1,4 @@
-import { Command } from "cmdk"
+import { Command, useCommandState } from "cmdk"
 import { Search } from "lucide-react"
 import {
   type ComponentProps,
@@ -7,6 +7,7 @@ import {
   type RefObject,
   use,
   useLayoutEffect,
+  useRef,
 } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 
@@ -40,19 +41,48 @@ interface CommandInputProps extends Omit<ComponentProps<typeof Command.Input>, "
   children?: ReactNode
 }
 
-export const CommandInput = ({ size = "md", className, children, ...props }: CommandInputProps) => (
-  <div
-    className={classNames("flex flex-none items-center border-b border-border", fieldSizes[size])}
-  >
-    <Search aria-hidden className="text-muted-foreground" />
-    <Command.Input
-      data-slot="command-input"
-      className={classNames("h-full min-w-0 flex-1 bg-transparent outline-none", className)}
-      {...props}
-    />
-    {children}
-  </div>
-)
+let lastId = 0
+
+/** The text can name only what has an id. */
+const idOf = (element: Element): string => {
+  element.id ||= `choice-${++lastId}`
+  return element.id
+}
+
+/** The list itself names the row that was chosen before, and none at first. */
+const ToldChoice = ({ beside }: { readonly beside: RefObject<HTMLElement | null> }) => {
+  useCommandState(({ value, selectedItemId, filtered }) =>
+    [value, selectedItemId, filtered.count].join(" "),
+  )
+  useLayoutEffect(() => {
+    const field = beside.current?.querySelector("input")
+    const row = beside.current
+      ?.closest('[data-slot="command"]')
+      ?.querySelector('[role="option"][aria-selected="true"]')
+    if (row) field?.setAttribute("aria-activedescendant", idOf(row))
+    else field?.removeAttribute("aria-activedescendant")
+  })
+  return null
+}
+
+export const CommandInput = ({ size = "md", className, children, ...props }: CommandInputProps) => {
+  const box = useRef<HTMLDivElement>(null)
+  return (
+    <div
+      ref={box}
+      className={classNames("flex flex-none items-center border-b border-border", fieldSizes[size])}
+    >
+      <Search aria-hidden className="text-muted-foreground" />
+      <Command.Input
+        data-slot="command-input"
+        className={classNames("h-full min-w-0 flex-1 bg-transparent outline-none", className)}
+        {...props}
+      />
+      {children}
+      <ToldChoice beside={box} />
+    </div>
+  )
+}
 
 export const CommandResults = ({ className, ...props }: ComponentProps<typeof Command.List>) => (
   <Command.List
@@ -100,14 +130,6 @@ export const CommandEmpty = ({
     </div>
   </Command.Empty>
 )
-
-let lastId = 0
-
-/** The text can name only what has an id. */
-const idOf = (element: Element): string => {
-  element.id ||= `choice-${++lastId}`
-  return element.id
-}
 
 /**
  * For a list beside the text that one goes on typing in: the text keeps the focus, and a screen reader

@@ -51,6 +51,10 @@ import {
   taskDateLabel,
 } from "../taskLooks.ts"
 
+/** One of several, of which the menu shows by a tick or a colour which one holds. */
+const chosenProps = (isChosen: boolean) =>
+  ({ role: "menuitemradio", "aria-checked": isChosen }) as const
+
 const ChosenMark = ({ isChosen }: { readonly isChosen: boolean }) =>
   isChosen && <Check aria-hidden className="ms-auto" />
 
@@ -88,6 +92,7 @@ const StatusItems = ({ task }: { readonly task: ObjectRecord }) => {
     return (
       <MenuItem
         key={status}
+        {...chosenProps(status === current)}
         data-task-menu-status={status ?? "inbox"}
         className="first:col-span-2"
         onSelect={() => void setTaskStatus(task, status)}
@@ -98,16 +103,29 @@ const StatusItems = ({ task }: { readonly task: ObjectRecord }) => {
       </MenuItem>
     )
   })
-  return <div className="grid grid-cols-2 gap-x-1">{items}</div>
+  return (
+    <div
+      role="group"
+      aria-label={translate("objects.taskStatus")}
+      className="grid grid-cols-2 gap-x-1"
+    >
+      {items}
+    </div>
+  )
 }
 
 const QuadrantItems = ({ task }: { readonly task: ObjectRecord }) => {
   const current = taskQuadrantOf(task)
   return (
-    <div className="grid grid-cols-2 gap-x-1">
+    <div
+      role="group"
+      aria-label={translate("objects.taskQuadrant")}
+      className="grid grid-cols-2 gap-x-1"
+    >
       {taskQuadrants.map(quadrant => (
         <MenuItem
           key={quadrant}
+          {...chosenProps(quadrant === current)}
           data-task-menu-quadrant={quadrant}
           className={classNames(
             "text-compact",
@@ -149,13 +167,14 @@ const RepeatItems = ({ task, today }: { readonly task: ObjectRecord; readonly to
   const day = taskDateOf(task)?.day ?? today
   return (
     <>
-      <MenuItem onSelect={() => void setTaskRepeat(task, null, today)}>
+      <MenuItem {...chosenProps(!rule)} onSelect={() => void setTaskRepeat(task, null, today)}>
         {translate("tasks.noRepeat")}
         <ChosenMark isChosen={!rule} />
       </MenuItem>
       {repeatPresets(day).map(preset => (
         <MenuItem
           key={preset.id}
+          {...chosenProps(rule !== null && sameInterval(preset.rule, rule))}
           onSelect={() =>
             void setTaskRepeat(task, { ...preset.rule, ...(rule && { basis: rule.basis }) }, today)
           }

@@ -30,10 +30,12 @@ interface TaskCheckboxProps {
   /** The day for which a repeating task is ticked; today, unless given. */
   readonly day?: string | undefined
   readonly className?: string
+  /** In a list Tab leads to it. In a note that belongs to the text. */
+  readonly isTabStop?: boolean
 }
 
 /** Its edge has the colour of the task's quadrant. */
-export const TaskCheckbox = ({ task, day, className }: TaskCheckboxProps) => {
+export const TaskCheckbox = ({ task, day, className, isTabStop = false }: TaskCheckboxProps) => {
   const occurrence = useOccurrenceDone(task, day)
   const status = taskStatusOf(task)
   const quadrant = taskQuadrantOf(task)
@@ -49,7 +51,7 @@ export const TaskCheckbox = ({ task, day, className }: TaskCheckboxProps) => {
       role="checkbox"
       aria-checked={isTicked}
       aria-label={labelled(translate(label), task.title)}
-      tabIndex={-1}
+      tabIndex={isTabStop ? 0 : -1}
       data-task-checkbox={quadrant ?? "none"}
       data-task-occurrence={occurrence?.id}
       data-dropped={status === "dropped" ? "" : undefined}
@@ -110,7 +112,7 @@ const DrawnRow = ({ task, today, card = false, className, ...meta }: TaskRowProp
       data-state={isTaskClosed(task) ? "closed" : isDone ? "done" : undefined}
       className={classNames("task-row", className)}
     >
-      <TaskCheckbox task={task} day={meta.day} />
+      <TaskCheckbox task={task} day={meta.day} isTabStop />
       <span className="task-line">
         <ObjectLink
           objectId={task.id}

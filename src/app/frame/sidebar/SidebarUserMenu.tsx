@@ -39,8 +39,10 @@ export const SidebarUserMenu = ({ iconOnly }: { readonly iconOnly: boolean }) =>
   const name = accountName(me)
   const isChosen = useRef(false)
   const choose = ({ target }: MouseEvent) => {
-    if (!(target instanceof Element) || !target.closest('[role^="menuitem"]')) return
-    isChosen.current = true
+    const item = target instanceof Element && target.closest('[role^="menuitem"]')
+    if (!item) return
+    // A dialog gives the focus back to where it was, which is the button again.
+    isChosen.current = !item.matches("[aria-haspopup]")
     closeSidebarSheet()
   }
   const trigger = (

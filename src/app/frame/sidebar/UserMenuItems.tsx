@@ -52,7 +52,7 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
           <MenuSeparator />
         </>
       )}
-      <MenuItem onSelect={() => openSettingsDialog()}>
+      <MenuItem aria-haspopup="dialog" onSelect={() => openSettingsDialog()}>
         <Settings aria-hidden />
         {translate("settings.title")}
       </MenuItem>

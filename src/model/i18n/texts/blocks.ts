@@ -49,7 +49,15 @@ export const blocksTexts = {
   "blockSelection.embeddedNote": ["嵌入的笔记", "嵌入的筆記", "Embedded note"],
   "blockSelection.tab": ["选项卡", "頁籤", "Tab"],
   "blockSelection.done": ["已完成", "已完成", "done"],
+  "blockSelection.notDone": ["未完成", "未完成", "not done"],
   "blockSelection.folded": ["已收起", "已收合", "folded"],
+  "blockSelection.unfolded": ["已展开", "已展開", "unfolded"],
+  "blockSelection.level": ["第 {{level}} 级", "第 {{level}} 層", "level {{level}}"],
+  "blockSelection.moved": [
+    "已移到第 {{place}} 个，共 {{formattedCount}} 个",
+    "已移到第 {{place}} 個，共 {{formattedCount}} 個",
+    "moved to {{place}} of {{formattedCount}}",
+  ],
   "blockSelection.count": [
     "已选 {{formattedCount}} 个块",
     "已選 {{formattedCount}} 個區塊",

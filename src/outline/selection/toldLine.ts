@@ -1,0 +1,93 @@
+/**
+ * What becomes of the line that one writes in or has selected shows beside its words: how deep it stands,
+ * whether it is folded or done. Whoever doesn't see that hears it, when the caret comes and when it changes.
+ */
+import { labelText } from "#editor/surface/sharedEditor.ts"
+import type { Block, BlockTree } from "#model/blocks/block.ts"
+import { ancestorsOf, hasChildren, indexInParent, siblingsOf } from "#model/blocks/treeReading.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { type OutlineState, resolvePane } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { announce } from "#shared/lib/announce.ts"
+import { isDone, kindName } from "./selectedRow.ts"
+
+interface Line {
+  readonly tree: BlockTree
+  readonly block: Block
+  readonly level: number
+  readonly isFolded: boolean
+  readonly isDone: boolean
+}
+
+const lineIn = (state: OutlineState): Line | null => {
+  const { editing, selection } = state
+  const id = editing?.id ?? selection?.head
+  const tree = resolvePane(state, editing?.pane ?? selection?.pane ?? "")?.tree
+  const block = tree && id !== undefined ? tree.blocks.get(id) : undefined
+  if (!tree || !block) return null
+  return {
+    tree,
+    block,
+    level: ancestorsOf(tree, block.id).length + 1,
+    isFolded: block.collapsed && hasChildren(tree, block.id),
+    isDone: isDone(block),
+  }
+}
+
+/** Null unless the line has another place among the same ones beside it, or among others. */
+const newPlace = ({ tree: before }: Line, { tree, block }: Line): string | null => {
+  if (before.children === tree.children) return null
+  const { id, parentId } = block
+  const { length } = siblingsOf(tree, id)
+  const isAmongOthers = before.blocks.get(id)!.parentId !== parentId
+  const isMoved =
+    siblingsOf(before, id).length === length &&
+    indexInParent(before, id) !== indexInParent(tree, id)
+  if (!isAmongOthers && !isMoved) return null
+  return translate("blockSelection.moved", { place: indexInParent(tree, id) + 1, count: length })
+}
+
+/** What has changed; the words themselves one hears while writing them. */
+const newsOf = (before: Line, now: Line): readonly string[] => {
+  const news: string[] = []
+  if (now.level !== before.level) news.push(levelOf(now))
+  else news.push(newPlace(before, now) ?? "")
+  if (now.isDone !== before.isDone) {
+    news.push(translate(now.isDone ? "blockSelection.done" : "blockSelection.notDone"))
+  }
+  if (now.isFolded !== before.isFolded) {
+    news.push(translate(now.isFolded ? "blockSelection.folded" : "blockSelection.unfolded"))
+  }
+  return news.filter(Boolean)
+}
+
+const levelOf = ({ level }: Line): string => translate("blockSelection.level", { level })
+
+const labelOf = (line: Line): string =>
+  joinItems(
+    [
+      kindName(line.block.kind),
+      levelOf(line),
+      line.isDone && translate("blockSelection.done"),
+      line.isFolded && translate("blockSelection.folded"),
+    ].filter(part => part !== false),
+  )
+
+/** Answers the function that ends it. */
+export const tellLine = (): (() => void) => {
+  let last: Line | null = null
+  const look = (state: OutlineState) => {
+    const before = last
+    const now = (last = lineIn(state))
+    if (state.editing) labelText(now && !state.editing.cell ? labelOf(now) : null)
+    if (!before || !now || before.block.id !== now.block.id) return
+    const news = newsOf(before, now)
+    if (news.length > 0) announce(joinItems(news))
+  }
+  look(outlineStore.getState())
+  const fields = ["trees", "objects", "editing", "selection"] as const
+  return outlineStore.subscribe((state, previous) => {
+    if (fields.some(name => state[name] !== previous[name])) look(state)
+  })
+}
