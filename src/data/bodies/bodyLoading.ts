@@ -120,7 +120,7 @@ export const loadBody = async (
     dataStore.waitBody({ objectId }).catch(() => {})
   } else {
     const usage = bodyUsageOf(objectId)
-    const answer = await dataStore.waitBody({ objectId })
+    const answer = await dataStore.waitBody({ objectId, isNested })
     bodyUnknown = answer.bodyUnknown
     countBodyOpen(answer.cached ? "cached" : "wait", usage)
   }

@@ -48,6 +48,8 @@ const retryMs = 30_000
 interface BodyOptions {
   /** The user is waiting for this body. */
   readonly urgent?: boolean
+  /** The note itself was opened: its text comes before the uploads of this device. */
+  readonly opened?: boolean
   /** A read of the application's own wants it, and can do without. */
   readonly extra?: boolean
 }
@@ -77,7 +79,7 @@ const wasJustReleased = (objectId: string, now: number) =>
 /** Follows the body or marks it as used; null when nothing more may be followed now. */
 export const subscribeBody = (
   objectId: string,
-  { urgent = false, extra = false }: BodyOptions = {},
+  { urgent = false, opened = false, extra = false }: BodyOptions = {},
 ): BodySubscription | null => {
   const now = Date.now()
   let body = bodySubscriptions.get(objectId)
@@ -91,7 +93,7 @@ export const subscribeBody = (
     }
     carriedBodies.delete(objectId)
     releasedBodies.delete(objectId)
-    body = { handle: follow(objectId, urgent), lastUsed: now }
+    body = { handle: follow(objectId, { urgent, opened }), lastUsed: now }
     bodySubscriptions.set(objectId, body)
     forgetWhenFailed(bodySubscriptions, objectId, body.handle)
     recordBodyChurn({ at: now, extra, again })
@@ -102,14 +104,14 @@ export const subscribeBody = (
   return body
 }
 
-const urgentPriority = async (objectId: string): Promise<BodyPriority | undefined> => {
-  if (await mayComeBeforeUploads(objectId)) return bodyPriorities.beforeUploads
+const follow = async (
+  objectId: string,
+  { urgent, opened }: BodyOptions = {},
+): Promise<SyncStreamSubscription> => {
   const total = syncDatabase.currentStatus.downloadProgress?.totalOperations ?? 0
-  return total >= largeDownload ? bodyPriorities.beforeDownloads : undefined
-}
-
-const follow = async (objectId: string, urgent: boolean): Promise<SyncStreamSubscription> => {
-  const priority = urgent ? await urgentPriority(objectId) : undefined
+  let priority: BodyPriority | undefined
+  if (urgent && total >= largeDownload) priority = bodyPriorities.beforeDownloads
+  if (opened && (await mayComeBeforeUploads(objectId))) priority = bodyPriorities.beforeUploads
   if (priority !== undefined) diagLine("body-urgent", { id: objectId, priority })
   return followBody(objectId, { ttl: noteLifetime, priority })
 }
@@ -139,7 +141,7 @@ export const followAgainIfLost = (objectId: string): void => {
     if ((await readFollowedBodies()).includes(objectId)) return held
     // The sync client takes no notice of a second subscription beside the first.
     held.unsubscribe()
-    return follow(objectId, false)
+    return follow(objectId)
   }
   body.handle = renew()
   forgetWhenFailed(bodySubscriptions, objectId, body.handle)

@@ -49,11 +49,24 @@ const openingWaitMs = (): number | undefined => {
   return connected && dataFlowStatus.uploading ? undefined : urgentWaitMs
 }
 
-/** What a note is opened with: short, and ahead of other downloads. */
+/**
+ * What a note is opened with: short, and ahead of other downloads. `isNested`: only a line of it shows
+ * somewhere, with many others.
+ */
 export const waitBody = async ({
   objectId,
-}: ObjectArgs): Promise<{ bodyUnknown: boolean; cached: boolean }> => {
-  const follow = () => waitForBody(objectId, { urgent: true, waitMs: openingWaitMs() })
+  isNested = false,
+}: ObjectArgs & { readonly isNested?: boolean }): Promise<{
+  bodyUnknown: boolean
+  cached: boolean
+}> => {
+  const follow = () =>
+    waitForBody(
+      objectId,
+      isNested
+        ? { urgent: true, waitMs: urgentWaitMs }
+        : { urgent: true, opened: true, waitMs: openingWaitMs() },
+    )
   if (bodyStreamHasSynced(objectId)) {
     // It is here, and is read before the device is told to go on following it.
     setTimeout(() => follow().catch(() => {}))
