@@ -232,3 +232,74 @@ test("whoever enters the line that is written in finds it at the top of the page
   expect(await lineTop(page)).toBeLessThan(before / 2)
   await device.close()
 })
+
+test("what one puts in is in sight with the caret, and what one presses stays under the pointer", async () => {
+  const device = await app.openDevice("Hand")
+  const page = await openReady(device)
+  const pictures = [await drawPicture(page, 900, 1600), await drawPicture(page, 1600, 900)]
+  const sizes = [
+    [360, 740],
+    [844, 390],
+    [1280, 800],
+    [1600, 1000],
+  ] as const
+  for (const [index, [width, height]] of sizes.entries()) {
+    await page.setViewportSize({ width, height })
+    await page.evaluate(
+      day => {
+        location.hash = `#/journal/${day}`
+      },
+      dayOf(Date.now() + (index + 1) * 86_400_000),
+    )
+    await page.getByRole("button", { name: "Start writing" }).click()
+    await page.locator(`${outline} [contenteditable]:focus`).waitFor()
+    await page.keyboard.type("A chapter")
+    await page.keyboard.press("Enter")
+    await page.keyboard.press("Tab")
+    for (let at = 0; at < 8; at++) {
+      await page.keyboard.insertText(`line ${at}`)
+      await page.keyboard.press("Enter")
+    }
+    await page.keyboard.press("Shift+Tab")
+
+    const fold = page.locator(outline).getByRole("button", { name: /^(Fold|Unfold)\b/ })
+    const pressed = {
+      "the lines of a chapter": fold.first(),
+      "the same lines again": fold.first(),
+      properties: page.getByRole("button", { name: /(Expand|Collapse) properties/ }),
+      "the month": page.locator(".calendar [aria-expanded]"),
+    }
+    for (const [name, button] of Object.entries(pressed)) {
+      await button.scrollIntoViewIfNeeded()
+      const { y } = (await button.boundingBox())!
+      await button.click()
+      await page.waitForTimeout(200)
+      // What folds the properties stands in another line than what unfolds them.
+      expect(Math.abs((await button.boundingBox())!.y - y), `${name} at ${width}`).toBeLessThan(36)
+    }
+
+    for (const { buffer } of pictures) {
+      await page.evaluate(code => {
+        const bytes = Uint8Array.from(atob(code), letter => letter.charCodeAt(0))
+        const clipboardData = new DataTransfer()
+        clipboardData.items.add(new File([bytes], "view.png", { type: "image/png" }))
+        const event = new ClipboardEvent("paste", {
+          clipboardData,
+          bubbles: true,
+          cancelable: true,
+        })
+        document.activeElement!.dispatchEvent(event)
+      }, buffer.toString("base64"))
+      const picture = page.locator("[data-image-frame]").last()
+      await picture.locator("img").waitFor()
+      await page.waitForTimeout(300)
+      const caret = await lineTop(page)
+      expect(caret, `the caret at ${width}`).toBeGreaterThan(0)
+      expect(caret, `the caret at ${width}`).toBeLessThan(height - 40)
+      const box = (await picture.boundingBox())!
+      expect(box.y + box.height, `the picture at ${width}`).toBeGreaterThan(height / 4)
+      await page.keyboard.press("Enter")
+    }
+  }
+  await device.close()
+})

@@ -1,51 +1,73 @@
 /**
- * The line that is written in stays where it is in the window. What comes or goes above it, as a card
- * with the first task of the day, scrolls the page instead.
+ * What one looks at stays where it is in the window. What comes or goes by itself above the line that is
+ * written in, as a card with the first task of the day, scrolls the page instead. What one's own hand
+ * changes is shown where it is: then the text stays, or whatever was pressed, and the line may move in it.
+ * The browsers' own way of holding a page does nothing at its top, where most days are written.
  */
-import { attributeSelector, pageScrollers, readAttribute } from "#shared/lib/domAttributes.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import {
+  attributeSelector,
+  elementOf,
+  pageScrollers,
+  readAttribute,
+} from "#shared/lib/domAttributes.ts"
 
-interface WrittenLine {
-  /** What holds the editor: a row's text or a cell. */
-  readonly host: Element
-  readonly outline: Element
-  readonly blockId: string | null
+/** An element of a page, and how things stood when they were last as they are to be. */
+interface Held {
+  readonly element: Element
   readonly scroller: HTMLElement
-}
-
-/** How things stood when they were last as they are to be. */
-interface Places {
   /** From the top of the page's content, so that scrolling changes nothing. */
   place: number
-  outlinePlace: number
   /** How far the page was scrolled last: the browser scrolls one that gets shorter by itself. */
   scrolled: number
   /** Of the page's content. */
-  width: number
   height: number
 }
 
-type Line = WrittenLine & Places
+interface Line {
+  /** What holds the editor: a row's text or a cell. */
+  readonly host: Held
+  readonly outline: Held
+  readonly blockId: string | null
+}
 
 let line: Line | null = null
+
+/** What was pressed just now, or the part of the page that it stands in. */
+let pressed: Held | null = null
+
+/** The text was changed here, and the page has not been measured since. */
+let isEdited = false
 
 /** Where the next line to be written in is expected, from the top of the window. */
 let awaitedTop: number | null = null
 
 const columnOf = (scroller: HTMLElement): HTMLElement => scroller.firstElementChild as HTMLElement
 
-const placeOf = (host: Element, scroller: Element): number =>
-  host.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop
+const placeOf = (element: Element, scroller: Element): number =>
+  element.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scroller.scrollTop
 
-const measure = ({ host, outline, scroller }: WrittenLine): Places => ({
-  place: placeOf(host, scroller),
-  outlinePlace: placeOf(outline, scroller),
+const measure = (element: Element, scroller: HTMLElement): Held => ({
+  element,
+  scroller,
+  place: placeOf(element, scroller),
   scrolled: scroller.scrollTop,
-  width: columnOf(scroller).clientWidth,
   height: columnOf(scroller).clientHeight,
 })
 
-const isInSight = ({ scroller, place, scrolled }: Line): boolean =>
+const allHeld = (): readonly Held[] =>
+  [line?.host, line?.outline, pressed].filter(held => held?.element.isConnected) as Held[]
+
+/** From here on everything stays where it is now: whoever moved it meant to. */
+export const noteLinePlace = (): void => {
+  isEdited = false
+  for (const held of allHeld()) Object.assign(held, measure(held.element, held.scroller))
+}
+
+const isInSight = ({ scroller, place, scrolled }: Held): boolean =>
   place >= scrolled && place < scrolled + scroller.clientHeight
+
+// Room
 
 const roomAbove = (scroller: HTMLElement): number =>
   Number.parseFloat(columnOf(scroller)?.style.marginTop) || 0
@@ -71,79 +93,76 @@ const scrollOn = (scroller: HTMLElement, way: number): void => {
   scroller.scrollTop = wanted
 }
 
-/** What of the room above is out of sight goes, and with the line all of it. */
-const closeRoomAbove = (scroller: HTMLElement): void => {
+/** What of the room is out of sight goes, and with the line all of the room above. */
+const closeRoom = (scroller: HTMLElement): void => {
+  const below = Number.parseFloat(scroller.style.paddingBottom) || 0
+  if (below) {
+    const used = scroller.scrollTop + scroller.clientHeight - (scroller.scrollHeight - below)
+    scroller.style.paddingBottom = used > 0 ? `${Math.min(used, below)}px` : ""
+  }
   const above = roomAbove(scroller)
   if (!above) return
   const hidden = Math.min(above, scroller.scrollTop)
-  setRoomAbove(scroller, line?.scroller === scroller ? above - hidden : 0)
+  setRoomAbove(scroller, line?.host.scroller === scroller ? above - hidden : 0)
   scroller.scrollTop -= hidden
   noteLinePlace()
 }
 
+// Holding
+
 /** The browser's own way of holding a page holds whatever is at its top, and would come in between. */
-const holdInSight = (current: Line): void => {
-  current.scroller.style.overflowAnchor = isInSight(current) ? "none" : ""
+const holdInSight = (): void => {
+  for (const scroller of document.querySelectorAll<HTMLElement>(pageScrollers)) {
+    const isHeld =
+      pressed?.scroller === scroller || (line?.host.scroller === scroller && isInSight(line.host))
+    scroller.style.overflowAnchor = isHeld ? "none" : ""
+  }
 }
 
-const holdLine = (): void => {
-  if (!line?.host.isConnected) return
-  const { host, scroller, scrolled } = line
+const hold = (held: Held): void => {
+  const { element, scroller, scrolled, place } = held
+  if (!element.isConnected) return
   const { scrollTop, scrollHeight, clientHeight } = scroller
-  const isAtEnd = scrollTop + clientHeight >= scrollHeight - 1
+  // A page ends with its text, however short one makes that, unless it was given room below.
+  const endsWithText = isEdited && held !== pressed && !scroller.style.paddingBottom
+  const isAtEnd = !endsWithText && scrollTop + clientHeight >= scrollHeight - 1
   const taken = isAtEnd ? Math.max(scrolled - scrollTop, 0) : 0
-  const way = placeOf(host, scroller) - line.place + taken
-  if (isInSight(line) && Math.abs(way) >= 1) scrollOn(scroller, way)
+  const way = placeOf(element, scroller) - place + taken
+  if (Math.abs(way) >= 1) scrollOn(scroller, way)
+}
+
+const holdAll = (): void => {
+  if (pressed) hold(pressed)
+  if (line && line.host.scroller !== pressed?.scroller && isInSight(line.host)) {
+    hold(isEdited ? line.outline : line.host)
+  }
   noteLinePlace()
 }
 
-const growth = new ResizeObserver(holdLine)
-
-/**
- * Whoever moves the line within its outline by a key means to, but not what the same key changes above
- * the outline, nor that lines wrap anew beside a panel.
- */
-const holdAfterKey = (): void => {
-  if (!line?.host.isConnected) return
-  const { place, outlinePlace, width } = measure(line)
-  if (width === line.width) {
-    // A page ends with its text, however short that gets, unless it was given room below.
-    const isAsBefore = Math.abs(outlinePlace - line.outlinePlace) < 1
-    if (isAsBefore && !line.scroller.style.paddingBottom) {
-      noteLinePlace()
-      return
-    }
-    line.place = line.outlinePlace + place - outlinePlace
-  }
-  holdLine()
-}
-
-/** From here on the line stays where it is now: whoever moved it meant to. */
-export const noteLinePlace = (): void => {
-  if (line?.host.isConnected) Object.assign(line, measure(line))
-}
+const growth = new ResizeObserver(holdAll)
 
 const follow = (): void => {
   const editor = document.activeElement?.closest(attributeSelector("blockEditor"))
   const host = editor?.parentElement ?? null
   const blockId = readAttribute(editor, "blockEditor")
   // Another page may be drawn into the same elements.
-  if (line ? host === line.host && blockId === line.blockId : !host) return
+  if (line ? host === line.host.element && blockId === line.blockId : !host) return
   const outline = host?.closest(attributeSelector("outline"))
   const scroller = host?.closest<HTMLElement>(pageScrollers) ?? null
   // The key that leads to another line may change more than that.
-  if (line?.outline === outline) holdAfterKey()
-  if (line && line.scroller !== scroller) {
-    growth.disconnect()
-    line.scroller.style.overflowAnchor = ""
+  if (line && line.outline.element === outline) {
+    isEdited = true
+    holdAll()
   }
   if (!host || !outline || !scroller) {
     line = null
+    holdInSight()
     return
   }
-  if (line?.scroller !== scroller) growth.observe(scroller.firstElementChild!)
-  const next = { host, outline, blockId, scroller }
-  line = { ...next, ...measure(next) }
+  // Whatever was pressed has led here.
+  pressed = null
+  growth.observe(columnOf(scroller))
+  line = { host: measure(host, scroller), outline: measure(outline, scroller), blockId }
   const way = awaitedTop === null ? 0 : host.getBoundingClientRect().top - awaitedTop
   awaitedTop = null
   // A button is a little higher than a line.
@@ -151,21 +170,59 @@ const follow = (): void => {
     scrollOn(scroller, way)
     noteLinePlace()
   }
-  holdInSight(line)
+  holdInSight()
 }
 
 /** What was pressed gives way to the line that is written in next. */
-export const awaitLineAt = (pressed: Element): void => {
-  awaitedTop = pressed.getBoundingClientRect().top
+export const awaitLineAt = (button: Element): void => {
+  awaitedTop = button.getBoundingClientRect().top
 }
 
 /** Another page begins without the room that the last one was given. */
 export const forgetRoom = (scroller: HTMLElement): void => {
   awaitedTop = null
+  pressed = null
   setRoomAbove(scroller, 0)
   scroller.style.paddingBottom = ""
   // Where one enters the line itself, it is on both pages, and its place on the last one says nothing.
-  if (line?.scroller === scroller) line = null
+  if (line?.host.scroller === scroller) line = null
+}
+
+// Presses
+
+/** By then what a press does is done; what comes later comes by itself. */
+const pressMs = 1000
+
+/** The largest part that is not the whole page: a card, the properties or a text. */
+const partAround = (target: Element, column: Element): Element => {
+  let part = target
+  for (let around = target; around !== column; around = around.parentElement!) {
+    if (around.parentElement!.childElementCount > 1) part = around
+  }
+  return part
+}
+
+let pressEnd: ReturnType<typeof setTimeout> | undefined
+
+const endPress = (): void => {
+  clearTimeout(pressEnd)
+  pressed = null
+  holdInSight()
+}
+
+const notePress = ({ target }: Event): void => {
+  endPress()
+  const element = elementOf(target)
+  const scroller = element?.closest<HTMLElement>(pageScrollers)
+  if (!element || !scroller) return
+  const column = columnOf(scroller)
+  if (!column.contains(element)) return
+  growth.observe(column)
+  // What folds is often pressed again.
+  const fold = element.closest("[aria-expanded]")
+  pressed = measure(fold ?? partAround(element, column), scroller)
+  holdInSight()
+  pressEnd = setTimeout(endPress, pressMs)
 }
 
 /** Answers the function that stops watching. */
@@ -174,18 +231,24 @@ export const keepLineSteady = (): (() => void) => {
   const options = { signal: listening.signal, passive: true, capture: true }
   document.addEventListener("selectionchange", follow, options)
   document.addEventListener("focusin", follow, options)
-  // By then a line that was moved by the key stands in its new place.
-  document.addEventListener("keydown", () => requestAnimationFrame(holdAfterKey), options)
+  document.addEventListener("pointerdown", notePress, options)
+  document.addEventListener("keydown", endPress, options)
+  const endEdits = outlineStore.subscribe(({ trees }, previous, source) => {
+    if (trees === previous.trees || source === "database" || isEdited) return
+    isEdited = true
+    // By then the text is drawn as it is now.
+    requestAnimationFrame(holdAll)
+  })
   const onScroll = () => {
-    if (!line) return
-    const { scroller, height } = line
-    // Else the page may have got shorter, and `growth` is about to hear of it.
-    if (columnOf(scroller).clientHeight === height) line.scrolled = scroller.scrollTop
-    holdInSight(line)
+    for (const held of allHeld()) {
+      const { scroller, height } = held
+      // Else the page may have got shorter, and `growth` is about to hear of it.
+      if (columnOf(scroller).clientHeight === height) held.scrolled = scroller.scrollTop
+    }
+    holdInSight()
   }
   document.addEventListener("scroll", onScroll, options)
-  const closeRooms = () =>
-    document.querySelectorAll<HTMLElement>(pageScrollers).forEach(closeRoomAbove)
+  const closeRooms = () => document.querySelectorAll<HTMLElement>(pageScrollers).forEach(closeRoom)
   document.addEventListener("scrollend", closeRooms, options)
   // Not before a press is over, or it would meet something else.
   for (const end of ["click", "keyup"]) {
@@ -193,7 +256,10 @@ export const keepLineSteady = (): (() => void) => {
   }
   return () => {
     listening.abort()
+    endEdits()
     growth.disconnect()
+    clearTimeout(pressEnd)
     line = null
+    pressed = null
   }
 }
