@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   collectErrors,
   openApp,
@@ -166,5 +167,37 @@ test("a phone that is turned on its side shows the lines that were being read", 
     await expect.poll(isRead).toBe(true)
     await page.waitForTimeout(600)
   }
+  await device.close()
+})
+
+test("a tap beside a popup closes it and nothing else, and going back leaves none behind", async () => {
+  const notes = [{ title: "Alpha", classId: classIds.task }]
+  const { device, ids } = await openWithNotes(app, "Beside", notes, phone)
+  const page = await openNote(device, ids.Alpha)
+  const errors = collectErrors(page)
+  await waitUntilSaved(page)
+  const box = page.locator("main").getByRole("checkbox").first()
+  const { x, y } = (await box.boundingBox())!
+  const slots = ["popover", "dropdown-menu", "select"].map(name => `[data-slot="${name}-content"]`)
+  const popup = page.locator(slots.join())
+  for (const name of ["Status", "Add Related", "Add a tag", "More"]) {
+    await page.getByRole("button", { name, exact: true }).tap()
+    await popup.waitFor()
+    await page.touchscreen.tap(x + 8, y + 8)
+    await popup.waitFor({ state: "detached" })
+    await page.waitForTimeout(100)
+    expect(await box.getAttribute("aria-checked"), name).toBe("false")
+  }
+
+  await page.evaluate(() => {
+    location.hash = "#/notes"
+  })
+  await page.getByRole("button", { name: "Show the sidebar" }).tap()
+  await page.getByRole("button", { name: "Search" }).first().tap()
+  await page.locator("[data-search]").waitFor()
+  await page.goBack()
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await box.waitFor()
+  expect(errors).toEqual([])
   await device.close()
 })

@@ -3,7 +3,6 @@ import { DropdownMenu, Slot } from "radix-ui"
 import {
   type ComponentProps,
   createContext,
-  type MouseEvent,
   type ReactNode,
   use,
   useLayoutEffect,
@@ -11,15 +10,16 @@ import {
 } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { keepCaretOnPress, useFocusReturn } from "./useFocusReturn.tsx"
 
-/** Above the backdrop, also of one that opens while the menu before it is still fading out. */
+/** Above all other popups, from which some of them open. */
 const menuSurface = "floating float-in z-63 min-w-44 overflow-y-auto p-[5px]"
 
 /**
  * Not modal in Radix's sense, which hides the whole page from screen readers and locks its scroll
- * bar; the backdrop below the content keeps presses away from the page instead.
+ * bar; the shield below the content keeps presses away from the page instead.
  */
 export const Menu = (props: ComponentProps<typeof DropdownMenu.Root>) => (
   <DropdownMenu.Root modal={false} {...props} />
@@ -32,7 +32,7 @@ export const MenuTrigger = (props: ComponentProps<typeof DropdownMenu.Trigger>) 
 export const MenuRadioGroup = DropdownMenu.RadioGroup
 
 interface MenuContentProps extends ComponentProps<typeof DropdownMenu.Content> {
-  /** Off where the page should feel the press that closes the menu. */
+  /** Off where the page should feel the press of a mouse that closes the menu. */
   backdrop?: boolean
   /** Off where a press on the button must not leave the focus on it. */
   returnsToButton?: boolean
@@ -50,35 +50,26 @@ export const MenuContent = ({
 }: MenuContentProps) => {
   const focus = useFocusReturn(onCloseAutoFocus, returnsToButton)
   return (
-    <>
-      {backdrop && (
-        <DropdownMenu.Portal>
-          <div
-            className="fixed inset-0 z-50"
-            {...keepPopupEvents({ onContextMenu: (event: MouseEvent) => event.preventDefault() })}
-          />
-        </DropdownMenu.Portal>
-      )}
-      <DropdownMenu.Portal>
-        <DropdownMenu.Content
-          data-slot="dropdown-menu-content"
-          align={align}
-          sideOffset={sideOffset}
-          collisionPadding={8}
-          loop
-          className={classNames(
-            menuSurface,
-            "max-h-(--radix-dropdown-menu-content-available-height)",
-            className,
-          )}
-          onCloseAutoFocus={focus.onCloseAutoFocus}
-          {...keepPopupEvents(props)}
-        >
-          {focus.memory}
-          {children}
-        </DropdownMenu.Content>
-      </DropdownMenu.Portal>
-    </>
+    <DropdownMenu.Portal>
+      <DropdownMenu.Content
+        data-slot="dropdown-menu-content"
+        align={align}
+        sideOffset={sideOffset}
+        collisionPadding={8}
+        loop
+        className={classNames(
+          menuSurface,
+          "max-h-(--radix-dropdown-menu-content-available-height)",
+          className,
+        )}
+        onCloseAutoFocus={focus.onCloseAutoFocus}
+        {...keepPopupEvents(props)}
+      >
+        <PressShield mouse={backdrop} />
+        {focus.memory}
+        {children}
+      </DropdownMenu.Content>
+    </DropdownMenu.Portal>
   )
 }
 

@@ -1,6 +1,7 @@
 import { Popover as Radix } from "radix-ui"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
+import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { keepCaretOnPress, useFocusReturn } from "./useFocusReturn.tsx"
 
@@ -46,6 +47,7 @@ export const PopoverContent = ({
         onCloseAutoFocus={focus.onCloseAutoFocus}
         {...keepPopupEvents(props)}
       >
+        <PressShield />
         {focus.memory}
         {children}
       </Radix.Content>

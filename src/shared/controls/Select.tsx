@@ -2,6 +2,7 @@ import { Check, ChevronDown } from "lucide-react"
 import { Select as Radix } from "radix-ui"
 import { type ReactNode, useEffect } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
+import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 
 interface SelectOption<Value extends string> {
@@ -90,6 +91,7 @@ export const Select = <Value extends string>({
         className="floating float-in max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) overflow-hidden"
         {...keepPopupEvents({})}
       >
+        <PressShield mouse />
         <InertPage />
         <Radix.Viewport className="p-[5px]">
           {options.map(option => (

@@ -5,6 +5,7 @@ import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
+import { useClosingByBack } from "./closeByBack.ts"
 import { focusFirst, rememberPlace } from "./focusPlace.ts"
 
 /** Its note was merged into the one that is shown now, with the line that was written in. */
@@ -44,6 +45,7 @@ const FocusMemory = ({ into }: { into: RefObject<BeforePopup | null> }) => {
     })
     into.current = currentHand().popups.at(-1)!
   })
+  useClosingByBack()
   return null
 }
 
