@@ -3,7 +3,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { heldAlpha } from "../layout/layoutMessages.ts"
 import type { GraphPalette } from "../shared/graphPalette.ts"
 import { type FrameTime, GraphScene } from "../shared/graphScene.ts"
-import type { ScreenPoint } from "../shared/graphTaps.ts"
+import { type ScreenPoint, usualSlack } from "../shared/graphTaps.ts"
 import { faintestTitle, showAllLocalLabels, titleClarity } from "../shared/labelPlacement.ts"
 import { packPlaces } from "../shared/layoutClient.ts"
 import { placeNewNodes } from "../shared/nodePlacement.ts"
@@ -34,8 +34,6 @@ import { PointerInput2D } from "./pointerInput2D.ts"
 
 // The flat graph: of all notes in one of two shapes, or of what surrounds one note
 
-/** In pixels, by which a pointer may miss a node. */
-const slack = 3
 const wobbleReach = 2.5
 
 interface GraphCanvas2DOptions {
@@ -176,7 +174,7 @@ export class GraphCanvas2D extends GraphScene {
 
   // The pointer
 
-  nodeAt(point: ScreenPoint): SceneNode | null {
+  nodeAt(point: ScreenPoint, slack = usualSlack): SceneNode | null {
     const { scale } = this.camera
     const { x, y } = this.camera.toGraph(point)
     const { nodes, shown } = this.graph

@@ -23,6 +23,9 @@ interface PointedScene extends TapScene {
   changed(): void
 }
 
+/** Whoever holds the map still for so long lets go of it there. */
+const restMs = 80
+
 interface Press {
   readonly at: ScreenPoint
   /** Null on the background. */
@@ -39,6 +42,7 @@ export class PointerInput2D {
   /** Fingers on the screen; two of them zoom. */
   private readonly touches = new Map<number, ScreenPoint>()
   private readonly taps: GraphTaps
+  private movedAt = 0
 
   constructor(scene: PointedScene) {
     this.scene = scene
@@ -140,6 +144,7 @@ export class PointerInput2D {
     }
     const [dx, dy] = [at.x - before.x, at.y - before.y]
     if (dx === 0 && dy === 0) return
+    this.movedAt = event.timeStamp
     camera.takeOver()
     camera.panX += dx
     camera.panY += dy
@@ -167,6 +172,7 @@ export class PointerInput2D {
     if (hasMoved) {
       this.taps.forget()
       if (node) scene.letGo(node)
+      else if (event.timeStamp - this.movedAt > restMs) scene.camera.halt()
       return
     }
     this.taps.click(node, this.pointOf(event), event)

@@ -3,7 +3,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { defaultForceParams } from "../layout/layoutMessages.ts"
 import type { GraphPalette } from "../shared/graphPalette.ts"
 import { type FrameTime, GraphScene } from "../shared/graphScene.ts"
-import type { ScreenPoint } from "../shared/graphTaps.ts"
+import { type ScreenPoint, usualSlack } from "../shared/graphTaps.ts"
 import { packPlaces } from "../shared/layoutClient.ts"
 import { swingAngle } from "../shared/morph.ts"
 import { hasOutliers, liftTo3D, placeNewNodes3D } from "../shared/nodePlacement.ts"
@@ -27,8 +27,6 @@ import { DeepPainter } from "./deepPainter.ts"
 import { type CameraView, FlyControl, type FlyHooks, type FlyScene } from "./flyControl.ts"
 import { PointerInput3D } from "./pointerInput3D.ts"
 
-/** In pixels, by which a pointer may miss a node. */
-const usualSlack = 3
 const wobbleReach = 2.5
 /** While one flies past them, notes don't grow larger on the screen. */
 const largestInFlight = 60

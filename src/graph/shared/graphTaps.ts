@@ -23,6 +23,10 @@ const clickReach = 5
 export const isFar = (a: ScreenPoint, b: ScreenPoint): boolean =>
   Math.hypot(a.x - b.x, a.y - b.y) > clickReach
 
+/** By how many pixels a pointer may miss a note, and by how many a finger that only taps. */
+export const usualSlack = 3
+const fingerSlack = 18
+
 export const pointIn = (container: HTMLElement, { clientX, clientY }: MouseEvent): ScreenPoint => {
   const { left, top } = container.getBoundingClientRect()
   return { x: clientX - left, y: clientY - top }
@@ -42,7 +46,7 @@ export interface TapScene {
   readonly camera: { fitAgain(): void }
   /** Named, after a search. */
   readonly found: SceneNode | null
-  nodeAt(point: ScreenPoint): SceneNode | null
+  nodeAt(point: ScreenPoint, slack?: number): SceneNode | null
   pinEvent(event: SelectionEvent<SceneNode>): void
   focus(id: string | null): void
 }
@@ -60,9 +64,11 @@ export class GraphTaps {
     if (this.lastTap && !isThere(this.lastTap.node)) this.lastTap = null
   }
 
-  /** Without a node it was on the background. */
-  click(node: SceneNode | null, at: ScreenPoint, event: PointerEvent): void {
+  /** Without a node it was on the background, or beside one that a finger can't hit. */
+  click(hit: SceneNode | null, at: ScreenPoint, event: PointerEvent): void {
     const { scene } = this
+    const isFinger = event.pointerType === "touch"
+    const node = hit ?? (isFinger ? scene.nodeAt(at, fingerSlack) : null)
     const isWalk = scene.isGlobal && !isNewTabGesture(event)
     // The event of the double click, which follows, does the rest.
     if (isWalk && isDoubleTap(this.lastTap, event.timeStamp, at.x, at.y)) return
