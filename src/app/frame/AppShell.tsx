@@ -34,6 +34,7 @@ import { keepLineSteady } from "#outline/pane/steadyLine.ts"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
 import { enterOutline, writeInSelected } from "#outline/selection/selectionKeys.ts"
 import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
+import { selectInEditor } from "#outline/touch/selectByPress.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -222,6 +223,7 @@ export const AppShell = () => {
   useEffect(() => keepCaretWhileBusy(writeInSelected), [])
   useEffect(keepRoomForKeyboard, [])
   useEffect(openMenusByLongPress, [])
+  useEffect(selectInEditor, [])
   useEffect(sendPinchAsWheel, [])
   return (
     <>

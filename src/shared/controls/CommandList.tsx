@@ -32,7 +32,7 @@ export const CommandList = ({
 const fieldSizes = {
   md: "h-10 gap-2.5 px-3.5 touch:h-11",
   /** The palette's. */
-  lg: "h-14 gap-3 px-4.5 text-[1.0625rem]",
+  lg: "h-14 gap-3 px-4.5 text-[1.0625rem] short:h-11",
 } as const
 
 interface CommandInputProps extends Omit<ComponentProps<typeof Command.Input>, "size"> {

@@ -56,6 +56,10 @@ const icons = {
   close: <X aria-hidden className="size-3.5" />,
 }
 
+/** At least so high, and clear of the keyboard on the screen. */
+const aboveKeyboard = (height: number): string =>
+  `max(${height}px, var(--keyboard, 0px) - var(--pushed, 0px) + 12px)`
+
 const button =
   "inline-flex h-7 flex-none items-center rounded-sm px-2.5 text-compact font-medium touch:min-h-11"
 
@@ -75,8 +79,9 @@ export const Toaster = () => {
         position="bottom-center"
         // Above dialogs, and below the menu that somebody opens while it still shows.
         style={{ fontFamily: "inherit", zIndex: 62 }}
+        offset={{ bottom: aboveKeyboard(24) }}
         // Above the tools of the note, or the bar that a native shell draws there.
-        mobileOffset={{ bottom: 96 }}
+        mobileOffset={{ bottom: aboveKeyboard(96) }}
         icons={icons}
         containerAriaLabel={translate("common.notifications")}
         toastOptions={{
