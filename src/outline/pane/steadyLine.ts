@@ -36,6 +36,9 @@ let line: Line | null = null
 /** What was pressed just now, or the part of the page that it stands in. */
 let pressed: Held | null = null
 
+/** What stands at the top of the window, where no browser holds that: only Safari doesn't. */
+let read: Held | null = null
+
 /** The text was changed here, and the page has not been measured since. */
 let isEdited = false
 
@@ -56,7 +59,7 @@ const measure = (element: Element, scroller: HTMLElement): Held => ({
 })
 
 const allHeld = (): readonly Held[] =>
-  [line?.host, line?.outline, pressed].filter(held => held?.element.isConnected) as Held[]
+  [line?.host, line?.outline, pressed, read].filter(held => held?.element.isConnected) as Held[]
 
 /** From here on everything stays where it is now: whoever moved it meant to. */
 export const noteLinePlace = (): void => {
@@ -110,13 +113,25 @@ const closeRoom = (scroller: HTMLElement): void => {
 
 // Holding
 
-/** The browser's own way of holding a page holds whatever is at its top, and would come in between. */
+/** Where the browser's own way of holding a page, which holds whatever is at its top, would come in between. */
+let heldPages: readonly HTMLElement[] = []
+
 const holdInSight = (): void => {
-  for (const scroller of document.querySelectorAll<HTMLElement>(pageScrollers)) {
-    const isHeld =
-      pressed?.scroller === scroller || (line?.host.scroller === scroller && isInSight(line.host))
-    scroller.style.overflowAnchor = isHeld ? "none" : ""
-  }
+  const lineInSight = line && isInSight(line.host) ? line.host : null
+  const pages = [pressed, lineInSight].flatMap(held => (held ? [held.scroller] : []))
+  for (const page of heldPages) if (!pages.includes(page)) page.style.overflowAnchor = ""
+  for (const page of pages) page.style.overflowAnchor = "none"
+  heldPages = pages
+}
+
+/** At its top a page stays at the top. */
+const noteReading = ({ target }: Event): void => {
+  const scroller = elementOf(target)?.closest<HTMLElement>(pageScrollers)
+  if (!scroller || scroller !== target) return
+  const { left, top, width } = scroller.getBoundingClientRect()
+  const first = scroller.scrollTop ? document.elementFromPoint(left + width / 2, top + 8) : null
+  read = first && columnOf(scroller).contains(first) ? measure(first, scroller) : null
+  growth.observe(columnOf(scroller))
 }
 
 const hold = (held: Held): void => {
@@ -135,7 +150,7 @@ const holdAll = (): void => {
   if (pressed) hold(pressed)
   if (line && line.host.scroller !== pressed?.scroller && isInSight(line.host)) {
     hold(isEdited ? line.outline : line.host)
-  }
+  } else if (read && !pressed && !isEdited) hold(read)
   noteLinePlace()
 }
 
@@ -250,6 +265,9 @@ export const keepLineSteady = (): (() => void) => {
   document.addEventListener("scroll", onScroll, options)
   const closeRooms = () => document.querySelectorAll<HTMLElement>(pageScrollers).forEach(closeRoom)
   document.addEventListener("scrollend", closeRooms, options)
+  if (!CSS.supports("overflow-anchor: none")) {
+    document.addEventListener("scroll", noteReading, options)
+  }
   // Not before a press is over, or it would meet something else.
   for (const end of ["click", "keyup"]) {
     document.addEventListener(end, () => line || closeRooms(), { ...options, capture: false })
