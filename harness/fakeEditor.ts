@@ -13,6 +13,7 @@ import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "#editor/content/schema.ts"
 import { placeCaret } from "#editor/surface/caret.ts"
+import { movePlaces } from "#editor/surface/keptPlaces.ts"
 import { linkHref } from "#exchange/markdown/linkRuns.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { BlockKind } from "#model/blocks/blockKinds.ts"
@@ -123,6 +124,7 @@ class FakeView {
     const { editing } = outlineStore.getState()
     if (!change.docChanged || !editing) return
     const { id, cell } = editing
+    movePlaces(editing, change.mapping)
     const content = editorDocToContent(this.state.doc.toJSON())
     if (cell) dispatch({ type: "setTableCell", id, row: cell[0], column: cell[1], content })
     else dispatch({ type: "setContent", id, content })

@@ -15,7 +15,6 @@ import { mapObjectPath } from "#core/navigation/routes/routes.ts"
 import { prepareNote } from "#data/bodies/bodyLoading.ts"
 import { findLivingNote } from "#data/store/refBlocks.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
-import { useCaretOfPage } from "#editor/surface/comingCaret.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
   livingNote,
@@ -118,8 +117,6 @@ export const ObjectScreen = () => {
   useEffect(() => {
     if (leadsElsewhere) void getRouter().load()
   }, [leadsElsewhere])
-
-  useCaretOfPage(objectId)
 
   // Before the browser paints: later the note would show whole for a moment, and scroll positions
   // would be saved for the wrong part of it.

@@ -11,13 +11,23 @@ import { loadBareAddresses } from "#exchange/markdown/bareAddresses.ts"
 import { normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
 import { linesToContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { historyGroup, outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { clipboardHasFiles } from "../content/clipboardFiles.ts"
 import { pastedMeta } from "../menus/triggers.ts"
 import { readDomSelection } from "../surface/caret.ts"
-import { contentFragment, holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
+import { wordEnded } from "../surface/composition.ts"
+import {
+  contentFragment,
+  holdsCode,
+  marksAtCaret,
+  textEnd,
+  textStart,
+} from "../surface/editorText.ts"
+import { type KeptPlace, keepPlace, type TextPlace } from "../surface/keptPlaces.ts"
+import { writeElsewhere } from "../surface/writeElsewhere.ts"
 
 // How a paste changes the text
 
@@ -89,25 +99,58 @@ const pasteNow = (id: string, view: EditorView, clipboard: DataTransfer): Promis
   dispatchPaste(view, replaceByText(readDomSelection(view), plainTextOf(clipboard)))
 }
 
-let isWaiting = false
+/** Pasted before the code was here, each for the place where the caret was. */
+interface Waiting {
+  readonly clipboard: DataTransfer
+  readonly place: KeptPlace
+  readonly note: ResolvedPane
+}
+
+let waiting: readonly Waiting[] = []
+
+const caretIn = (view: EditorView): TextPlace | null => {
+  const { editing } = outlineStore.getState()
+  return editing && { ...editing, caret: readDomSelection(view).selection.from - textStart }
+}
+
+const isSameText = (a: TextPlace, b: TextPlace | null): boolean =>
+  a.id === b?.id && String(a.cell) === String(b.cell)
+
+const pasteWaiting = (view: EditorView): void => {
+  let last: { readonly place: TextPlace; readonly end: TextPlace | null } | null = null
+  for (const { clipboard, place: kept, note } of waiting) {
+    const place = kept.take()
+    const isBehindLast = last && isSameText(place, last.place) && place.caret === last.place.caret
+    // One paste after the other comes behind all that the first one has brought.
+    const target = (isBehindLast && last?.end) || place
+    let end: TextPlace | null = null
+    const write = () => {
+      void pasteNow(target.id, view, clipboard)
+      end = caretIn(view)
+    }
+    const caret = caretIn(view)
+    const typed = caret && isSameText(target, caret) ? caret.caret - target.caret : null
+    if (typed === null) writeElsewhere(target, note, write)
+    else {
+      // What was typed meanwhile stands behind the paste, and the caret behind that.
+      if (typed) moveCaret(view, target.caret + textStart)
+      write()
+      if (typed > 0) moveCaret(view, view.state.selection.to + typed)
+    }
+    last = { place, end }
+  }
+  waiting = []
+}
 
 const pasteOnceLoaded = async (view: EditorView, clipboard: DataTransfer): Promise<void> => {
-  const before = readDomSelection(view)
-  // A second paste comes behind all that the first one has moved.
-  const id = isWaiting ? undefined : outlineStore.getState().editing?.id
-  isWaiting = true
+  const place = caretIn(view)
+  const note = place && resolvePane(outlineStore.getState(), place.pane)
+  if (!note) return
+  waiting = [...waiting, { clipboard, place: keepPlace(place), note }]
+  if (waiting.length > 1) return
   await loadPaste().catch(error => console.error("[paste]", error))
-  isWaiting = false
-  const { editing } = outlineStore.getState()
-  if (!editing) return
-  const { doc, selection } = readDomSelection(view)
-  // What was typed meanwhile stands behind the paste, and the caret behind that.
-  const isWritten = editing.id === id && !doc.eq(before.doc)
-  const typed = isWritten ? Math.max(0, selection.from - before.selection.from) : 0
-  if (typed) moveCaret(view, before.selection.from)
-  const pasted = pasteNow(editing.id, view, clipboard)
-  if (typed && outlineStore.getState().editing) moveCaret(view, view.state.selection.to + typed)
-  return pasted
+  await wordEnded(view)
+  pasteWaiting(view)
 }
 
 export const paste: Paste = (id, view, clipboard) => {

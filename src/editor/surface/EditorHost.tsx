@@ -1,6 +1,6 @@
 import { memo, useLayoutEffect, useRef } from "react"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { mountSharedEditor } from "./sharedEditor.ts"
+import { leaveHost, mountSharedEditor } from "./sharedEditor.ts"
 
 interface EditorHostProps {
   readonly id: string
@@ -14,5 +14,9 @@ export const EditorHost = memo(({ id }: EditorHostProps) => {
   useLayoutEffect(() => {
     if (host.current && editing?.id === id) mountSharedEditor(host.current, id, editing.caret)
   }, [editing, id])
+  useLayoutEffect(() => {
+    const element = host.current!
+    return () => leaveHost(element)
+  }, [])
   return <div ref={host} />
 })

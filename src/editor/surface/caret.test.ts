@@ -1,8 +1,8 @@
-import { TextSelection } from "prosemirror-state"
+import { EditorState, TextSelection } from "prosemirror-state"
 import { expect, test } from "vitest"
 import { textToContent } from "#model/content/contentText.ts"
 import { contentToEditorDoc, editorSchema } from "../content/schema.ts"
-import { followSelection } from "./caret.ts"
+import { changeTo } from "./caret.ts"
 
 /** The selected letters stand in brackets. */
 const read = (marked: string) => {
@@ -25,8 +25,28 @@ test.each([
   for (const isBackward of [false, true]) {
     const [anchor, head] = isBackward ? [before.to, before.from] : [before.from, before.to]
     const selection = TextSelection.create(before.doc, anchor, head)
-    const followed = followSelection(selection, before.doc, after.doc)
+    const { doc, selection: followed } = changeTo(
+      EditorState.create({ doc: before.doc, selection }),
+      after.doc,
+    )
+    expect(doc.eq(after.doc)).toBe(true)
     expect([followed.from, followed.to]).toEqual([after.from, after.to])
     expect(followed.anchor > followed.head).toBe(isBackward && !followed.empty)
+  }
+})
+
+test("a line that becomes code, or code that becomes a line, leaves the caret between its letters", () => {
+  const docOf = (kind?: string) =>
+    editorSchema.nodeFromJSON(contentToEditorDoc(textToContent("go on"), kind, { lang: "js" }))
+  for (const [before, after] of [
+    [docOf(), docOf("code")],
+    [docOf("code"), docOf()],
+  ] as const) {
+    const selection = TextSelection.create(before, 3)
+    const { doc, selection: followed } = changeTo(
+      EditorState.create({ doc: before, selection }),
+      after,
+    )
+    expect([doc.eq(after), followed.from]).toEqual([true, 3])
   }
 })

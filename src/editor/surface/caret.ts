@@ -1,5 +1,10 @@
 import type { Node } from "prosemirror-model"
-import { type EditorState, type Selection, TextSelection } from "prosemirror-state"
+import {
+  type EditorState,
+  type Selection,
+  TextSelection,
+  type Transaction,
+} from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import type { CaretRequest } from "#model/store/outlineState.ts"
 import { clamp } from "#shared/lib/clamp.ts"
@@ -103,33 +108,26 @@ export const shownCaret = (view: EditorView, { anchor, head }: Selection): Edges
 }
 
 /**
- * A position in a text that was changed elsewhere, still between the same letters. What has come in
- * right there stands before it: who wrote at the end of a line goes on at its end. Behind the end of
- * selected text it stays outside.
+ * The smallest change that makes the text another one, so that every position in it moves along. What has
+ * come in right at the caret stands before it: who wrote at the end of a line goes on at its end. Selected
+ * letters stay the same ones: typed over, they would take along what nobody here has seen come in.
  */
-const followText = (position: number, before: Node, after: Node, isEnd = false): number => {
-  // A paragraph that became code differs as a whole, but most of its text is still there.
-  const [old, now] = [before.firstChild!.content, after.firstChild!.content]
-  const start = old.findDiffStart(now, textStart)
-  const end = old.findDiffEnd(now, textStart + old.size, textStart + now.size)
-  if (start === null || !end || position < start) return position
-  if (isEnd && position === start) return position
-  // Of letters that repeat, both searches may claim the same ones.
-  const shared = Math.max(0, start - Math.min(end.a, end.b))
-  if (position >= end.a + shared) return position + end.b - end.a
-  return Math.min(position, end.b + shared)
-}
-
-/** The same letters stay selected: typed over, they would take along what nobody here has seen come in. */
-export const followSelection = (
-  { anchor, head, from, to, empty }: Selection,
-  before: Node,
-  after: Node,
-): Selection => {
-  const start = followText(from, before, after)
-  const end = empty ? start : followText(to, before, after, true)
-  const [first, last] = anchor > head ? [end, start] : [start, end]
-  return TextSelection.create(after, first, last)
+export const changeTo = ({ tr, selection }: EditorState, doc: Node): Transaction => {
+  const { type, attrs } = doc.firstChild!
+  if (!tr.doc.firstChild!.hasMarkup(type, attrs))
+    tr.setBlockType(0, tr.doc.content.size, type, attrs)
+  const start = tr.doc.content.findDiffStart(doc.content)
+  if (start !== null) {
+    const end = tr.doc.content.findDiffEnd(doc.content)!
+    // Of letters that repeat, both searches may claim the same ones.
+    const shared = Math.max(0, start - Math.min(end.a, end.b))
+    tr.replace(start, end.a + shared, doc.slice(start, end.b + shared))
+  }
+  const { mapping } = tr
+  const from = mapping.map(selection.from)
+  const to = Math.max(from, selection.empty ? from : mapping.map(selection.to, -1))
+  const [anchor, head] = selection.anchor > selection.head ? [to, from] : [from, to]
+  return tr.setSelection(TextSelection.create(tr.doc, anchor, head))
 }
 
 /**

@@ -5,12 +5,14 @@
  * the note, and takes along what was typed; when it doesn't come, the note has that all the same.
  */
 import type { EditorView } from "prosemirror-view"
-import { useEffect } from "react"
+import { journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
+import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
-import { zoomIdOfPath } from "#core/navigation/routes/routes.ts"
+import { objectIdOfPath, zoomIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
+import { todayString } from "#model/dates/timeZone.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { tellHand } from "#model/store/hand.ts"
 import {
@@ -19,6 +21,7 @@ import {
   isPanelPane,
   type ResolvedPane,
   resolvePane,
+  resolveRedirect,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { startPage } from "#shared/controls/focusPlace.ts"
@@ -56,8 +59,9 @@ interface Coming {
   readonly caret: ComingCaret
   readonly field: HTMLTextAreaElement
   readonly note: AwaitedNote
-  /** The note or, until that is made, the name of the page that waits for it. */
+  /** The note or, until that is made, its day or the path of the page that waits for it. */
   page: string | null
+  readonly endPlaces: () => void
   /** Null where somebody else places the caret. */
   to: Destination | null
 }
@@ -79,17 +83,27 @@ export const typedAhead = (): Promise<unknown> =>
 /** For a block without text: the next keys are not for the expected one. */
 export const leaveComingCaret = (): void => coming?.caret.leave()
 
+/** A note that is being made has no address yet. */
+const isPageOf = (path: string, page: string | null): boolean => {
+  const { objects, redirects } = outlineStore.getState()
+  const objectId = objectIdOfPath(path)
+  if (!page) return true
+  if (objectId) return resolveRedirect(objectId, redirects) === resolveRedirect(page, redirects)
+  const day = routeDay(path, null, todayString())
+  const noteId = day && journalNotes({ objects, redirects }).get(day)
+  return day !== null && [path, day, noteId].includes(page)
+}
+
 /**
- * Leaves the caret with its page: the note may be made much later, and the next letters are for another.
- * A caret that goes along to the next page stays, also into a line of the same note.
+ * Whoever goes elsewhere leaves the caret behind: its text may come much later, and the next letters are for
+ * another. On the way to its own page it goes along.
  */
-export const useCaretOfPage = (page: string | null): void =>
-  useEffect(
-    () => () => {
-      if (page && coming?.page === page && !location.hash.includes(page)) coming.caret.leave()
-    },
-    [page],
-  )
+const leaveWithPage = ({ location }: RouterState, before: RouterState): void => {
+  const { pathname } = location
+  const isInMain = coming && !isPanelPane(coming.to?.pane ?? "main")
+  if (!isInMain || pathname === before.location.pathname) return
+  if (!isPageOf(pathname, coming!.page)) leaveComingCaret()
+}
 
 // Arriving
 
@@ -233,6 +247,7 @@ const listen = (expected: Coming): void => {
 const drop = (expected: Coming): string => {
   if (coming !== expected) return ""
   coming = null
+  expected.endPlaces()
   expected.field.remove()
   return expected.field.value
 }
@@ -268,7 +283,8 @@ export const expectCaret = (
     },
   }
   const field = makeField(beside)
-  const expected: Coming = { caret, field, note, page, to: to ?? null }
+  const endPlaces = getRouter().store.subscribe(leaveWithPage)
+  const expected: Coming = { caret, field, note, page, to: to ?? null, endPlaces }
   coming = expected
   last = caret
   field.ariaLabel = label
@@ -296,6 +312,7 @@ export const takeTyped = (focus: () => void, write: (text: string) => void): voi
     }
     const { value } = field
     coming = null
+    taken.endPlaces()
     focus()
     field.remove()
     // Blocks are drawn right now, and keys may draw others.

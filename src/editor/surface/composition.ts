@@ -78,3 +78,14 @@ export const afterComposition = (run: (view: EditorView) => void): AfterComposit
   }
   return { start, settle, cancel }
 }
+
+/** Resolves once no input method is in the middle of a word, which a move of the caret would tear apart. */
+export const wordEnded = async (view: EditorView): Promise<void> => {
+  while (view.composing) {
+    await new Promise(resolve =>
+      view.dom.addEventListener("compositionend", resolve, { once: true }),
+    )
+    // Its text arrives a moment later.
+    await new Promise(resolve => setTimeout(resolve))
+  }
+}

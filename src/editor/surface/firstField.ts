@@ -102,7 +102,10 @@ export const makeHiddenField = (): HTMLTextAreaElement => {
 
 export const isComposingIn = (field: HTMLTextAreaElement): boolean => field.hasAttribute(composing)
 
-/** For the page's first script. Until the application comes, every press is for this field. */
+/**
+ * For the page's first script. Until the application comes, every press is for this field. Its words are
+ * those of the address: whoever goes to another one before that finds a field of its own there.
+ */
 export const makeFirstField = (): void => {
   const { hash, pathname } = location
   const isForWriting = writtenLine.read()?.address === hash || isTodaysAddress(hash)
@@ -121,21 +124,31 @@ export const makeFirstField = (): void => {
   if (field.value) keep()
   field.addEventListener("input", keep)
   field.setAttribute(keptAs, key)
-  // Tells other tabs that this one will write them.
-  void navigator.locks?.request(key, () => new Promise(() => {}))
+  const listening = new AbortController()
+  const { signal } = listening
+  const left = new Promise(resolve => signal.addEventListener("abort", resolve))
+  // Tells all pages, this one too, that the words have still a field that will write them.
+  void navigator.locks?.request(key, () => left)
   // There is no body yet.
   document.documentElement.append(field)
   const focus = () => field.focus({ preventScroll: true })
   // A phone would show its keyboard to who only reads.
   if (isForWriting && !isPhone) focus()
-  const listening = new AbortController()
-  const { signal } = listening
+  /** The application has taken the field over, and needs the lock to the end of the page. */
+  const isTaken = () => !field.hasAttribute(mark)
   const onPress = (event: Event) => {
-    if (!field.hasAttribute(mark)) return listening.abort()
+    if (isTaken()) return
     event.preventDefault()
     focus()
   }
+  const onAddress = () => {
+    if (isTaken()) return
+    listening.abort()
+    field.remove()
+    makeFirstField()
+  }
   addEventListener("mousedown", onPress, { capture: true, signal })
+  addEventListener("hashchange", onAddress, { signal })
 }
 
 const firstField = (): HTMLTextAreaElement | null => document.querySelector(`textarea[${mark}]`)

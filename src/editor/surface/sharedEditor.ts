@@ -39,12 +39,13 @@ import { closeSuggestions } from "../menus/suggestState.ts"
 import { dismissTriggers } from "../menus/triggers.ts"
 import { closeFormatToolbar, showFormatToolbar } from "../toolbar/formatToolbarStore.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
-import { followSelection, keepToLine, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
+import { changeTo, keepToLine, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
 import { focusWithKeys, leaveComingCaret } from "./comingCaret.ts"
 import { afterComposition } from "./composition.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { holdsCode } from "./editorText.ts"
 import { composedText } from "./inputRules.ts"
+import { movePlaces } from "./keptPlaces.ts"
 import { linkView, textReader } from "./textReader.ts"
 import { forgetFocusTime, markFocused, takeFastKeys } from "./viewInternals.ts"
 import "./editor.css"
@@ -160,6 +161,33 @@ const activate = (id: string, view: EditorView): void => {
   if (shown.kind === "code") void loadHighlighter()
 }
 
+/**
+ * Moves the editor without taking its focus, where the browser can: a keyboard forgets the accent that was
+ * pressed for the next letter as soon as the text field changes.
+ */
+const moveEditor = (view: EditorView, to: Element): void => {
+  const root = view.dom.parentElement!
+  if (root.parentElement === to) return
+  const canKeepFocus = "moveBefore" in to && root.isConnected && to.isConnected
+  if (canKeepFocus)
+    (to as unknown as { moveBefore: Element["insertBefore"] }).moveBefore(root, null)
+  else to.append(root)
+}
+
+let betweenLines: HTMLElement | null = null
+
+/** For a line that goes, or is drawn without the editor, before the next one takes that. */
+export const leaveHost = (host: Element): void => {
+  const view = theView
+  if (!view?.hasFocus() || !host.contains(view.dom) || !outlineStore.getState().editing) return
+  betweenLines ??= document.createElement("div")
+  betweenLines.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0"
+  if (!betweenLines.isConnected) document.body.append(betweenLines)
+  moveEditor(view, betweenLines)
+  // Where the next line isn't drawn, nobody writes.
+  setTimeout(() => betweenLines?.replaceChildren())
+}
+
 /** Moves the editor into the host, with the text of the block or of the cell being edited. */
 export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest): void => {
   recheckTriggers.cancel()
@@ -187,8 +215,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
   shown = next
   activate(id, view)
   view.dom.setAttribute(domAttributes.blockEditor, id)
-  const root = view.dom.parentElement!
-  if (root.parentElement !== host) host.append(root)
+  moveEditor(view, host)
   if (!isGoingOn) placeCaret(view, caret)
   else if (!isSameText) placeCaret(view, offset)
   placed = outline.editing
@@ -242,13 +269,15 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
   view.updateState(state)
   const active = activeEditor
   if (!active) return
-  const isChanged = transactions.some(({ docChanged }) => docChanged)
+  const changes = transactions.filter(({ docChanged }) => docChanged)
+  const isChanged = changes.length > 0
   if (isChanged) {
     renewCaret(view)
     if (!writeToStore(active)) {
       view.updateState(before)
       return
     }
+    for (const { mapping } of changes) movePlaces({ id: active.id, cell: mount.cell }, mapping)
   }
   if (!isChanged && state.selection.eq(before.selection)) return
   updateSuggestions(active)
@@ -267,10 +296,10 @@ const followStore: StateListener<OutlineState> = (state, previous, source) => {
   showNews(state)
 }
 
-const showNews = (state: OutlineState): void => {
+const showNews = (outline: OutlineState): void => {
   const active = activeEditor
-  if (!active || state.editing?.id !== active.id) return
-  const block = blockInPane(state, mount.pane, active.id)
+  if (!active || outline.editing?.id !== active.id) return
+  const block = blockInPane(outline, mount.pane, active.id)
   const next = shownOf(block, mount.cell)
   if (!block || isSameShown(next, shown)) return
   // A new text can't wait for the input method, which would write the old one over it.
@@ -280,13 +309,14 @@ const showNews = (state: OutlineState): void => {
   shown = next
   const { id, view } = active
   if (view.state.doc.eq(doc)) return
-  const { doc: before, selection } = readDomSelection(view)
+  const { mapping, selection } = changeTo(readDomSelection(view), doc)
   const hasFocus = view.hasFocus()
   showDocument(view, doc)
   activate(id, view)
-  if (hasFocus) {
-    view.dispatch(view.state.tr.setSelection(followSelection(selection, before, view.state.doc)))
-  }
+  movePlaces({ id, cell: mount.cell }, mapping)
+  if (!hasFocus) return
+  const { tr } = view.state
+  view.dispatch(tr.setSelection(TextSelection.create(tr.doc, selection.anchor, selection.head)))
 }
 
 // Events

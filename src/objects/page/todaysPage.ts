@@ -83,8 +83,8 @@ const noteOfDay = (day: string, id: Promise<string | undefined>, address?: strin
   }
 }
 
-/** Today's page, whatever the day. */
-export const todaysPage = "today"
+/** The path of today's page, whatever the day. */
+const todaysPage = "/journal"
 
 /** To be called in the event that leads to today's page. */
 export const expectToday = (): void => {

@@ -3,7 +3,6 @@ import { useLayoutEffect } from "react"
 import { useRouteParams } from "#core/navigation/routes/router.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/bodies/bodyLoading.ts"
-import { useCaretOfPage } from "#editor/surface/comingCaret.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -12,7 +11,6 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
-import { todaysPage } from "#objects/page/todaysPage.ts"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { useDayOfJournal, useDraft, useNoteOfDay, useTodaysNote } from "./dayWriting.ts"
@@ -46,7 +44,6 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading") && !isShown
   const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
   const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
-  useCaretOfPage(noteId)
   useTodaysNote(!isLoading && !noteId && date === today ? today : null)
   useDraft(date, isShown && hasBody ? noteId : null)
 
@@ -100,12 +97,10 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
 // The two addresses: today's, and that of any other day
 
 export const TodayScreen = () => {
-  useCaretOfPage(todaysPage)
   return <JournalDayScreen date={useDayOfJournal()} />
 }
 
 export const DayScreen = () => {
   const { date } = useRouteParams<{ readonly date: string }>()
-  useCaretOfPage(date)
   return <JournalDayScreen date={date} />
 }

@@ -1,0 +1,92 @@
+/** The first second after opening: code is still on its way, and one writes, pastes and goes elsewhere. */
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { openApp, openReady, outline, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+/** Answers how to let it through. */
+const holdCode = async (page: Page, file: string): Promise<() => Promise<void>> => {
+  let release = () => {}
+  const released = new Promise<void>(resolve => {
+    release = resolve
+  })
+  await page.route(`**/assets/${file}`, async route => {
+    await released
+    await route.continue().catch(() => {})
+  })
+  return async () => release()
+}
+
+const goTo = (page: Page, place: string) =>
+  page.evaluate(hash => {
+    location.hash = hash
+  }, place)
+
+const lines = (page: Page) => page.locator(`${outline} [data-block-text]`).allInnerTexts()
+
+test("what is typed before the application is there stays with the address that it was typed at", async () => {
+  const { device, ids } = await openWithNotes(app, "Quick", [{ title: "Garden", lines: ["Soil"] }])
+  const page = await openReady(device)
+  await waitUntilSaved(page)
+  for (const words of ["for today", ""]) {
+    const letThrough = await holdCode(page, "*.js")
+    await page.reload({ waitUntil: "commit" })
+    await page.locator("textarea:focus").waitFor({ state: "attached" })
+    await page.keyboard.type(words)
+    await goTo(page, `/o/${ids.Garden}`)
+    await page.waitForTimeout(200)
+    await letThrough()
+    await page.locator(outline).getByText("Soil").waitFor()
+    await page.waitForTimeout(1500)
+    expect(await lines(page), words).toEqual(["Soil"])
+    expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("BODY")
+    await goTo(page, "/journal")
+    await page.locator(outline).getByText("for today").waitFor()
+  }
+})
+
+test("a paste on a slow line goes to where the caret was, whatever one does meanwhile", async () => {
+  const permissions = ["clipboard-read", "clipboard-write"]
+  const notes = [{ title: "Garden", lines: ["Soil"] }, { title: "Aside" }]
+  const { device, ids } = await openWithNotes(app, "Paster", notes, { permissions })
+  const page = await openReady(device, `/o/${ids.Garden}`)
+  const copy = () => page.evaluate(() => navigator.clipboard.writeText("**and** seeds"))
+  await copy()
+  const begin = async () => {
+    const letThrough = await holdCode(page, "pasteIntoBlock-*.js")
+    await page.reload()
+    await page.locator(outline).getByText("Soil").waitFor()
+    return letThrough
+  }
+  let letThrough = await begin()
+  await writeLine(page, "Sun ")
+  await page.keyboard.press("Control+v")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Rain")
+  await letThrough()
+  await expect.poll(() => lines(page)).toEqual(["Soil", "Sun and seeds", "Rain"])
+  await page.keyboard.type(" falls")
+  await expect.poll(() => lines(page)).toEqual(["Soil", "Sun and seeds", "Rain falls"])
+  await waitUntilSaved(page)
+
+  letThrough = await begin()
+  await writeLine(page, "Wind ")
+  await page.keyboard.press("Control+v")
+  await goTo(page, `/o/${ids.Aside}`)
+  await page.locator(outline).getByText("A line").click()
+  await page.keyboard.press("End")
+  await letThrough()
+  await page.waitForTimeout(1000)
+  await page.keyboard.type(" goes on")
+  await expect.poll(() => lines(page)).toEqual(["A line goes on"])
+  await goTo(page, `/o/${ids.Garden}`)
+  const all = ["Soil", "Sun and seeds", "Rain falls", "Wind and seeds"]
+  await expect.poll(() => lines(page)).toEqual(all)
+})

@@ -1,0 +1,44 @@
+/**
+ * Places in texts that are meant for later, as that of a paste whose code is still on its way. What is
+ * written around a place moves it along, as it does the caret.
+ */
+import type { Mappable } from "prosemirror-transform"
+import type { EditingState } from "#model/store/outlineState.ts"
+import { textStart } from "./editorText.ts"
+
+export type TextPlace = Omit<EditingState, "caret"> & { readonly caret: number }
+
+export interface KeptPlace {
+  /** Where it is by now; from then on it is nobody's. */
+  readonly take: () => TextPlace
+}
+
+interface Kept {
+  place: TextPlace
+}
+
+const kept = new Set<Kept>()
+
+/** What is written right there comes behind it. */
+export const keepPlace = (place: TextPlace): KeptPlace => {
+  const own: Kept = { place }
+  kept.add(own)
+  return {
+    take: () => {
+      kept.delete(own)
+      return own.place
+    },
+  }
+}
+
+/** For the editor, which alone knows what it does to a text. */
+export const movePlaces = (
+  { id, cell }: Pick<EditingState, "id" | "cell">,
+  mapping: Mappable,
+): void => {
+  for (const own of kept) {
+    const { place } = own
+    if (place.id !== id || String(place.cell) !== String(cell)) continue
+    own.place = { ...place, caret: mapping.map(place.caret + textStart, -1) - textStart }
+  }
+}
