@@ -290,6 +290,39 @@ test("whoever has searched the note, or made a task of a line, goes on in the li
   expect(await page.locator(`${outline} .ProseMirror-focused`).innerText()).toBe("sad lakes")
 })
 
+test("a search leaves the caret in its cell, its tab and its caption, also for Backspace", async () => {
+  await go(`/o/${ids["Tabs 0"]}`)
+  await page.locator(outline).getByText("A line").waitFor()
+  const lookAside = async () => {
+    await page.keyboard.press("Control+f")
+    await page.locator("[data-note-find-bar]").waitFor()
+    await page.keyboard.press("Escape")
+    await page.locator("[data-note-find-bar]").waitFor({ state: "detached" })
+  }
+  const insert = async (command: string, place: string) => {
+    await writeLine(page, command)
+    await page.locator("[data-suggest] [role=option]").first().waitFor()
+    await page.keyboard.press("Enter")
+    await page.locator(`${place} .ProseMirror-focused`).waitFor()
+  }
+  for (const [command, place] of [
+    ["/table", "[data-cell]"],
+    ["/tabs", "[data-tab-content]"],
+  ] as const) {
+    await insert(command, place)
+    await page.keyboard.type("dad hd")
+    await page.keyboard.press("ArrowLeft")
+    await lookAside()
+    await page.keyboard.type("a", { delay: 60 })
+    await lookAside()
+    await page.keyboard.press("Backspace")
+    await page.keyboard.type("ea", { delay: 60 })
+    expect(await page.locator(`${place} .ProseMirror-focused`).innerText()).toBe("dad head")
+    await page.keyboard.press("Escape")
+    await page.keyboard.press("Escape")
+  }
+})
+
 test.each(["written", "read"])("behind the menu of a line that is %s one writes on", async hand => {
   for (const [index, [choices, written]] of menuChoices.entries()) {
     await go(`/o/${ids[`${hand} ${index}`]}`)

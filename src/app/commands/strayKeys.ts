@@ -110,7 +110,7 @@ const onKey = (event: KeyboardEvent): void => {
   if (isHeldBack) {
     event.stopImmediatePropagation()
     if (overLines) writeOverLines(overLines)
-    else if (pressed.on === "lines" && isText(key)) writeInSelected()
+    else if (pressed.on === "lines" && (isText(key) || hand.place)) writeInSelected()
   }
   // The browser writes the letter where the focus is by then.
   const isWritten = isHeldBack && isInText(document.activeElement)

@@ -13,6 +13,7 @@ import {
   useState,
 } from "react"
 import { useFieldEnd } from "#shared/controls/keptFields.ts"
+import { useWayBack } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { useEmojiCompletion } from "./useEmojiCompletion.tsx"
@@ -97,6 +98,9 @@ export const InlineTextField = ({
     setDraft(text)
     setRefused(null)
   }
+
+  const { memory, goBack } = useWayBack()
+  const isLeftByKey = useRef(false)
 
   const completion = useEmojiCompletion(edit)
   const complete = (field: Control) => {
@@ -187,18 +191,23 @@ export const InlineTextField = ({
       if (!document.hasFocus()) return commitSoFar()
       await commit()
       onDone?.()
+      // Who was writing goes on there, once the field is gone.
+      if (isLeftByKey.current) setTimeout(goBack)
+      isLeftByKey.current = false
     },
     onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
       if (isComposingKey(event.nativeEvent)) return
       if (event.key === "Escape") edit(null)
       else if (event.key !== "Enter") return
       event.preventDefault()
+      isLeftByKey.current = (autoFocus || autoSelect) && !(event.key === "Enter" && onEnter)
       event.currentTarget.blur()
       if (event.key === "Enter") onEnter?.(event.currentTarget)
     },
   } as const
   return (
     <span className={classNames("block min-w-0", emoji && "relative", className)}>
+      {(autoFocus || autoSelect) && memory}
       {wrap ? (
         // The copy behind the text area gives it its height.
         <span

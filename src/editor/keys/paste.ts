@@ -102,7 +102,7 @@ const pasteNow = (id: string, view: EditorView, clipboard: DataTransfer): Promis
 /** Pasted before the code was here, each for the place where the caret was. */
 interface Waiting {
   readonly clipboard: DataTransfer
-  readonly place: KeptPlace
+  readonly place: KeptPlace<TextPlace>
   readonly note: ResolvedPane
 }
 

@@ -8,20 +8,20 @@ import { textStart } from "./editorText.ts"
 
 export type TextPlace = Omit<EditingState, "caret"> & { readonly caret: number }
 
-export interface KeptPlace {
+export interface KeptPlace<Place extends EditingState = EditingState> {
   /** Where it is by now; from then on it is nobody's. */
-  readonly take: () => TextPlace
+  readonly take: () => Place
 }
 
 interface Kept {
-  place: TextPlace
+  place: EditingState
 }
 
 const kept = new Set<Kept>()
 
 /** What is written right there comes behind it. */
-export const keepPlace = (place: TextPlace): KeptPlace => {
-  const own: Kept = { place }
+export const keepPlace = <Place extends EditingState>(place: Place): KeptPlace<Place> => {
+  const own = { place }
   kept.add(own)
   return {
     take: () => {
@@ -38,7 +38,8 @@ export const movePlaces = (
 ): void => {
   for (const own of kept) {
     const { place } = own
-    if (place.id !== id || String(place.cell) !== String(cell)) continue
+    const isThere = place.id === id && String(place.cell) === String(cell)
+    if (!isThere || typeof place.caret !== "number") continue
     own.place = { ...place, caret: mapping.map(place.caret + textStart, -1) - textStart }
   }
 }

@@ -298,7 +298,8 @@ const followStore: StateListener<OutlineState> = (state, previous, source) => {
 
 const showNews = (outline: OutlineState): void => {
   const active = activeEditor
-  if (!active || outline.editing?.id !== active.id) return
+  // With the caret nowhere it may come back there.
+  if (!active || (outline.editing && outline.editing.id !== active.id)) return
   const block = blockInPane(outline, mount.pane, active.id)
   const next = shownOf(block, mount.cell)
   if (!block || isSameShown(next, shown)) return

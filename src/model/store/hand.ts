@@ -5,7 +5,7 @@
  * a dialog or a menu in the middle of writing goes on there when it closes.
  */
 import { captureCaret } from "./outlineHooks.ts"
-import type { CaretSnapshot } from "./outlineState.ts"
+import type { CaretSnapshot, EditingState } from "./outlineState.ts"
 import { outlineStore } from "./outlineStore.ts"
 
 /** What was there before a popup came. */
@@ -42,11 +42,20 @@ export interface Hand {
   readonly popups: readonly BeforePopup[]
   /** The field that had the focus last; null for the text of a note, which knows itself when it is written in. */
   readonly field: HTMLElement | null
+  /** Where the next words go, while its line is only selected and nobody chose that. */
+  readonly place: EditingState | null
   /** The line that Escape has left for nowhere: Enter leads back to it. */
   readonly left: string | null
 }
 
-const calm = { does: "free", opener: "", last: null, onLines: [], pressed: null } as const
+const calm = {
+  does: "free",
+  opener: "",
+  last: null,
+  onLines: [],
+  pressed: null,
+  place: null,
+} as const
 
 export const freeHand: Hand = { ...calm, popups: [], field: null, left: null }
 
@@ -83,7 +92,7 @@ type HandEvent =
   | { readonly type: "left"; readonly line: string }
   /** One without a text has come, or Tab leads from control to control. */
   | { readonly type: "screen" }
-  | { readonly type: "caretComing" }
+  | { readonly type: "caretComing"; readonly place?: EditingState }
   /** One in which typed keys are text got the focus. */
   | { readonly type: "field"; readonly field: Hand["field"]; readonly isInDialog: boolean }
 
@@ -131,6 +140,7 @@ export const isStray = (hand: Hand, event: HandKey): boolean => {
   if (!isWord || event.isCombination || on === "text" || on === "own") return false
   if (on === "lines" && hand.does !== "writing") return false
   if (on !== "lines" && hand.does === "free") return isInWord(hand, event)
+  if (on === "lines" && hand.place) return true
   // On a selected line a blank would scroll the page.
   const isWriting = on === "lines" ? isText(key) : isLetter(key)
   return (isWriting && key !== hand.opener) || Boolean(hand.last?.isStray)
@@ -174,7 +184,7 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
     case "screen":
       return { ...hand, does: "free" }
     case "caretComing":
-      return { ...hand, does: "writing" }
+      return { ...hand, does: "writing", place: event.place ?? null }
     case "field": {
       const opener = (event.isInDialog && !hand.last?.isStray && hand.last?.key) || ""
       return { ...hand, opener, field: event.field }
@@ -182,7 +192,7 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
     case "key": {
       const { key, time, on, isCombination } = event
       if (key === "Escape") return { ...hand, ...calm }
-      const now = { ...hand, last: null, onLines: [], pressed: null }
+      const now = { ...hand, last: null, onLines: [], pressed: null, place: null }
       // By Tab one only comes through a field; a line that it indents is being written in anyway.
       if (on === "text" && key === "Tab") return now
       if (on === "text") return { ...now, does: isCombination ? "choosing" : "writing" }

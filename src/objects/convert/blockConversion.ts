@@ -11,7 +11,8 @@ import {
   runGuardedMerge,
 } from "#data/history/mergeWithUndo.ts"
 import { defaultTemplateChoice, loadTemplateBody } from "#data/objects/templateChoice.ts"
-import { setPref } from "#data/prefs/preference.ts"
+import { readingModePref } from "#data/prefs/editorPrefs.ts"
+import { currentPref, setPref } from "#data/prefs/preference.ts"
 import { createdHere, seededHere } from "#data/saving/creations.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import type { Snapshots } from "#data/store/workedOver.ts"
@@ -30,6 +31,7 @@ import {
   convertBlockToObject,
   treeKeyOfBlock,
 } from "#model/snapshots/convertBlocks.ts"
+import { tellHand } from "#model/store/hand.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
@@ -157,6 +159,15 @@ export const writeConversion = async (
   })
 }
 
+/**
+ * Who types on writes in the last of them. Keys on selected lines would change what one only reads.
+ */
+export const selectConverted = (ids: readonly string[], pane: string): void => {
+  if (currentPref(readingModePref)) return
+  setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
+  tellHand({ type: "caretComing" })
+}
+
 interface BlockConversion {
   readonly sourceId: string
   readonly blockId: string
@@ -182,7 +193,7 @@ export const applyBlockConversion = (
     const after = convertBlockToObject(snapshot, sourceId, blockId, made, Date.now())
     await writeConversion(snapshot, after, sourceId)
     setPref(conversionClassPref, classId)
-    setSelection({ anchor: blockId, head: blockId }, pane)
+    selectConverted([blockId], pane)
   })
 
 // What a line says without its links, for a title

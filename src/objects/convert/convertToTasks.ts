@@ -3,8 +3,6 @@ import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { importsSettled, isImporting } from "#data/assets/importFiles.ts"
 import { runGuardedMerge } from "#data/history/mergeWithUndo.ts"
 import { findNote } from "#data/objects/findObjects.ts"
-import { readingModePref } from "#data/prefs/editorPrefs.ts"
-import { currentPref } from "#data/prefs/preference.ts"
 import { emptyTree } from "#model/blocks/block.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
@@ -18,7 +16,7 @@ import {
   treeKeyOfBlock,
 } from "#model/snapshots/convertBlocks.ts"
 import { currentBlocks } from "#model/store/outlineState.ts"
-import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { isDoneTask, titleRefusal } from "../fields/takenTitle.ts"
@@ -26,6 +24,7 @@ import {
   contentToPlainText,
   conversionGuard,
   conversionSnapshot,
+  selectConverted,
   writeConversion,
 } from "./blockConversion.ts"
 import { conversionStore } from "./conversionRequest.ts"
@@ -80,10 +79,10 @@ const convert = async (objectId: string, ids: readonly string[], pane: string): 
     if (!tasks.length) return found
     const after = convertBlocksToTasks(snapshot, objectId, tasks, Date.now(), nowDateTimeValue())
     await writeConversion(snapshot, after, objectId)
-    // Keys on selected lines would change what one only reads.
-    if (!currentPref(readingModePref)) {
-      setSelection({ anchor: tasks[0]!.blockId, head: tasks.at(-1)!.blockId }, pane)
-    }
+    selectConverted(
+      tasks.map(({ blockId }) => blockId),
+      pane,
+    )
     return found
   })
   if (items.length || skipped.length) tellSkipped(skipped)

@@ -8,12 +8,11 @@ import { useRoute } from "#core/navigation/routes/router.ts"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
 import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { zenStore } from "#core/navigation/tabs/zen.ts"
-import { objectParts } from "#model/blocks/block.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { tellHand } from "#model/store/hand.ts"
-import { partPaneKey, resolvePane } from "#model/store/outlineState.ts"
+import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -31,18 +30,16 @@ import { type FindState, findStore } from "./findState.ts"
 
 /** Selects the block that was being edited before: words go on there, as if there had been no search. */
 const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
-  const { restoreFocusBlockId: id } = findStore.getState()
-  findStore.setState({ open: false, activeCodeBlockId: null, restoreFocusBlockId: null })
-  if (!id || !host) return
-  const pane = objectParts
-    .map(part => partPaneKey(host.host, part))
-    .find(key => resolvePane(outlineStore.getState(), key)?.tree.blocks.has(id))
-  if (!pane) return
+  const place = findStore.getState().restoreFocusPlace?.take()
+  findStore.setState({ open: false, activeCodeBlockId: null, restoreFocusPlace: null })
+  if (!host || !place) return
+  const { id, pane } = place
+  if (!resolvePane(outlineStore.getState(), pane)?.tree.blocks.has(id)) return
   setSelection({ anchor: id, head: id }, pane)
   // What was found may be far away.
   flushSync(() => drawRow(pane, id))
   scrollToRow(pane, id)
-  tellHand({ type: "caretComing" })
+  tellHand({ type: "caretComing", place })
 }
 
 const useFindHost = (side: Side): FindHost | null => {

@@ -60,8 +60,8 @@ test("asked again for replacing, the second field has the focus; editing ends an
   expect(findStore.getState()).toMatchObject({
     replaceOpen: true,
     focusTarget: "replace",
-    restoreFocusBlockId: "line",
   })
+  expect(findStore.getState().restoreFocusPlace?.take().id).toBe("line")
 })
 
 test("the search begins at the caret, and goes round from the last match", () => {

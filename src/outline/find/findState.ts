@@ -2,6 +2,7 @@
 
 import { getFindHost, selectedTextForFind } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/tabList.ts"
+import { type KeptPlace, keepPlace } from "#editor/surface/keptPlaces.ts"
 import type { CellPlace } from "#model/kinds/table.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
@@ -32,8 +33,8 @@ export interface FindState {
   readonly stepDir: 1 | -1
   /** The code block with the current match, which is shown whole. */
   readonly activeCodeBlockId: string | null
-  /** The block that was being edited when the bar opened. */
-  readonly restoreFocusBlockId: string | null
+  /** Where somebody was writing when the bar opened. */
+  readonly restoreFocusPlace: KeptPlace | null
 }
 
 export const findStore = createStateStore<FindState>({
@@ -50,7 +51,7 @@ export const findStore = createStateStore<FindState>({
   stepSeq: 0,
   stepDir: 1,
   activeCodeBlockId: null,
-  restoreFocusBlockId: null,
+  restoreFocusPlace: null,
 })
 
 export const stepFind = (stepDir: 1 | -1): void =>
@@ -67,7 +68,7 @@ const findStart = (): FindStart | null => {
 export const openFindBar = (side: Side, replace = false): boolean => {
   if (!getFindHost(side)) return false
   const selected = selectedTextForFind(side)
-  const { editing } = outlineStore.getState()
+  const editing = captureCaret(outlineStore.getState())?.editing
   const startsAt = findStart()
   if (editing) setEditing(null)
   findStore.setState(before => {
@@ -82,7 +83,7 @@ export const openFindBar = (side: Side, replace = false): boolean => {
       startsAt: startsAt ?? before.startsAt,
       focusSeq: before.focusSeq + 1,
       focusTarget: replace && wasOpen && !selected && query ? "replace" : "find",
-      restoreFocusBlockId: editing?.id ?? before.restoreFocusBlockId,
+      restoreFocusPlace: editing ? keepPlace(editing) : before.restoreFocusPlace,
     }
   })
   return true

@@ -135,7 +135,9 @@ const enterBlock = (selected: SelectedBlocks): void => {
 /** For words that come for blocks which nobody chose, as behind a search in the middle of writing. */
 export const writeInSelected = (): void => {
   const selected = selectedBlocks()
-  if (selected) enterBlock(selected)
+  const { place } = currentHand()
+  if (place?.id === selected?.head) flushSync(() => setEditing(place))
+  else if (selected) enterBlock(selected)
 }
 
 const moveHead = (selected: SelectedBlocks, up: boolean): void => {

@@ -77,6 +77,19 @@ export const useFocusReturn = (own?: (event: Event) => void, toButton = true) =>
   }
 }
 
+/** For a field that takes the focus as it appears, and goes once it is left by a key. */
+export const useWayBack = () => {
+  const before = useRef<BeforePopup | null>(null)
+  return {
+    memory: <FocusMemory into={before} />,
+    /** Once the field is gone. */
+    goBack: (): void => {
+      tellHand({ type: "popupGone", before: before.current })
+      if (document.activeElement === document.body) wayBack(before.current)?.()
+    },
+  }
+}
+
 /** For `onMouseDown` of a button that leaves the caret where it is. */
 export const keepFocus = (event: MouseEvent): void => event.preventDefault()
 
