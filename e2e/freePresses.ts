@@ -54,27 +54,53 @@ const freePlace = (page: Page, random: Random) =>
     [random.next(), random.next()],
   )
 
-/** Answers what went wrong; undefined where there is nothing free. */
+type Hand = (page: Page, random: Random) => Promise<string | null>
+
+/** Answers what was pressed; null where there is nothing free. */
+const pressFree: Hand = async (page, random) => {
+  const free = await freePlace(page, random)
+  if (!free) return null
+  await page.mouse.click(free.x, free.y)
+  return `${free.x},${free.y} on ${free.hit}`
+}
+
+/** The words that follow take their place. */
+const selectLines: Hand = async (page, random) => {
+  const rows = page.locator(`${outline} [data-block-text]`).filter({ hasText: /^Line / })
+  const count = await rows.count()
+  if (count < 3) return null
+  const index = random.below(count)
+  await rows.nth(index).click()
+  const steps = 1 + random.below(3)
+  for (let step = 0; step < steps; step++) await page.keyboard.press("Shift+ArrowDown")
+  return `${steps} lines from ${index} on, selected`
+}
+
+/** Answers what went wrong; undefined where there is nothing to press. */
 const pressAndWrite = async (
   page: Page,
   random: Random,
   words: string,
+  press: Hand,
+  before: string,
 ): Promise<string | null | undefined> => {
-  const free = await freePlace(page, random)
-  if (!free) return undefined
-  const before = JSON.stringify(await look(page))
-  await page.mouse.click(free.x, free.y)
+  const pressed = await press(page, random)
+  if (!pressed) return undefined
   await page.waitForTimeout(random.below(60))
   await page.keyboard.type(words, { delay: 60 + random.below(60) })
   // A text that is still being read shows the words once it is there, on a busy machine after ten seconds.
-  const isWaiting = () => page.locator("body > textarea:focus").count()
+  const isWaiting = () => page.locator("textarea:focus:not(main *)").count()
   for (let tries = 0; tries < 600 && (await isWaiting()); tries++) await page.waitForTimeout(100)
-  await page.waitForTimeout(100)
-  const after = JSON.stringify(await look(page))
-  const times = await timesWritten(page, words)
+  let after = ""
+  let times = 0
+  // After a reload the rest of the page comes later than its text.
+  for (let tries = 0; tries < 50 && (after !== before || times !== 1); tries++) {
+    await page.waitForTimeout(100)
+    after = JSON.stringify(await look(page))
+    times = await timesWritten(page, words)
+  }
   if (after === before && times === 1) return null
-  const { x, y, hit } = free
-  return `"${words}" stands ${times} times, pressed ${x},${y} on ${hit}\n${before}\n${after}`
+  return `"${words}" stands ${times} times, pressed ${pressed}\n${before}\n${after}`
 }
 
 const plain = Array.from({ length: 6 }, (_, index) => `Line ${index} of this note`)
@@ -105,12 +131,38 @@ export const pressRandomly = async (
     }, place)
   const faults: string[] = []
   let pressed = 0
+  /** Code comes late now and then, as on a slow line. */
+  await page.route("**/assets/*.js", async route => {
+    await new Promise(resolve => setTimeout(resolve, random.pick([0, 0, 0, 300])))
+    await route.continue().catch(() => {})
+  })
+  /** How one comes to a page, and how long one looks at it. Some press before the text is there. */
+  const arrivals = {
+    "a link": () => page.waitForTimeout(random.pick([80, 400])),
+    "a reload": async () => {
+      await page.reload({ waitUntil: "commit" })
+      await page.locator("[data-scroll]").waitFor()
+      await page.waitForTimeout(random.pick([0, 80, 400]))
+    },
+    "another page": async (place: string) => {
+      await open(random.pick(places))
+      await page.waitForTimeout(random.below(200))
+      await open(place)
+      await page.waitForTimeout(random.pick([80, 400]))
+    },
+  }
   while (pressed < presses) {
     const place = random.pick(places)
+    const way = random.pick(["a link", "a link", "a reload", "another page"] as const)
+    const press = random.pick([pressFree, pressFree, pressFree, selectLines])
     await open(place)
     await page.waitForFunction(hash => location.hash.startsWith(`#${hash}`), place)
-    // Some press before the text is there.
-    await page.waitForTimeout(random.pick([80, 400]))
+    const before = JSON.stringify(await look(page))
+    await arrivals[way](place)
+    if (press === selectLines) {
+      await page.locator(`${outline} [data-block-text]`).first().waitFor()
+      await page.waitForTimeout(300)
+    }
     await page.evaluate(
       share => {
         const scroller = document.querySelector("[data-scroll]")!
@@ -119,12 +171,12 @@ export const pressRandomly = async (
       random.pick([0, 0, random.next(), 1]),
     )
     const words = `${random.pick(sentences)} ${pressed}`
-    const fault = await pressAndWrite(page, random, words)
+    const fault = await pressAndWrite(page, random, words, press, before)
     if (fault === undefined) continue
     pressed++
     if (fault === null) continue
     const title = Object.keys(ids).find(name => place.endsWith(ids[name]!)) ?? place
-    faults.push(`${pressed} ${title} ${fault}`)
+    faults.push(`${pressed} ${title} by ${way}: ${fault}`)
     await tell(faults.at(-1)!, page)
     await open("/journal")
     await page.reload()

@@ -27,7 +27,8 @@ import {
 } from "#shared/lib/domAttributes.ts"
 import { readKeyboardLayout } from "#shared/lib/keyboardLayout.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
+import { isForPage, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
+import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
 import { desktopBridge, desktopHistoryStep, inDesktopShell } from "#shared/lib/platform.ts"
 import { commands, isAppCommand, runOrTell, subjectInView, underFind } from "./commands.ts"
 import { holdBackStrayKeys } from "./strayKeys.ts"
@@ -128,7 +129,7 @@ const singleKeys: Step = event => {
 }
 
 const outlineCommands: Step = event => {
-  if (isInside(event.target, ["noteVisualization", "tablist", ...ownKeys])) return false
+  if (keyOwner(event.target) !== "page" || isInside(event.target, ["tablist"])) return false
   const id = handledShortcutId(event)
   const pane = id && drawnPane(event)
   return pane !== null && runOutlineCommand(id as OutlineCommand, pane)
@@ -145,17 +146,6 @@ const startWriting: Step = event => {
 
 // All of them
 
-const dialogs: readonly OverlayName[] = ["dialog", "alertdialog", "menu"]
-
-/** Where a letter is text, or a command of something smaller than the page. */
-const ownKeys: readonly OverlayName[] = [
-  ...editableKinds,
-  ...dialogs,
-  "listbox",
-  "formatToolbar",
-  "inert",
-]
-
 const whileTypingToo: readonly Step[] = [anywhere, findNext]
 const pageOnly: readonly Step[] = [history, twoKeys, singleKeys, outlineCommands, startWriting]
 
@@ -170,8 +160,9 @@ const handleKey = (event: KeyboardEvent): void => {
     !isFree ||
     // Who types before there is anything to see means a text.
     outlineStore.getState().saveState === "loading" ||
-    isInside(event.target, [...ownKeys, "visualizationFullscreen"]) ||
-    isOverlayOpen([...dialogs, "suggest"])
+    !isForPage(event.target) ||
+    isInside(event.target, ["visualizationFullscreen"]) ||
+    isPopupOpen()
   if (isTaken) sequences.reset()
   else if (pageOnly.some(step => step(event))) event.preventDefault()
 }

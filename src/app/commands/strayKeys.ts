@@ -24,7 +24,8 @@ import {
 } from "#outline/selection/wordsOverLines.ts"
 import { returnFocusOfDisabled } from "#shared/controls/disabledButtons.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "#shared/lib/overlays.ts"
+import { isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
+import { editableKinds, isInside } from "#shared/lib/overlays.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 
 const onPlace = ({ location: { pathname } }: RouterState, { location }: RouterState): void => {
@@ -66,25 +67,15 @@ const onFocus = ({ target }: Event): void => {
   })
 }
 
-const ownKeys: readonly OverlayName[] = [
-  "dialog",
-  "alertdialog",
-  "menu",
-  "listbox",
-  "formatToolbar",
-  "noteVisualization",
-]
-
 const areLinesSelected = (): boolean => {
   const { selection } = outlineStore.getState()
   return selection !== null && isPaneDrawn(selection.pane)
 }
 
 const placeOfKey = (target: EventTarget | null): HandKey["on"] => {
-  if (isInText(target)) return "text"
-  const hasOwn =
-    isInside(target, ownKeys) || isOverlayOpen(["dialog", "alertdialog", "menu", "suggest"])
-  if (hasOwn) return "own"
+  const owner = keyOwner(target)
+  if (owner === "text") return "text"
+  if (owner !== "page" || isPopupOpen()) return "own"
   if (areLinesSelected()) return "lines"
   return target === document.body ? "nothing" : "control"
 }

@@ -27,11 +27,12 @@ import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { startPage } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
+import { afterWord, makeHiddenField } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { isOnItsWay, writeAtEnd } from "./endOfText.ts"
-import { forgetFirstWords, isComposingIn, makeHiddenField, takeFirstField } from "./firstField.ts"
+import { forgetFirstWords, takeFirstField } from "./firstField.ts"
 import { typeText } from "./typedKeys.ts"
 import { type AwaitedNote, writeAtOnce, writeTypedText } from "./typedText.ts"
 
@@ -170,8 +171,7 @@ const makeField = (beside: Element): HTMLTextAreaElement => {
   // To ask for the place of the whole page would lay it out, which holds up its first lines.
   const { left, top, width, height } =
     beside === document.body ? new DOMRect() : beside.getBoundingClientRect()
-  // Browsers of phones zoom in on smaller letters.
-  field.style.cssText = `position: fixed; left: ${left}px; top: ${top}px; opacity: 0; font-size: 16px`
+  Object.assign(field.style, { left: `${left}px`, top: `${top}px` })
   // Lies over a pressed button, so that the second press of a double click doesn't take the focus.
   if (beside.matches("button")) {
     field.style.width = `${width}px`
@@ -303,13 +303,8 @@ export const takeTyped = (focus: () => void, write: (text: string) => void): voi
     return
   }
   const { field } = taken
-  const takeOver = () => {
+  afterWord(field, () => {
     if (coming !== taken) return
-    // The next word may have begun since the last one ended.
-    if (isComposingIn(field)) {
-      field.addEventListener("compositionend", () => setTimeout(takeOver, 0), { once: true })
-      return
-    }
     const { value } = field
     coming = null
     taken.endPlaces()
@@ -320,8 +315,7 @@ export const takeTyped = (focus: () => void, write: (text: string) => void): voi
       if (value) write(value)
       forgetFirstWords(field)
     })
-  }
-  takeOver()
+  })
 }
 
 export const focusWithKeys = (view: EditorView, focus: () => void): void =>

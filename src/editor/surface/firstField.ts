@@ -9,6 +9,7 @@ import { safeSessionStorage, storedJson, storedText } from "#data/prefs/localVal
 import { leftPrefix, readLeftRecord, storeLeftTexts } from "#data/saving/leftRecords.ts"
 import { signInPath } from "#exchange/serverTerms.ts"
 import type { EditingState } from "#model/store/outlineState.ts"
+import { makeHiddenField } from "#shared/lib/hiddenField.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 
@@ -90,18 +91,6 @@ const takeFirstWords = (hash: string): string => {
   return words.text
 }
 
-const composing = "data-composing"
-
-/** Takes letters out of sight. It knows of an input method that began before the application was there. */
-export const makeHiddenField = (): HTMLTextAreaElement => {
-  const field = document.createElement("textarea")
-  field.addEventListener("compositionstart", () => field.setAttribute(composing, ""))
-  field.addEventListener("compositionend", () => field.removeAttribute(composing))
-  return field
-}
-
-export const isComposingIn = (field: HTMLTextAreaElement): boolean => field.hasAttribute(composing)
-
 /**
  * For the page's first script. Until the application comes, every press is for this field. Its words are
  * those of the address: whoever goes to another one before that finds a field of its own there.
@@ -116,7 +105,6 @@ export const makeFirstField = (): void => {
   if (!pathname.startsWith("/app/") || pathname === signInPath || !isUseful) return
   const field = makeHiddenField()
   field.setAttribute(mark, "")
-  field.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px"
   field.value = takeFirstWords(hash)
   // With each letter: a page that is closed while it is busy, or still loads, hears nothing of its end.
   const key = newKey()

@@ -1,6 +1,6 @@
 /** Flies the camera of the deep graph by keys, wheel and pointer. */
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { editableKinds, isInside, type OverlayName } from "#shared/lib/overlays.ts"
+import { isForPage } from "#shared/lib/keyOwner.ts"
 import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { GraphTaps, pointIn, type ScreenPoint, type TapScene } from "../shared/graphTaps.ts"
 import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
@@ -66,14 +66,6 @@ export interface FlyScene extends TapScene {
   /** Asks for a frame. */
   changed(): void
 }
-
-const ownKeys: readonly OverlayName[] = [
-  ...editableKinds,
-  "dialog",
-  "alertdialog",
-  "menu",
-  "listbox",
-]
 
 /** In pixels. */
 const dragReach = 4
@@ -287,7 +279,7 @@ export class FlyControl {
   // Keys
 
   private onFlyKey(event: KeyboardEvent): void {
-    if (!this.flyWant || event.metaKey || event.ctrlKey || isInside(event.target, ownKeys)) return
+    if (!this.flyWant || event.metaKey || event.ctrlKey || !isForPage(event.target)) return
     if (event.key === "Escape") {
       event.preventDefault()
       event.stopPropagation()

@@ -7,7 +7,8 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { selectedBlocks } from "#outline/selection/selectedBlocks.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { closestOverlay, editableKinds, isInside } from "#shared/lib/overlays.ts"
+import { isForPage } from "#shared/lib/keyOwner.ts"
+import { closestOverlay } from "#shared/lib/overlays.ts"
 
 // Whether one flies through the graph. Not remembered: each page begins with both feet on the
 // ground.
@@ -30,13 +31,11 @@ const toggleFly = (): void => {
   else startFly()
 }
 
-const takesKeys = [...editableKinds, "dialog", "alertdialog", "menu", "listbox"] as const
-
 const isFlyKey = (event: KeyboardEvent): boolean =>
   matchesShortcut("graphFly", event) &&
   !event.repeat &&
   !event.defaultPrevented &&
-  !isInside(event.target, takesKeys)
+  isForPage(event.target)
 
 /**
  * Whether one flies through the graph in this section, the one of all notes. F begins and ends it;

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { translate } from "#model/i18n/translate.ts"
+import { afterWord, makeHiddenField } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 
@@ -34,15 +35,6 @@ const keepFocusPlace = (): (() => void) => {
   }
 }
 
-/** A word that an input method has begun must not be torn apart. */
-const wordEnd = async (field: HTMLElement, isComposing: () => boolean): Promise<void> => {
-  while (isComposing()) {
-    await new Promise(resolve => field.addEventListener("compositionend", resolve, { once: true }))
-    // The next word may have begun since.
-    await new Promise(resolve => setTimeout(resolve))
-  }
-}
-
 /** Once the field has drawn its answer to the text, as it would have for a quick hand. */
 const pressEnter = async (field: Element): Promise<void> => {
   await new Promise(resolve => setTimeout(resolve))
@@ -57,15 +49,23 @@ const pressEnter = async (field: Element): Promise<void> => {
  * the focus, so that letters are text and no commands, and hands them on.
  */
 export const HeldKeys = ({ module, show, isDialog = false }: HeldKeysProps) => {
-  const input = useRef<HTMLInputElement>(null)
+  const place = useRef<HTMLSpanElement>(null)
   const [goBack] = useState(keepFocusPlace)
-  const isComposing = useRef(false)
-  /** The text that Enter was pressed after. */
-  const entered = useRef<string | null>(null)
 
   useLayoutEffect(() => {
-    const field = input.current!
+    const field = makeHiddenField()
+    Object.assign(field.style, { width: "1px", pointerEvents: "none" })
+    field.ariaLabel = translate("graphTools.loadingView")
     field.value = module.leftText
+    /** The text that Enter was pressed after. */
+    let entered: string | null = null
+    field.addEventListener("keydown", event => {
+      const { key, ctrlKey, metaKey, shiftKey } = event
+      if (key !== "Enter" || isComposingKey(event)) return
+      event.preventDefault()
+      if (!ctrlKey && !metaKey && !shiftKey) entered = field.value
+    })
+    place.current!.append(field)
     field.focus({ preventScroll: true })
     let isOver = false
     const returnFocus = () => {
@@ -74,11 +74,7 @@ export const HeldKeys = ({ module, show, isDialog = false }: HeldKeysProps) => {
       // Where nothing had it, or that is gone, the dialog must not take this field for the place.
       if (document.activeElement === field) field.blur()
     }
-    const handOver = async () => {
-      await module.preload()
-      // The failure may be that of the last time.
-      if (!module.loaded()) await module.preload()
-      await wordEnd(field, () => isComposing.current)
+    const handOver = () => {
       if (isOver) return
       isOver = true
       const { value } = field
@@ -90,35 +86,21 @@ export const HeldKeys = ({ module, show, isDialog = false }: HeldKeysProps) => {
       if (!value || !activeElement || !isInside(activeElement, ["input", "textarea"])) return
       document.execCommand("insertText", false, value)
       // Who has typed on since then sees it all in the field.
-      if (entered.current === value) void pressEnter(activeElement)
+      if (entered === value) void pressEnter(activeElement)
     }
-    void handOver()
+    const load = async () => {
+      await module.preload()
+      // The failure may be that of the last time.
+      if (!module.loaded()) await module.preload()
+      afterWord(field, handOver)
+    }
+    void load()
     return () => {
       if (!isOver) returnFocus()
       isOver = true
     }
   }, [])
 
-  return (
-    <input
-      ref={input}
-      aria-label={translate("graphTools.loadingView")}
-      // Browsers of phones zoom in on smaller letters.
-      className="pointer-events-none fixed top-0 left-0 w-px text-base opacity-0"
-      // Who was writing goes on when the dialog closes.
-      data-editor-popup={isDialog ? "" : undefined}
-      onKeyDown={({ key, currentTarget, nativeEvent }) => {
-        const isPlain = !nativeEvent.ctrlKey && !nativeEvent.metaKey && !nativeEvent.shiftKey
-        if (key === "Enter" && isPlain && !isComposingKey(nativeEvent)) {
-          entered.current = currentTarget.value
-        }
-      }}
-      onCompositionStart={() => {
-        isComposing.current = true
-      }}
-      onCompositionEnd={() => {
-        isComposing.current = false
-      }}
-    />
-  )
+  // Who was writing goes on when the dialog closes.
+  return <span ref={place} data-editor-popup={isDialog ? "" : undefined} />
 }

@@ -1,0 +1,23 @@
+/** The field out of sight that has the focus while what one types for is still to come. */
+const composing = "data-composing"
+
+/** It knows of an input method that began before anybody listened. */
+export const makeHiddenField = (): HTMLTextAreaElement => {
+  const field = document.createElement("textarea")
+  field.addEventListener("compositionstart", () => field.setAttribute(composing, ""))
+  field.addEventListener("compositionend", () => field.removeAttribute(composing))
+  // Browsers of phones zoom in on smaller letters.
+  field.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px"
+  return field
+}
+
+/** At once, unless an input method is in the middle of a word, which must not be torn apart. */
+export const afterWord = (field: HTMLTextAreaElement, run: () => void): void => {
+  if (!field.hasAttribute(composing)) {
+    run()
+    return
+  }
+  // The next word may have begun since the last one ended.
+  const lookAgain = () => setTimeout(() => afterWord(field, run), 0)
+  field.addEventListener("compositionend", lookAgain, { once: true })
+}
