@@ -90,3 +90,25 @@ test("a paste on a slow line goes to where the caret was, whatever one does mean
   const all = ["Soil", "Sun and seeds", "Rain falls", "Wind and seeds"]
   await expect.poll(() => lines(page)).toEqual(all)
 })
+
+test("whoever writes in a note that another device merges away goes on in the line", async () => {
+  const notes = [
+    { title: "Garden", lines: ["Soil"] },
+    { title: "Yard", lines: ["Gate"] },
+  ]
+  const { device, ids } = await openWithNotes(app, "Merger", notes)
+  const here = await openReady(device, `/o/${ids.Garden}`)
+  await writeLine(here, "Sun and ")
+  await waitUntilSaved(here)
+  const there = await openReady(await app.openDevice("Merger"), `/o/${ids.Garden}`)
+  await there.locator(outline).getByText("Sun and").waitFor()
+  await there.getByRole("button", { name: "More", exact: true }).click()
+  await there.getByRole("menuitem", { name: "Merge with another note" }).click()
+  await there.getByPlaceholder("Search notes").fill("Yard")
+  await there.getByRole("option", { name: "Yard" }).click()
+  await there.getByRole("button", { name: "Merge into Yard" }).click()
+  await there.getByText("From Garden").waitFor()
+  await here.locator(outline).getByText("Gate").waitFor()
+  await here.keyboard.type("dad rain", { delay: 60 })
+  await here.locator(outline).getByText("Sun and dad rain").waitFor()
+})

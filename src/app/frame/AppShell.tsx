@@ -24,7 +24,7 @@ import { useIsZen, useZenFullscreen } from "#core/navigation/tabs/zen.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
-import { keepCaretWhileBusy } from "#editor/surface/caretWhileBusy.ts"
+import { keepCaretOfMergedNotes, keepCaretWhileBusy } from "#editor/surface/caretWhileBusy.ts"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -221,6 +221,7 @@ export const AppShell = () => {
   useEffect(keepCaretUnderPanel, [])
   useEffect(keepLineSteady, [])
   useEffect(() => keepCaretWhileBusy(writeInSelected), [])
+  useEffect(keepCaretOfMergedNotes, [])
   useEffect(keepRoomForKeyboard, [])
   useEffect(openMenusByLongPress, [])
   useEffect(selectInEditor, [])

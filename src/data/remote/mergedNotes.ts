@@ -5,16 +5,8 @@
  */
 
 import { treesFromRows } from "#exchange/treesFromRows.ts"
-import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
-import { childrenOf } from "#model/blocks/treeReading.ts"
-import { captureCaret } from "#model/store/outlineHooks.ts"
-import {
-  type EditingState,
-  type ResolvedPane,
-  resolvePane,
-  resolveRedirect,
-} from "#model/store/outlineState.ts"
-import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { resolveRedirect } from "#model/store/outlineState.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import type { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { bodyStreamHasSynced, waitForBodyForever } from "../bodies/bodySubscriptions.ts"
 import { endedWriteCount, localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
@@ -54,9 +46,6 @@ export const forgetMerge = (id: string): void => {
 export const isPartOfMerge = (id: string): boolean =>
   kept.has(id) || [...kept.values()].includes(id)
 
-/** The caret's line, when the merge has left it out: nothing was written in it. */
-let droppedLine: string | undefined
-
 /** Puts the lines into the outlines of the other note; false while they are not all there. */
 const showTarget = async (id: string, target: string): Promise<boolean> => {
   const isSaved = () => [id, target].every(each => localEditMarks(each).blocks.size === 0)
@@ -71,8 +60,6 @@ const showTarget = async (id: string, target: string): Promise<boolean> => {
     return [key, shown ? keepEqualBlocks(shown, tree) : tree] as const
   })
   replaceTreesQuietly(new Map(found))
-  const caret = outlineStore.getState().editing?.id
-  droppedLine = rows.some(row => row.id === caret) ? undefined : caret
   return true
 }
 
@@ -99,51 +86,4 @@ export const endMerges = async ({ letGo, later }: MergeEnds): Promise<void> => {
       })
     }
   }
-}
-
-// The caret
-
-/** Whoever hasn't seen the lines again by then has gone elsewhere. */
-const waitMs = 10_000
-
-let lost: { readonly editing: EditingState; readonly until: number } | null = null
-
-const writeAtEnd = ({ pane, tree, scope }: ResolvedPane): void => {
-  let id = lastEmptyTailBlock(tree, scope)
-  const afterId = childrenOf(tree, scope).at(-1)
-  if (id === null && afterId !== undefined) {
-    id = crypto.randomUUID()
-    dispatch({ type: "insertAfter", afterId, blocks: [{ id, content: [] }] }, undefined, pane)
-  }
-  if (id !== null) setEditing({ pane, id, caret: "end" })
-}
-
-const follow = (): void => {
-  const state = outlineStore.getState()
-  if (!lost) return
-  const { editing, until } = lost
-  if (state.editing || state.selection || Date.now() > until) {
-    lost = null
-    return
-  }
-  const place = resolvePane(state, editing.pane)
-  if (!place || !state.objects.has(place.objectId)) return
-  const isThere = place.tree.blocks.has(editing.id)
-  if (!isThere && editing.id !== droppedLine) return
-  lost = null
-  if (isThere) setEditing(editing)
-  else writeAtEnd(place)
-}
-
-export const keepCaretOfMergedNotes = (): void => {
-  outlineStore.subscribe((state, previous) => {
-    if (previous.editing && !state.editing && !state.selection) {
-      const objectId = previous.panes.get(previous.editing.pane)?.objectId ?? ""
-      const caret = captureCaret(previous)?.editing
-      if (caret && !state.objects.has(objectId) && state.redirects.has(objectId)) {
-        lost = { editing: caret, until: Date.now() + waitMs }
-      }
-    }
-    if (lost) queueMicrotask(follow)
-  })
 }

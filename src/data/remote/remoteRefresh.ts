@@ -11,7 +11,7 @@ import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
 import { refreshRetryMs, syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
 import { onCaretFree } from "./busyCaret.ts"
-import { areNotesKept, endMerges, keepCaretOfMergedNotes } from "./mergedNotes.ts"
+import { areNotesKept, endMerges } from "./mergedNotes.ts"
 import { hasCompletedBody, refreshBlocks, releaseHeld } from "./refreshBlocks.ts"
 import { letGoMerged, refreshObjects, watchGoneObjects } from "./refreshObjects.ts"
 
@@ -113,7 +113,6 @@ export const startRemoteRefresh = (): void => {
   if (isStarted || outlineStore.getState().saveState === "memory") return
   isStarted = true
   watchGoneObjects()
-  keepCaretOfMergedNotes()
   syncDatabase.onChange(
     { onChange: ({ changedTables }) => requestRefresh(changedTables) },
     { tables: watchedTables, throttleMs },

@@ -4,11 +4,12 @@
  */
 import { translate } from "#model/i18n/translate.ts"
 import { caretOfHand } from "#model/store/hand.ts"
-import { resolvePane } from "#model/store/outlineState.ts"
+import { captureCaret } from "#model/store/outlineHooks.ts"
+import { resolvePane, resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import { expectCaret, hasTypedAhead, takeTyped } from "./comingCaret.ts"
+import { expectCaret, expectLine, hasTypedAhead, takeTyped } from "./comingCaret.ts"
 import { activeEditor } from "./sharedEditor.ts"
 import { typeText } from "./typedKeys.ts"
 import { existingNote } from "./typedText.ts"
@@ -51,4 +52,19 @@ export const keepCaretWhileBusy = (writeInSelected: () => void): (() => void) =>
       if (selection && hasTypedAhead()) takeTyped(writeInSelected, writeWhereFocused)
       else coming.leave()
     })
+  })
+
+/**
+ * A note can be merged into another one on another device while somebody writes in it. It stays on the screen
+ * until the other note is here with its lines, and then the caret goes along.
+ */
+export const keepCaretOfMergedNotes = (): (() => void) =>
+  outlineStore.subscribe((state, previous) => {
+    if (!previous.editing || state.editing || state.selection) return
+    const { objectId = "", part } = previous.panes.get(previous.editing.pane) ?? {}
+    const target = resolveRedirect(objectId, state.redirects)
+    const caret = captureCaret(previous)?.editing
+    if (!caret || target === objectId || state.objects.has(objectId)) return
+    // Not in the middle of the change.
+    queueMicrotask(() => expectLine(existingNote(target, part), caret))
   })

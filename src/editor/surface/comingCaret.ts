@@ -13,23 +13,26 @@ import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { todayString } from "#model/dates/timeZone.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { tellHand } from "#model/store/hand.ts"
 import {
   type CaretRequest,
   type EditingState,
   isPanelPane,
+  notePane,
   type ResolvedPane,
   resolvePane,
   resolveRedirect,
 } from "#model/store/outlineState.ts"
-import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { notesRead, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { startPage } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { afterWord, makeHiddenField } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { editableKinds, isInside, onOutsidePress } from "#shared/lib/overlays.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { isOnItsWay, writeAtEnd } from "./endOfText.ts"
 import { forgetFirstWords, takeFirstField } from "./firstField.ts"
@@ -293,6 +296,22 @@ export const expectCaret = (
   field.focus({ preventScroll: true })
   void learnId(expected)
   return caret
+}
+
+/** What is drawn inside a note, as its tabs, comes later than that. */
+const longestDrawing = 3000
+
+/** Goes on in a line that is drawn anew; where that doesn't show any more, at the end of its note. */
+export const expectLine = (note: AwaitedNote, { pane, id, cell, caret }: EditingState): void => {
+  const line = { id, ...(cell && { cell }) }
+  const to = { pane, line, caret: { unscrolled: caret } }
+  const coming = expectCaret(document.body, note, { label: translate("blockMenu.text"), to })
+  const goOnAtEnd = async () => {
+    await notesRead()
+    await pause(longestDrawing)
+    coming.goTo({ pane: notePane(pane), line: "typed" })
+  }
+  void goOnAtEnd()
 }
 
 /** Moves the focus, once an input method has finished in the field, and writes what stands there. */

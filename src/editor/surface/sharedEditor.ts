@@ -216,8 +216,10 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
   activate(id, view)
   view.dom.setAttribute(domAttributes.blockEditor, id)
   moveEditor(view, host)
-  if (!isGoingOn) placeCaret(view, caret)
-  else if (!isSameText) placeCaret(view, offset)
+  if (!isGoingOn) {
+    composition = "none"
+    placeCaret(view, caret)
+  } else if (!isSameText) placeCaret(view, offset)
   placed = outline.editing
   focusWithKeys(view, () => {
     view.focus()

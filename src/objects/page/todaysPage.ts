@@ -12,7 +12,7 @@ import { currentPref } from "#data/prefs/preference.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
-import { expectCaret, isCaretComing, typedAhead } from "#editor/surface/comingCaret.ts"
+import { expectCaret, expectLine, isCaretComing, typedAhead } from "#editor/surface/comingCaret.ts"
 import {
   dropFirstField,
   type FirstWords,
@@ -142,21 +142,9 @@ const addressOf = (day: string | null): string => {
   return isTodaysAddress(hash) ? (day ?? "") : hash
 }
 
-/** What is drawn inside a note, as its tabs, comes later than that. */
-const longestDrawing = 3000
-
-/** Goes on in the line that was left; where that doesn't show any more, at the end of its note. */
 const expectWrittenLine = ({ objectId, pane, line, caret, tabs }: WrittenLine): void => {
   for (const [tabsId, tabId] of tabs ?? []) setActiveTab(tabsId, tabId)
-  const label = translate("blockMenu.text")
-  const to = { pane, line, caret: { unscrolled: caret } }
-  const coming = expectCaret(document.body, existingNote(objectId), { label, to })
-  const goOnAtEnd = async () => {
-    await notesRead()
-    await pause(longestDrawing)
-    coming.goTo({ pane: "main", line: "typed" })
-  }
-  void goOnAtEnd()
+  expectLine(existingNote(objectId), { ...line, pane, caret })
 }
 
 const livingNoteAt = async (objectId: string): Promise<string> => {
