@@ -16,7 +16,12 @@ const codes: Readonly<Record<string, number>> = {
 const modifiers = { Control: 2, Shift: 8 }
 
 /** Like a hand that never waits for the page: the next key is on its way before this one is done. */
-export const press = (devtools: CDPSession, name: string): Promise<unknown>[] => {
+export const press = (
+  devtools: CDPSession,
+  name: string,
+  /** In milliseconds, for a key that was pressed earlier than it arrives. */
+  time = Date.now(),
+): Promise<unknown>[] => {
   const parts = name.split("+")
   const key = parts.pop() || "+"
   const held = parts.reduce((sum, part) => sum + modifiers[part as keyof typeof modifiers], 0)
@@ -26,6 +31,7 @@ export const press = (devtools: CDPSession, name: string): Promise<unknown>[] =>
     code: isCharacter ? (key === " " ? "Space" : `Key${key.toUpperCase()}`) : key,
     modifiers: held,
     windowsVirtualKeyCode: codes[key] ?? key.toUpperCase().charCodeAt(0),
+    timestamp: time / 1000,
   }
   const text = key === "Enter" ? "\r" : isCharacter && !held ? key : undefined
   return [
@@ -36,6 +42,17 @@ export const press = (devtools: CDPSession, name: string): Promise<unknown>[] =>
     }),
     devtools.send("Input.dispatchKeyEvent", { type: "keyUp", ...event }),
   ]
+}
+
+/** With a pause between the keys as the page counts it, however slow the machine is. */
+export const typeAtPace = async (
+  devtools: CDPSession,
+  text: string,
+  pause: number,
+): Promise<void> => {
+  const start = Date.now() - text.length * pause
+  const keys = [...text].flatMap((key, index) => press(devtools, key, start + index * pause))
+  await Promise.all(keys)
 }
 
 /** Writes a text with an input method, by way of what is on the keys. */

@@ -3,6 +3,7 @@ import type { Page } from "playwright-core"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { Random } from "../harness/random.ts"
 import { openReady, outline, type TestApp, titleField } from "./browser.ts"
+import { typeAtPace } from "./fastHand.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 const sentences = [
@@ -87,7 +88,12 @@ const pressAndWrite = async (
   const pressed = await press(page, random)
   if (!pressed) return undefined
   await page.waitForTimeout(random.below(60))
-  await page.keyboard.type(words, { delay: 60 + random.below(60) })
+  const pause = 60 + random.below(60)
+  if (press === selectLines) {
+    const devtools = await page.context().newCDPSession(page)
+    await typeAtPace(devtools, words, pause)
+    await devtools.detach()
+  } else await page.keyboard.type(words, { delay: pause })
   // A text that is still being read shows the words once it is there, on a busy machine after ten seconds.
   const isWaiting = () => page.locator("textarea:focus:not(main *)").count()
   for (let tries = 0; tries < 600 && (await isWaiting()); tries++) await page.waitForTimeout(100)

@@ -10,6 +10,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
+import { typeAtPace } from "./fastHand.ts"
 import { openWithNotes, type SeededDevice } from "./seedNotes.ts"
 
 const numbered = (count: number) => Array.from({ length: count }, (_, index) => `Line ${index}`)
@@ -340,6 +341,7 @@ test("words take the place of selected lines as one step, and single keys are co
   }
   const look = () => page.evaluate(() => [location.hash, document.documentElement.className])
   const before = await look()
+  const devtools = await page.context().newCDPSession(page)
   const texts = [
     "dawn broke",
     "the end",
@@ -353,7 +355,7 @@ test("words take the place of selected lines as one step, and single keys are co
   ]
   for (const text of texts) {
     await select()
-    await page.keyboard.type(text, { delay: 60 })
+    await typeAtPace(devtools, text, 80)
     await expectLines("a", text, "d", "e")
     await page.waitForTimeout(300)
     expect(await look(), text).toEqual(before)

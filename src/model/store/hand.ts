@@ -192,7 +192,9 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
     case "key": {
       const { key, time, on, isCombination } = event
       if (key === "Escape") return { ...hand, ...calm }
-      const now = { ...hand, last: null, onLines: [], pressed: null, place: null }
+      // Enter leads back to it as well.
+      const place = key === "Enter" && on === "lines" ? hand.place : null
+      const now = { ...hand, last: null, onLines: [], pressed: null, place }
       // By Tab one only comes through a field; a line that it indents is being written in anyway.
       if (on === "text" && key === "Tab") return now
       if (on === "text") return { ...now, does: isCombination ? "choosing" : "writing" }

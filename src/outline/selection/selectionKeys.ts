@@ -136,7 +136,7 @@ const enterBlock = (selected: SelectedBlocks): void => {
 export const writeInSelected = (): void => {
   const selected = selectedBlocks()
   const { place } = currentHand()
-  if (place?.id === selected?.head) flushSync(() => setEditing(place))
+  if (place && place.id === selected?.head) flushSync(() => setEditing(place))
   else if (selected) enterBlock(selected)
 }
 
@@ -177,7 +177,7 @@ type Action = (selected: SelectedBlocks) => unknown
 
 /** The clipboard's own events do the work of copy and cut. */
 const keys: Readonly<Record<string, Action>> = {
-  Enter: enterBlock,
+  Enter: () => writeInSelected(),
   Tab: selected => editBlocks(selected, { type: "indent", ids: selected.ids }),
   "Shift+Tab": selected => editBlocks(selected, { type: "outdent", ids: selected.ids }),
   Backspace: deleteSelected,

@@ -77,11 +77,10 @@ export const commandOnLines = (event: KeyboardEvent, isFirst: boolean): boolean 
   if (!hasToWait(event, isFirst)) return false
   waiting = [...waiting, event]
   clearTimeout(timer)
-  const left = event.timeStamp + wordPace - performance.now()
-  // On a busy device the next letter may be there already, and comes before the second timer.
+  // From now on, as on a busy device the next letter comes late as well. Then it goes before the second timer.
   timer = setTimeout(() => {
     timer = setTimeout(giveWaitingKeys)
-  }, left)
+  }, wordPace)
   return true
 }
 
