@@ -160,13 +160,13 @@ export const pressRandomly = async (
   while (pressed < presses) {
     const place = random.pick(places)
     const way = random.pick(["a link", "a link", "a reload", "another page"] as const)
-    const press = random.pick([pressFree, pressFree, pressFree, selectLines])
+    const press = place.endsWith(ids.Long!) ? random.pick([pressFree, selectLines]) : pressFree
     await open(place)
     await page.waitForFunction(hash => location.hash.startsWith(`#${hash}`), place)
     const before = JSON.stringify(await look(page))
     await arrivals[way](place)
     if (press === selectLines) {
-      await page.locator(`${outline} [data-block-text]`).first().waitFor()
+      await page.locator(outline).getByText("Line 1 of this note").first().waitFor()
       await page.waitForTimeout(300)
     }
     await page.evaluate(
