@@ -96,11 +96,12 @@ test("whoever writes in a note that another device merges away goes on in the li
     { title: "Garden", lines: ["Soil"] },
     { title: "Yard", lines: ["Gate"] },
   ]
-  const { device, ids } = await openWithNotes(app, "Merger", notes)
+  const name = `Merger ${Date.now()}`
+  const { device, ids } = await openWithNotes(app, name, notes)
   const here = await openReady(device, `/o/${ids.Garden}`)
   await writeLine(here, "Sun and ")
   await waitUntilSaved(here)
-  const there = await openReady(await app.openDevice("Merger"), `/o/${ids.Garden}`)
+  const there = await openReady(await app.openDevice(name), `/o/${ids.Garden}`)
   await there.locator(outline).getByText("Sun and").waitFor()
   await there.getByRole("button", { name: "More", exact: true }).click()
   await there.getByRole("menuitem", { name: "Merge with another note" }).click()

@@ -166,7 +166,7 @@ export const pressRandomly = async (
     const before = JSON.stringify(await look(page))
     await arrivals[way](place)
     if (press === selectLines) {
-      await page.locator(outline).getByText("Line 1 of this note").first().waitFor()
+      await page.locator(`${outline} [data-block-text]`).first().waitFor()
       await page.waitForTimeout(300)
     }
     await page.evaluate(

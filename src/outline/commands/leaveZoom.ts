@@ -1,9 +1,10 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
-import { expectLine } from "#editor/surface/comingCaret.ts"
+import { expectCaret } from "#editor/surface/comingCaret.ts"
 import { existingNote } from "#editor/surface/typedText.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { isVisible, nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { caretOfHand } from "#model/store/hand.ts"
 import type { Restored } from "#model/store/outlineHooks.ts"
 import {
@@ -75,7 +76,9 @@ const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapsho
   if (isThere) showCaret(written, caret)
   else if (caret.editing) {
     // While all notes are being read the address waits for them.
-    expectLine(existingNote(objectId, part), { ...caret.editing, pane: written })
+    const to = { pane: written, line: caret.editing, caret: caret.editing.caret }
+    const label = translate("blockMenu.text")
+    expectCaret(document.body, existingNote(objectId, part), { label, to })
   }
 }
 

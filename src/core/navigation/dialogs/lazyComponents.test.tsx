@@ -112,7 +112,7 @@ test("what is typed before a dialog has loaded is for its field, and closing it 
     { typed: true },
   )
   await draw(<Dialog />)
-  expect(document.activeElement?.tagName).toBe("INPUT")
+  expect(document.activeElement?.tagName).toBe("TEXTAREA")
   isOpen = false
   await draw(<Dialog />)
   expect(document.activeElement).toBe(before)
