@@ -1,6 +1,6 @@
 /** The templates for new notes of one kind: which is used, and those that the user made. */
 import { ChevronDown, Plus, Trash2 } from "lucide-react"
-import { RadioGroup } from "radix-ui"
+import * as RadioGroup from "radix-ui/radio-group"
 import { type ReactNode, useState } from "react"
 import { flushSync } from "react-dom"
 import { closeSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"

@@ -1,4 +1,4 @@
-import { RadioGroup } from "radix-ui"
+import * as RadioGroup from "radix-ui/radio-group"
 import { allThemes, themeStore } from "#core/navigation/theme/themeStore.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { formatBytes } from "#model/links/mediaFiles.ts"

@@ -1,4 +1,4 @@
-import { AlertDialog as Radix } from "radix-ui"
+import * as Radix from "radix-ui/alert-dialog"
 import type { ComponentProps, ReactNode } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { Button, type ButtonProps } from "./Button.tsx"

@@ -1,4 +1,4 @@
-import { Slot } from "radix-ui"
+import * as Slot from "radix-ui/slot"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 

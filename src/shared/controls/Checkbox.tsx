@@ -1,5 +1,5 @@
 import { Check, Minus } from "lucide-react"
-import { Checkbox as Radix } from "radix-ui"
+import * as Radix from "radix-ui/checkbox"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import type { ColorTokenName } from "#shared/lib/theme/themeTokens.ts"

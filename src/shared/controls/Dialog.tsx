@@ -1,5 +1,5 @@
 import { X } from "lucide-react"
-import { Dialog as Radix } from "radix-ui"
+import * as Radix from "radix-ui/dialog"
 import type { ComponentProps, ReactNode } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"

@@ -1,4 +1,4 @@
-import { Tooltip } from "radix-ui"
+import * as Tooltip from "radix-ui/tooltip"
 import { type ReactNode, useEffect, useState } from "react"
 import { flushSync } from "react-dom"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"

@@ -1,5 +1,6 @@
 import { Check, ChevronRight } from "lucide-react"
-import { DropdownMenu, Slot } from "radix-ui"
+import * as DropdownMenu from "radix-ui/dropdown-menu"
+import * as Slot from "radix-ui/slot"
 import {
   type ComponentProps,
   createContext,

@@ -1,4 +1,4 @@
-import { Popover as Radix } from "radix-ui"
+import * as Radix from "radix-ui/popover"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { PressShield } from "./PressShield.tsx"

@@ -1,4 +1,5 @@
-import { RadioGroup, ToggleGroup } from "radix-ui"
+import * as RadioGroup from "radix-ui/radio-group"
+import * as ToggleGroup from "radix-ui/toggle-group"
 import type { ReactNode } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 

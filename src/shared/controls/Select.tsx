@@ -1,5 +1,5 @@
 import { Check, ChevronDown } from "lucide-react"
-import { Select as Radix } from "radix-ui"
+import * as Radix from "radix-ui/select"
 import { type ReactNode, useEffect } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { PressShield } from "./PressShield.tsx"

@@ -1,4 +1,4 @@
-import { Dialog as Radix } from "radix-ui"
+import * as Radix from "radix-ui/dialog"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { overlayClass, stayForNotices } from "./Dialog.tsx"

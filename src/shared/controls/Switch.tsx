@@ -1,4 +1,4 @@
-import { Switch as Radix } from "radix-ui"
+import * as Radix from "radix-ui/switch"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 

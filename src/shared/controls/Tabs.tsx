@@ -1,4 +1,4 @@
-import { Tabs as Radix } from "radix-ui"
+import * as Radix from "radix-ui/tabs"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 

@@ -1,0 +1,94 @@
+/** The window that installs the application: a component that brings its own look and language. */
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
+import { isAppleMobile } from "#shared/lib/platform.ts"
+import { installOffer, onInstallOffer } from "./installPrompt.ts"
+
+interface InstallDialog extends HTMLElement {
+  externalPromptEvent: Event | null
+  isAppleMobilePlatform: boolean
+  isAppleDesktopPlatform: boolean
+  /** Resolves once the component has set itself up. */
+  readonly updateComplete: Promise<unknown>
+  showDialog(forced?: boolean): void
+}
+
+let dialog: { readonly language: string; readonly element: InstallDialog } | null = null
+
+/** The component speaks the browser's language and reads it only while it is put into the page. */
+const appendSpeaking = (element: Element, language: string): void => {
+  Object.defineProperty(navigator, "language", { configurable: true, get: () => language })
+  try {
+    document.body.append(element)
+  } finally {
+    Reflect.deleteProperty(navigator, "language")
+  }
+}
+
+/** The component brings the look of another system. Colours and fonts reach it from the page. */
+const ownLook = `
+#pwa-install-element .install-dialog.chrome {
+  --background-color: var(--popover);
+  --text-color-normal: var(--popover-foreground);
+  border-radius: var(--radius-xl);
+  font-family: var(--app-font-sans);
+}
+.dialog-body .hostname { display: none; }
+.dialog-body .about .name { align-items: center; margin: 0; font-size: 1rem; font-weight: 600; }
+.dialog-body .about { align-items: center; grid-template-rows: auto; }
+.dialog-body .app-description { color: var(--muted-foreground); }
+.dialog-body .material-button { font: inherit; font-size: 0.875rem; font-weight: 500; text-transform: none; box-shadow: none; }
+.dialog-body .material-button.primary { background: var(--primary); color: var(--primary-foreground); border-radius: var(--radius-md); }
+.dialog-body .material-button.secondary.close svg { fill: var(--muted-foreground); }
+`
+
+const dressed = new WeakSet<Element>()
+
+const dress = (element: Element): void => {
+  if (dressed.has(element) || !element.shadowRoot) return
+  dressed.add(element)
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(ownLook)
+  element.shadowRoot.adoptedStyleSheets.push(sheet)
+}
+
+/** One for each language. */
+const loadPwaInstallElement = async (): Promise<InstallDialog> => {
+  await import("@khmyznikov/pwa-install")
+  const language = currentLanguage()
+  if (dialog?.language === language) return dialog.element
+  dialog?.element.remove()
+  const element = document.createElement("pwa-install") as InstallDialog
+  for (const flag of ["manual-apple", "manual-chrome", "disable-screenshots"]) {
+    element.setAttribute(flag, "")
+  }
+  element.setAttribute("disable-android-fallback", "")
+  // It says what the description says, in other words.
+  element.setAttribute("disable-install-description", "")
+  element.setAttribute("manifest-url", "/app/manifest.webmanifest")
+  element.setAttribute("description", translate("access.loginHint"))
+  element.setAttribute("styles", JSON.stringify({ "--tint-color": "#ffc300" }))
+  // It would lie over everything, also over the dialogs that one opens meanwhile.
+  element.style.cssText = "position: relative; z-index: 40"
+  appendSpeaking(element, language)
+  dialog = { language, element }
+  return element
+}
+
+onInstallOffer(() => {
+  const offer = installOffer()
+  if (dialog && offer) dialog.element.externalPromptEvent = offer
+})
+
+export const showInstallDialog = async (): Promise<void> => {
+  const element = await loadPwaInstallElement()
+  element.externalPromptEvent = installOffer()
+  // It hides itself while it does, whatever it was told before.
+  await element.updateComplete
+  element.isAppleMobilePlatform = isAppleMobile()
+  element.isAppleDesktopPlatform = false
+  dress(element)
+  element.showDialog(true)
+  await element.updateComplete
+  const close = element.shadowRoot?.querySelector("button.close")
+  close?.setAttribute("aria-label", translate("common.close"))
+}
