@@ -79,7 +79,7 @@ const useFindMarks = (host: FindHost | null, matches: readonly FindMatch[], curr
 const noMatches: readonly FindMatch[] = []
 
 const change = (fields: Partial<FindState>, host: FindHost | null): void => {
-  findStore.setState({ ...fields, activeIndex: null })
+  findStore.setState({ ...fields, activeIndex: 0 })
   if (host && findStore.getState().query) revealCurrentMatch(host)
 }
 

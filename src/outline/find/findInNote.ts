@@ -7,7 +7,6 @@ import {
   type ObjectPart,
   treeKey,
 } from "#model/blocks/block.ts"
-import { documentOrder } from "#model/blocks/treeReading.ts"
 import { type FindMatch, findInObject } from "#model/find/findMatches.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
@@ -45,58 +44,32 @@ const treesOf = (host: FindHost): Partial<Record<ObjectPart, BlockTree>> => {
   )
 }
 
-interface Found {
-  readonly asked: readonly unknown[]
-  readonly matches: readonly FindMatch[]
-  /** The place of the first match that doesn't stand before the caret. */
-  readonly first: number
-}
-
-let last: Found = { asked: [], matches: [], first: 0 }
-
-const firstFromCaret = (
-  trees: ReturnType<typeof treesOf>,
-  matches: readonly FindMatch[],
-): number => {
-  const { startsAt } = findStore.getState()
-  const at = findPartOrder.findIndex(part => startsAt && trees[part]?.blocks.has(startsAt.blockId))
-  if (!startsAt || at < 0) return 0
-  const { blockId, cell, offset } = startsAt
-  const order = documentOrder(trees[findPartOrder[at]!]!)
-  const below = new Set(order.slice(order.indexOf(blockId) + 1))
-  const isBehind = (match: FindMatch): boolean => {
-    if (match.blockId !== blockId) {
-      return below.has(match.blockId) || findPartOrder.indexOf(match.part) > at
-    }
-    const [rows, columns] = [0, 1].map(axis => (match.cell?.[axis] ?? 0) - (cell?.[axis] ?? 0))
-    return (rows || columns || match.from - offset) >= 0
-  }
-  return Math.max(0, matches.findIndex(isBehind))
+let last: { readonly asked: readonly unknown[]; readonly matches: readonly FindMatch[] } = {
+  asked: [],
+  matches: [],
 }
 
 /** The same list as long as nothing has changed that it depends on. */
 export const findInNote = (host: FindHost): readonly FindMatch[] => {
-  const { query, matchCase, startsAt } = findStore.getState()
+  const { query, matchCase } = findStore.getState()
   const zoom = zoomOf(host)
   const trees = treesOf(host)
   const asked = [
     query,
     matchCase,
-    startsAt,
     zoom?.scope,
     zoom?.part,
     ...findPartOrder.map(part => trees[part]),
   ]
   if (!asked.every((value, index) => value === last.asked[index])) {
-    const matches = findInObject(trees, query, matchCase, zoom)
-    last = { asked, matches, first: firstFromCaret(trees, matches) }
+    last = { asked, matches: findInObject(trees, query, matchCase, zoom) }
   }
   return last.matches
 }
 
 /** The place of the current match, or -1. */
 export const currentIndex = (matches: readonly FindMatch[]): number =>
-  Math.min(findStore.getState().activeIndex ?? last.first, matches.length - 1)
+  Math.min(findStore.getState().activeIndex, matches.length - 1)
 
 /** The pane that shows a part of the note, once its drawer is open. */
 export const paneOfPart = (host: FindHost, part: ObjectPart): string =>

@@ -1,11 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest"
-import { getFindHost } from "#core/navigation/notes/findHost.ts"
 import { createRouter } from "#core/navigation/routes/createRouter.ts"
 import { setRouter } from "#core/navigation/routes/router.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { setCaretReader } from "#model/store/outlineHooks.ts"
 import {
   outlineStore,
   setEditing,
@@ -13,7 +11,6 @@ import {
   setTree,
   showInMain,
 } from "#model/store/outlineStore.ts"
-import { currentIndex, findInNote } from "./findInNote.ts"
 import { findStore, openFindBar } from "./findState.ts"
 
 const fresh = findStore.getState()
@@ -44,7 +41,7 @@ const select = (text: string) => {
 test("a few selected words are looked for, a long passage isn't", () => {
   select("word")
   expect(openFindBar("main")).toBe(true)
-  expect(findStore.getState()).toMatchObject({ open: true, query: "word", activeIndex: null })
+  expect(findStore.getState()).toMatchObject({ open: true, query: "word", activeIndex: 0 })
   select("x".repeat(120))
   openFindBar("main")
   expect(findStore.getState()).toMatchObject({ query: "word", focusSeq: 2 })
@@ -62,28 +59,6 @@ test("asked again for replacing, the second field has the focus; editing ends an
     focusTarget: "replace",
   })
   expect(findStore.getState().restoreFocusPlace?.take().id).toBe("line")
-})
-
-test("the search begins at the caret, and goes round from the last match", () => {
-  document.body.innerHTML = ""
-  const line = (id: string, text: string) => ({ id, content: [{ type: "text", text } as const] })
-  const cells = [["word", "word"].map(text => [{ type: "text", text } as const])]
-  const table = { id: "c", kind: "table" as const, content: [], props: { cells } }
-  const specs = [line("a", "word"), line("b", "word and word"), table, line("d", "end")]
-  setTree("note", treeFromSpecs(specs, 0))
-  const matchFrom = (id: string, caret: number, cell?: readonly [number, number]) => {
-    setCaretReader(() => ({ id, offset: caret }))
-    setEditing({ id, caret, ...(cell && { cell }) })
-    openFindBar("main")
-    findStore.setState({ query: "word" })
-    return currentIndex(findInNote(getFindHost("main")!))
-  }
-  expect(matchFrom("a", 0)).toBe(0)
-  expect(matchFrom("b", 0)).toBe(1)
-  expect(matchFrom("b", 4)).toBe(2)
-  expect(matchFrom("c", 0, [0, 1])).toBe(4)
-  expect(matchFrom("d", 0)).toBe(0)
-  setCaretReader(() => null)
 })
 
 test("a side without a note has nothing to search", () => {

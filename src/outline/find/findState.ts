@@ -3,16 +3,9 @@
 import { getFindHost, selectedTextForFind } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { type KeptPlace, keepPlace } from "#editor/surface/keptPlaces.ts"
-import type { CellPlace } from "#model/kinds/table.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-
-interface FindStart {
-  readonly blockId: string
-  readonly cell?: CellPlace | undefined
-  readonly offset: number
-}
 
 export interface FindState {
   readonly open: boolean
@@ -21,10 +14,8 @@ export interface FindState {
   readonly query: string
   readonly replacement: string
   readonly matchCase: boolean
-  /** The place of the current match among all of them; null for the first one from the caret on. */
-  readonly activeIndex: number | null
-  /** Where the caret was when the bar opened, or the selected block. */
-  readonly startsAt: FindStart | null
+  /** The place of the current match among all of them. */
+  readonly activeIndex: number
   /** Rises with every request to open: the bar then takes the focus. */
   readonly focusSeq: number
   readonly focusTarget: "find" | "replace"
@@ -44,8 +35,7 @@ export const findStore = createStateStore<FindState>({
   query: "",
   replacement: "",
   matchCase: false,
-  activeIndex: null,
-  startsAt: null,
+  activeIndex: 0,
   focusSeq: 0,
   focusTarget: "find",
   stepSeq: 0,
@@ -57,19 +47,11 @@ export const findStore = createStateStore<FindState>({
 export const stepFind = (stepDir: 1 | -1): void =>
   findStore.setState(({ open, stepSeq }) => (open ? { stepSeq: stepSeq + 1, stepDir } : {}))
 
-const findStart = (): FindStart | null => {
-  const caret = captureCaret(outlineStore.getState())
-  if (!caret?.editing) return caret?.selection ? { blockId: caret.selection.head, offset: 0 } : null
-  const { id, cell, caret: offset } = caret.editing
-  return { blockId: id, cell, offset: typeof offset === "number" ? offset : 0 }
-}
-
 /** False where the side shows no note to search. */
 export const openFindBar = (side: Side, replace = false): boolean => {
   if (!getFindHost(side)) return false
   const selected = selectedTextForFind(side)
   const editing = captureCaret(outlineStore.getState())?.editing
-  const startsAt = findStart()
   if (editing) setEditing(null)
   findStore.setState(before => {
     const wasOpen = before.open && before.side === side
@@ -79,8 +61,7 @@ export const openFindBar = (side: Side, replace = false): boolean => {
       side,
       replaceOpen: replace || (wasOpen && before.replaceOpen),
       query,
-      activeIndex: selected || startsAt ? null : before.activeIndex,
-      startsAt: startsAt ?? before.startsAt,
+      activeIndex: selected ? 0 : before.activeIndex,
       focusSeq: before.focusSeq + 1,
       focusTarget: replace && wasOpen && !selected && query ? "replace" : "find",
       restoreFocusPlace: editing ? keepPlace(editing) : before.restoreFocusPlace,
