@@ -725,6 +725,28 @@ test("what devices had before a loss comes into the history of a note once, and 
   ])
 }, 60_000)
 
+test("a text that the server had lost stands beside what others have changed in its line since", async () => {
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two")
+  await hasAllBack(laptop)
+  const restore = await server.backUp()
+  phone.goOffline()
+  const [, two = ""] = topBlocks(laptop, note)
+  write(laptop, note, two, "two or three")
+  await hasAllBack(laptop)
+  laptop.goOffline()
+
+  await restore()
+  await phone.goOnline()
+  await phone.data.syncDatabase.execute("UPDATE blocks SET kind = 'todo' WHERE id = ?", [two])
+  await hasAllBack(phone)
+  await laptop.goOnline()
+  await hasAllBack(laptop)
+  expect(linesOnServer(note)).toEqual(["one", "two or three"])
+  expect(server.store!.readRow("blocks", two)?.kind).toBe("todo")
+  expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
+}, 60_000)
+
 test("words that somebody writes offline into a line that the backup lacks, and others had deleted, are kept", async () => {
   const { laptop, phone } = await openBoth()
   const restore = await server.backUp()

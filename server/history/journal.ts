@@ -1,3 +1,4 @@
+import { receivedMark } from "#exchange/returnedRows.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
@@ -113,6 +114,13 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
        WHERE object_id = ? AND row_id = ? ORDER BY id DESC LIMIT 1`,
     )
     .pluck(),
+  firstBefore: db
+    .prepare<[string, string, number], string | null>(
+      `SELECT before FROM history_points JOIN history_rows ON point_id = id
+       WHERE object_id = ? AND row_id = ? AND version > ? AND client_id NOT LIKE '%${receivedMark}'
+       ORDER BY id LIMIT 1`,
+    )
+    .pluck(),
   // Each with the first point that changed it.
   changedSince: db.prepare<[string, number], { row_id: string; point_id: number }>(
     `SELECT row_id, min(point_id) AS point_id FROM history_points JOIN history_rows ON point_id = id
@@ -197,6 +205,17 @@ export const recordHistory = (
 /** What a row of an object had been before it changed last, as far as the history has that. */
 export const lastKept = (store: Store, objectId: string, rowId: string): PastRow | undefined => {
   const before = statements(store).lastBefore.get(objectId, rowId)
+  return before ? JSON.parse(before) : undefined
+}
+
+/** What a row of an object was before somebody changed it after this version, as far as the history has that. */
+export const keptBefore = (
+  store: Store,
+  objectId: string,
+  rowId: string,
+  version: number,
+): PastRow | undefined => {
+  const before = statements(store).firstBefore.get(objectId, rowId, version)
   return before ? JSON.parse(before) : undefined
 }
 

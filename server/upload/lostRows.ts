@@ -2,16 +2,18 @@
  * What a server that was restored from a backup gets back first: the rows as a device had received them,
  * and what it had deleted.
  */
-import { sameStored, textColumns } from "#exchange/mergeRow.ts"
+import { sameColumn, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
 import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import {
   type HistoryEntry,
   isRowEditedElsewhere,
+  keptBefore,
   lastKept,
   recordHistory,
 } from "../history/journal.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { isTold, noteTold, versionTold } from "./toldVersions.ts"
@@ -20,21 +22,28 @@ import { isRowThere, namesForeign, pickColumns, type Upload } from "./uploadSess
 
 /**
  * What a device had received grew out of what the copy still has. So what is missing from it was taken
- * away, unless others have changed the row since.
+ * away. Where others have changed the row since, both grew out of what it was before that.
  */
-const withBase = (upload: Upload, op: RowOp): RowOp => {
-  const { store, rows, clientId } = upload
-  const row = rows.read(op.table, op.id)
-  const { writable = [] }: SyncedTableSpec = syncedTables[op.table]
+const baseOf = ({ store, rows, clientId }: Upload, op: RowOp, row: Row): Values => {
+  const { table, id, baseVersion } = op
   // A line that comes back with its note was deleted with it, and that is no edit of its text.
-  const isBack =
-    op.table === "blocks" && isRowThere(row) && !isRowThere(rows.readStored("blocks", op.id))
-  const isBase = row && (isBack || !isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
-  return isBase ? { ...op, before: pickColumns(row, writable) } : op
+  const isBack = table === "blocks" && isRowThere(row) && !isRowThere(rows.readStored(table, id))
+  if (isBack || !isRowEditedElsewhere(store, clientId, id, baseVersion)) return row
+  const objectId = String(table === "objects" ? id : row.object_id)
+  const before = keptBefore(store, objectId, id, baseVersion)
+  return before ? { ...before, ...(table === "blocks" && { object_id: objectId }) } : {}
 }
 
-/** Devices tell of each object twice: first like this, and then by its changes, for a server that has it. */
-const isNewObject = ({ table, kind }: RowOp): boolean => table === "objects" && kind === "PUT"
+/** The state that a device had received, as a change of the row that is here. */
+const asChange = (upload: Upload, op: RowOp, row: Row): RowOp => {
+  const { writable = [] }: SyncedTableSpec = syncedTables[op.table]
+  const before = pickColumns(baseOf(upload, op, row), writable)
+  if (op.table !== "objects" && op.table !== "blocks") return { ...op, before }
+  const isChanged = ([column, value]: readonly [string, SqlValue]) =>
+    !(column in before && sameColumn(column, value, before[column]))
+  const values = Object.fromEntries(Object.entries(op.values).filter(isChanged))
+  return { ...op, kind: "PATCH", before, values }
+}
 
 /**
  * A state of which others have told a later one goes into the history of its note, as it had been there
@@ -105,12 +114,11 @@ export const createLostRows = (
   const outdated: RowOp[] = []
 
   const apply = (op: RowOp): Outcome => {
+    const row = rows.read(op.table, op.id)
     const isKnown = isTold(upload, op)
-    if (isNewObject(op)) {
-      // Its changes follow. They also bring back a deleted one, with its lines.
-      if (rows.read("objects", op.id)) return unchanged
+    if (isKnown && op.table === "objects" && op.kind !== "DELETE" && !row) {
       // A note that was deleted, and that the backup lacks, may be the last to have some words.
-      const deletedAt = op.values.deleted_at ?? (isKnown ? now : null)
+      const deletedAt = op.values.deleted_at ?? now
       return applyOp(upload, { ...op, values: { ...op.values, deleted_at: deletedAt } })
     }
     if (isKnown) {
@@ -118,14 +126,14 @@ export const createLostRows = (
       if (isTold(upload, op, "more") && !namesForeign(upload, op)) outdated.push(op)
       return unchanged
     }
-    return applyOp(upload, tx === receivedTx ? withBase(upload, op) : op)
+    return applyOp(upload, row && op.kind !== "DELETE" ? asChange(upload, op, row) : op)
   }
 
   return {
     apply: op => {
       upload.oldVersions.set(op.id, versionTold(op))
       const outcome = apply(op)
-      if (!isNewObject(op) && outcome.status !== "rejected") told.push(op)
+      if (outcome.status !== "rejected") told.push(op)
       return outcome
     },
     *finish() {

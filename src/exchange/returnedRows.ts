@@ -8,3 +8,6 @@ export const receivedTx = -1
 
 /** The lines and notes that it had deleted. Lower than any other. */
 export const deletionsTx = -(2 ** 40)
+
+/** Ends the name of the device where it only tells what others had written. */
+export const receivedMark = "-received"

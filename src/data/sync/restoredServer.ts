@@ -3,7 +3,7 @@
  * it again, before anything else and before they take over what the server has.
  */
 import type { CrudEntry, CrudTransaction } from "@powersync/common"
-import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
+import { deletionsTx, receivedMark, receivedTx } from "#exchange/returnedRows.ts"
 import {
   type SyncedTable,
   type SyncedTableSpec,
@@ -166,11 +166,7 @@ export const askForLostRows = async (database: SyncDatabase): Promise<number> =>
 
 /** An edit that waits here is no answer to what was received only because this device sends both. */
 export const writerOf = (clientId: string, txId = 0): string =>
-  txId === receivedTx ? `${clientId}-received` : clientId
-
-/** What no block says. One that is there already is merged by its version then, like with any other edit. */
-const noBlock = `json_object('kind', '', 'content', '[{}]', 'props', '{}', 'object_id', '', 'part', '',
-  'parent_id', '')`
+  txId === receivedTx ? clientId + receivedMark : clientId
 
 /** What the lines said that have changes on their way, before the first of those. */
 const textsBefore = `SELECT data ->> 'id' AS id, data ->> '$.data.__before' AS text, min(place)
@@ -203,19 +199,15 @@ const queueReceived = (
 ): string[] => {
   const members = writable.map(name => `'${name}', data ->> '${name}'`)
   if (versioned) members.push("'base_version', data ->> 'version'")
-  if (table === "blocks") members.push(`'__before', ${noBlock}`)
   const rows = `SELECT row_id, data FROM ps_oplog
     WHERE row_type = '${table}' AND op_id > ${restoredFrom}
     ${table === "blocks" ? `UNION ALL ${leavingBlocks}` : ""}`
-  const queue = (kind: string, changed: string, data: string) =>
-    `INSERT INTO powersync_crud (op, id, type, data)
-    SELECT '${kind}', row_id, '${changed}', ${data} FROM (${rows})`
-  const row = `json_object(${members.join(", ")})`
-  const put = queue("PUT", table, row)
-  // An object that is there already takes only changes.
-  if (table === "objects") return [put, queue("PATCH", table, row)]
+  const put = `INSERT INTO powersync_crud (op, id, type, data)
+    SELECT 'PUT', row_id, '${table}', json_object(${members.join(", ")}) FROM (${rows})`
   // What was merged into another note is there again.
-  return table === "object_redirects" ? [queue("DELETE", "objects", "'{}'"), put] : [put]
+  const merged = `INSERT INTO powersync_crud (op, id, type, data)
+    SELECT 'DELETE', row_id, 'objects', '{}' FROM (${rows})`
+  return table === "object_redirects" ? [merged, put] : [put]
 }
 
 /** What was sent again already, to a server that has been restored once more. */
@@ -241,6 +233,10 @@ const queueDeletions = (restoredFrom: number, untold: string) => [
     table => `DELETE FROM ${table} WHERE op > ${restoredFrom}`,
   ),
 ]
+
+/** What no block says. One that is there already is merged by its version then, like with any other edit. */
+const noBlock = `json_object('kind', '', 'content', '[{}]', 'props', '{}', 'object_id', '', 'part', '',
+  'parent_id', '')`
 
 /** As they were sent at first. But others may have brought back a new block by now, and written on in it. */
 const queueUploaded = [
