@@ -63,7 +63,11 @@ const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
   return reachObject(upload, objectId, op.index, way)
 }
 
-const noText: Values = { kind: null, content: "[]", props: null }
+/** What somebody knew of a line who has never seen it. */
+export const noBlock: Values = {
+  ...{ kind: null, content: "[]", props: null },
+  ...{ object_id: "", part: "", parent_id: "" },
+}
 
 const put = (upload: Upload, op: RowOp): Outcome => {
   const { rows } = upload
@@ -73,7 +77,7 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
   // The device can't have seen the text that stands here, be it its own.
   if (isRowThere(row)) {
-    return patch(upload, { ...op, kind: "PATCH", before: noText, baseVersion: -1 })
+    return patch(upload, { ...op, kind: "PATCH", before: noBlock, baseVersion: -1 })
   }
   const reached = reachNote(upload, op, String(values.object_id))
   // Nobody misses the first body of a note that is gone.
@@ -121,7 +125,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const isEditedElsewhere = () =>
     (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
   const isOthers = (column: string) => {
-    if (isGone) return false
+    if (isGone || !(column in before)) return false
     // Who writes on before the merged table has come doesn't know the others' cells either.
     if (row.kind === "table" && column === "props" && Number(row.version) > op.baseVersion)
       return true

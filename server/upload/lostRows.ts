@@ -14,6 +14,7 @@ import {
   recordHistory,
 } from "../history/journal.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
+import { noBlock } from "./blockOps.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { isTold, noteTold, versionTold } from "./toldVersions.ts"
@@ -31,7 +32,8 @@ const baseOf = ({ store, rows, clientId }: Upload, op: RowOp, row: Row): Values 
   if (isBack || !isRowEditedElsewhere(store, clientId, id, baseVersion)) return row
   const objectId = String(table === "objects" ? id : row.object_id)
   const before = keptBefore(store, objectId, id, baseVersion)
-  return before ? { ...before, ...(table === "blocks" && { object_id: objectId }) } : {}
+  if (table !== "blocks") return before ?? {}
+  return before ? { ...before, object_id: objectId } : noBlock
 }
 
 /** The state that a device had received, as a change of the row that is here. */
