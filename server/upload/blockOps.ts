@@ -1,7 +1,7 @@
 import { mergeRow, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isMediaKind } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { isRowEditedElsewhere } from "../history/journal.ts"
+import { isRowEditedElsewhere, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
@@ -12,7 +12,13 @@ import { placeAfterMerge } from "./mergedNotes.ts"
 import { emptyRow, placeColumns } from "./rowDraft.ts"
 import { isNoteTold } from "./toldVersions.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
-import { isRowThere, pickColumns, requireKnown, type Upload } from "./uploadSession.ts"
+import {
+  AtomicRefusal,
+  isRowThere,
+  pickColumns,
+  requireKnown,
+  type Upload,
+} from "./uploadSession.ts"
 
 const homeColumns = ["object_id", "part", "parent_id"] as const
 
@@ -63,35 +69,54 @@ const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
   return reachObject(upload, objectId, op.index, way)
 }
 
-/** What somebody knew of a line who has never seen it. */
-export const noBlock: Values = {
-  ...{ kind: null, content: "[]", props: null },
-  ...{ object_id: "", part: "", parent_id: "" },
-}
-
 const put = (upload: Upload, op: RowOp): Outcome => {
-  const { rows } = upload
+  const { rows, store, clientId } = upload
   const { values } = op
   const row = rows.read("blocks", op.id)
   if (row && "content" in op.before) return patch(upload, asPatch(op))
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
-  // The device can't have seen the text that stands here, be it its own.
-  if (isRowThere(row)) {
-    return patch(upload, { ...op, kind: "PATCH", before: noBlock, baseVersion: -1 })
-  }
   const reached = reachNote(upload, op, String(values.object_id))
   // Nobody misses the first body of a note that is gone.
   if (reached === "object_not_found" && upload.quiet) return unchanged
   if (typeof reached === "string") return rejected(reached)
   if (values.space_id !== reached.object.space_id) return rejected("forbidden_space")
-  rows.write("blocks", {
-    ...(row ?? emptyRow("blocks", op.id)),
-    ...values,
-    ...placeAfterMerge(upload, pickColumns(values, placeColumns)),
-    deleted_at: null,
+  const place = pickColumns(values, placeColumns)
+  const text = pickColumns(values, textColumns)
+
+  if (!isRowThere(row)) {
+    rows.write("blocks", {
+      ...(row ?? emptyRow("blocks", op.id)),
+      ...values,
+      ...placeAfterMerge(upload, place),
+      deleted_at: null,
+    })
+    upload.placedBy.set(op.id, op.index)
+    return outcomeOf("applied", reached)
+  }
+
+  // The device can't have seen the text that stands here, and goes on from its own.
+  if (!differs(row, { ...text, ...place })) return outcomeOf("unchanged", reached)
+  if (upload.atomic) throw new AtomicRefusal(op.index, "edited_elsewhere")
+  const writer = textWriterOf(store, op.id)
+  const isForeign = writer !== undefined && writer !== clientId
+  const isMovedAway = reached.redirectTo !== undefined || row.object_id !== reached.object.id
+  const staysThere = isMovedAway && (isForeign || reached.redirectTo !== undefined)
+  rows.write("blocks", { ...row, ...text, ...(staysThere ? {} : place) })
+  if (!staysThere) upload.placedBy.set(op.id, op.index)
+  if (writer === undefined || !differs(row, pickColumns(values, ["content", "props"]))) {
+    return outcomeOf("applied", reached)
+  }
+  setAside(store, {
+    objectId: String(row.object_id),
+    rowId: op.id,
+    clientId: writer,
+    at: upload.now,
+    changes: pickColumns(
+      row,
+      textColumns.filter(column => !sameStored(row[column], values[column])),
+    ),
   })
-  upload.placedBy.set(op.id, op.index)
-  return outcomeOf("applied", reached)
+  return outcomeOf("conflict", reached)
 }
 
 /** The object into which the block went when its own was merged. */

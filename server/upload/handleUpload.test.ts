@@ -413,8 +413,12 @@ test("what two pages of one device write in one line is kept, whatever becomes o
   expect(send("PUT", -1, "first", "third")).toBe("applied")
   expect(asideTexts()).toEqual(["second, longer"])
   expect(send("PUT", -1, null, "fourth")).toBe("conflict")
-  expect(read("blocks", "one")).toMatchObject(contentOf("third"))
-  expect(asideTexts().sort()).toEqual(["fourth", "second, longer"])
+  expect(read("blocks", "one")).toMatchObject(contentOf("fourth"))
+  expect(asideTexts().sort()).toEqual(["second, longer", "third"])
+  // It goes on from its own line, which was blank.
+  expect(send("PUT", -1, null, "")).toBe("conflict")
+  expect(send("DELETE", 0, "")).toBe("applied")
+  expect(asideTexts()).toContain("fourth")
 })
 
 test("who writes on in a property that was set aside leaves what the other page wrote", () => {

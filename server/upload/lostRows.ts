@@ -14,12 +14,20 @@ import {
   recordHistory,
 } from "../history/journal.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
-import { noBlock } from "./blockOps.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { isTold, noteTold, versionTold } from "./toldVersions.ts"
 import { type Outcome, unchanged } from "./uploadProtocol.ts"
 import { isRowThere, namesForeign, pickColumns, type Upload } from "./uploadSession.ts"
+
+/**
+ * What no line says: all of the state counts then, also where it is blank. What the device writes next it
+ * has made from that.
+ */
+const noBlock: Values = {
+  ...{ kind: "", content: "[{}]", props: "{}" },
+  ...{ object_id: "", part: "", parent_id: "" },
+}
 
 /**
  * What a device had received grew out of what the copy still has. So what is missing from it was taken
