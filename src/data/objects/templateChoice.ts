@@ -2,7 +2,7 @@
 
 import { notesTreeOf } from "#exchange/treesFromRows.ts"
 import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
-import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { blankSpecs, specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -103,6 +103,4 @@ export const loadTemplateBody = async (
 
 /** The words for a new note would have no place among tabs, tables and pictures alone. */
 const withLineToWriteIn = (specs: readonly BlockSpec[]): readonly BlockSpec[] =>
-  specs.some(({ kind }) => !isMediaKind(kind) && kind !== "divider")
-    ? specs
-    : [...specs, ...blankSpecs]
+  specs.some(({ kind }) => kindCaps(kind).holds === "text") ? specs : [...specs, ...blankSpecs]

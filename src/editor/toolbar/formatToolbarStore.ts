@@ -3,7 +3,7 @@ import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import type { CSSProperties } from "react"
 import type { Block } from "#model/blocks/block.ts"
-import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { type EditingState, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
@@ -177,7 +177,7 @@ export const activeToolbarItems = (state: FormatToolbarState): PressableItem[] =
 
 /** The style of a picture's caption is that of the picture, and that of a cell the table's. */
 export const canChangeKind = ({ kind }: FormatToolbarState): boolean =>
-  !hasCaption(kind) && kind !== "table"
+  kindCaps(kind).holds === "text"
 
 // Where it stands beside the text
 

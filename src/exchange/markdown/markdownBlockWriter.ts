@@ -185,7 +185,7 @@ const textToMarkdown = (
   options: MarkdownOptions,
 ): string => {
   const hanging = indent + " ".repeat(marker.length + 1)
-  const text = spec.kind === "divider" ? "" : blockText(spec, hanging, options)
+  const text = kindCaps(spec.kind).holds === "nothing" ? "" : blockText(spec, hanging, options)
   return `${indent}${marker} ${kindPrefix(spec)}${text}`
 }
 

@@ -31,13 +31,20 @@ export type BlockKind =
   | "tweet"
   | "guideStep"
 
-type BlockFlag =
-  /** Holds other blocks as structure: never folds, takes in nothing by indenting or dropping. */
-  | "container"
-  /** The content is a caption under the media. */
+/** What a block of the kind holds. */
+type Held =
+  | "text"
+  /** A picture, a file or a link, with a text that describes it. */
   | "caption"
-  /** Not a text paragraph: splitting, merging, pasting and kind changes treat it as a unit. */
-  | "media"
+  /** The texts of a table. */
+  | "cells"
+  /** Other blocks as structure: never folds, takes in nothing by indenting or dropping. */
+  | "blocks"
+  /** A number of rows from other notes. */
+  | "preview"
+  | "nothing"
+
+type BlockFlag =
   /** Shows a link in another form. */
   | "linkDisplay"
   /** A heading in Markdown documents. */
@@ -58,10 +65,9 @@ type BlockFlag =
   | "setContent"
   /** Has a width chosen by the user. */
   | "displayWidth"
-  /** Shows a chosen number of preview rows. */
-  | "previewRows"
 
 interface BlockKindValues {
+  readonly holds: Held
   /** Written before the text in Markdown; `lineKindOf` in `markdownBlockReader.ts` reads it back. */
   readonly markdownPrefix?: string
   /** What one types at the start of a block to get the kind, as menus show it. */
@@ -81,9 +87,6 @@ interface BlockKindValues {
 type BlockKindCaps = Readonly<Record<BlockFlag, boolean>> & BlockKindValues
 
 const noFlags: Record<BlockFlag, boolean> = {
-  container: false,
-  caption: false,
-  media: false,
   linkDisplay: false,
   sectionHeading: false,
   documentList: false,
@@ -96,7 +99,6 @@ const noFlags: Record<BlockFlag, boolean> = {
   pasteApart: false,
   setContent: false,
   displayWidth: false,
-  previewRows: false,
 }
 
 const caps = (
@@ -105,6 +107,7 @@ const caps = (
 ): BlockKindCaps => ({
   ...noFlags,
   ...Object.fromEntries(flags.map(flag => [flag, true])),
+  holds: "text",
   bodyContent: "text",
   emptyText: "zoomBar.emptyBlock",
   ...values,
@@ -113,16 +116,21 @@ const caps = (
 const text = ["holdsChildren", "highlight", "toggleTodo", "setContent"] as const
 const convertible = ["toObject", "toTask", ...text] as const
 const listItem = ["documentList", ...convertible] as const
-const figure = ["caption", "media", "pasteApart", "setContent"] as const
+const figure = ["pasteApart", "setContent"] as const
 const linked = ["linkDisplay", ...figure] as const
-const preview = ["media", "documentList", "findSkip", "pasteApart", "previewRows"] as const
-const structure = ["container", "media", "findSkip", "pasteApart", "setContent"] as const
+const structure = ["findSkip", "pasteApart", "setContent"] as const
 
-const always = { bodyContent: "always" } as const
+const caption = { holds: "caption", bodyContent: "always" } as const
+const blocks = { holds: "blocks", bodyContent: "never" } as const
 const never = { bodyContent: "never" } as const
 const tidied = { normalizeHeading: "heading", ...never } as const
 
 const plain = caps(convertible, { normalizeHeading: "ifParent" })
+
+const preview = caps(["documentList", "findSkip", "pasteApart"], {
+  holds: "preview",
+  bodyContent: "always",
+})
 
 /**
  * What blocks of each kind can do. How they stand in an outline is in the table of `rowKinds.tsx`; the
@@ -161,28 +169,28 @@ const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {
     typed: /^(?:\[[xX]\]|【x】)$/,
     enterNext: "todo",
   }),
-  divider: caps(["findSkip", "setContent"], { markdownPrefix: "---", sign: "---", ...never }),
+  divider: caps(structure, { holds: "nothing", markdownPrefix: "---", sign: "---", ...never }),
   numbered: caps(listItem, { sign: "1.", typed: /^\d+\.$/, enterNext: "numbered" }),
   bullet: caps(listItem, { sign: "-", typed: /^[-*]$/, enterNext: "bullet" }),
   code: caps(["pasteApart", "setContent"], { sign: "```" }),
-  image: caps(["displayWidth", ...figure], { ...always, emptyText: "schema.image" }),
-  file: caps(figure, { ...always, emptyText: "mediaBlock.file" }),
-  audio: caps(figure, { ...always, emptyText: "mediaBlock.audio" }),
-  video: caps(["displayWidth", ...linked], { ...always, emptyText: "mediaBlock.video" }),
-  bookmark: caps(linked, { ...always, emptyText: "mediaBlock.bookmark" }),
-  tweet: caps(linked, { ...always, emptyText: "mediaBlock.tweet" }),
-  webembed: caps(linked, { ...always, emptyText: "mediaBlock.webembed" }),
-  embed: caps(preview, always),
-  query: caps(preview, always),
-  table: caps(["media", "pasteApart"], always),
-  tabs: caps(["documentList", ...structure], { ...never, emptyText: "tabsBlock.tabs" }),
-  tab: caps(structure, { ...never, emptyText: "tabsBlock.untitled" }),
+  image: caps(["displayWidth", ...figure], { ...caption, emptyText: "schema.image" }),
+  file: caps(figure, { ...caption, emptyText: "mediaBlock.file" }),
+  audio: caps(figure, { ...caption, emptyText: "mediaBlock.audio" }),
+  video: caps(["displayWidth", ...linked], { ...caption, emptyText: "mediaBlock.video" }),
+  bookmark: caps(linked, { ...caption, emptyText: "mediaBlock.bookmark" }),
+  tweet: caps(linked, { ...caption, emptyText: "mediaBlock.tweet" }),
+  webembed: caps(linked, { ...caption, emptyText: "mediaBlock.webembed" }),
+  embed: preview,
+  query: preview,
+  table: caps(["pasteApart"], { holds: "cells", bodyContent: "always" }),
+  tabs: caps(["documentList", ...structure], { ...blocks, emptyText: "tabsBlock.tabs" }),
+  tab: caps(structure, { ...blocks, emptyText: "tabsBlock.untitled" }),
   task: caps(["documentList", "findSkip", ...text], {
     sign: "()",
     typed: /^(?:\(\)|（）)$/,
     enterNext: "task",
   }),
-  diagram: caps(["displayWidth", ...figure], { ...always, emptyText: "diagram.name" }),
+  diagram: caps(["displayWidth", ...figure], { ...caption, emptyText: "diagram.name" }),
   guideStep: caps(["documentList", "holdsChildren", "highlight", "setContent"], {
     markdownPrefix: "[ ] ",
   }),
@@ -208,12 +216,15 @@ export const knownKind = (kind: string | null | undefined): BlockKind | undefine
 export const typedKind = (text: string): BlockKind | null =>
   blockKinds.find(kind => kinds[kind].typed?.test(text)) ?? null
 
-export const isMediaKind = (kind: string | null | undefined): boolean => kindCaps(kind).media
+/** Not a paragraph: splitting, merging, pasting and kind changes treat the block as a unit. */
+export const isMediaKind = (kind: string | null | undefined): boolean =>
+  !["text", "nothing"].includes(kindCaps(kind).holds)
 
 export const isContainerKind = (kind: string | null | undefined): boolean =>
-  kindCaps(kind).container
+  kindCaps(kind).holds === "blocks"
 
-export const hasCaption = (kind: string | null | undefined): boolean => kindCaps(kind).caption
+export const hasCaption = (kind: string | null | undefined): boolean =>
+  kindCaps(kind).holds === "caption"
 
 export const isLinkDisplayKind = (kind: string | null | undefined): boolean =>
   kindCaps(kind).linkDisplay

@@ -1,5 +1,5 @@
 import type { Block, BlockProps, TreeView } from "../blocks/block.ts"
-import { type BlockKind, hasCaption, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import { type BlockKind, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { childrenOf, nextSibling } from "../blocks/treeReading.ts"
 import {
@@ -34,7 +34,7 @@ export const isUnit = (block: Block): boolean => isMediaKind(block.kind) || isTa
 
 /** The others are selected as a whole, and then letters are commands. */
 export const holdsCaret = (block: Block): boolean =>
-  block.kind !== "divider" && (!isUnit(block) || hasCaption(block.kind))
+  ["text", "caption"].includes(kindCaps(block.kind).holds) && !isTaskLinkBlock(block)
 
 /** Under the heading of a template rather than in it. */
 export const lineToWriteIn = (tree: TreeView, id: string): string => {
@@ -55,10 +55,6 @@ export const firstLineOf = (tree: TreeView, parent: string | null = null): strin
   const first = writable.find(id => !isUnit(tree.blocks.get(id)!)) ?? writable[0] ?? ids[0]
   return first && lineToWriteIn(tree, first)
 }
-
-/** Text that ran into a divider would never be seen again. */
-export const pastesApart = (kind: string | undefined): boolean =>
-  kindCaps(kind).pasteApart || kind === "divider"
 
 export const blockOfKind = (tree: TreeView, id: string, kind: BlockKind): Block | null => {
   const block = tree.blocks.get(id)

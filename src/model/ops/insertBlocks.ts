@@ -1,5 +1,5 @@
 import type { BlockSpec, CaretFocus } from "../blocks/block.ts"
-import { isContainerKind, isMediaKind } from "../blocks/blockKinds.ts"
+import { isContainerKind, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
 import { emptySpec, isBlankSpecs, sameSpecs, specsFromTree } from "../blocks/blockSpecs.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import {
@@ -20,7 +20,7 @@ import {
 } from "../blocks/treeReading.ts"
 import { contentLength, isContentEmpty } from "../content/contentText.ts"
 import { isTaskLinkBlock } from "../tasks/taskModel.ts"
-import { contentForKind, holdsCaret, isPlainEmpty, isUnit, pastesApart } from "./blockContent.ts"
+import { contentForKind, holdsCaret, isPlainEmpty, isUnit } from "./blockContent.ts"
 import type { OpContext, OpHandlers, TreeOpOf } from "./treeOp.ts"
 
 const rangeOf = (ids: readonly string[]) => ({
@@ -90,7 +90,8 @@ const startsApart = (
   kind: string | undefined,
 ): boolean => {
   const first = blocks[0]!
-  if (pastesApart(first.kind)) return !!kind || !isContentEmpty(before) || !isContentEmpty(after)
+  if (kindCaps(first.kind).pasteApart)
+    return !!kind || !isContentEmpty(before) || !isContentEmpty(after)
   const joinsAfter = blocks.length === 1 && !first.children?.length
   return (
     isTaskLinkBlock(first) && (!isContentEmpty(before) || (joinsAfter && !isContentEmpty(after)))
@@ -175,7 +176,7 @@ const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): Care
   const lastId = lastInserted ? lastVisibleDescendant(tree, lastInserted) : id
   const last = tree.blocks.get(lastId)!
   if (isContentEmpty(after)) return caretBehind(tree, lastId, context)
-  if (lastId !== id && (pastesApart(last.kind) || isTaskLinkBlock(last))) {
+  if (lastId !== id && (kindCaps(last.kind).pasteApart || isTaskLinkBlock(last))) {
     return { ...addBlock(tree, now, spotAfter(tree, lastId), after), at: 0 }
   }
   tree.edit(lastId, { content: contentForKind(last.kind, titleOf, last.content, after) }, now)

@@ -165,7 +165,7 @@ export const mediaEmbedOps: OpHandlers<
   setPreviewRows: (tree, { id, rows }, { now }) => {
     const block = tree.blocks.get(id)
     const wanted = rows ?? undefined
-    if (!block || !kindCaps(block.kind).previewRows) return false
+    if (!block || kindCaps(block.kind).holds !== "preview") return false
     if (wanted !== undefined && !previewRowChoices.includes(wanted)) return false
     return setProp(tree, block, "rows", wanted, now)
   },

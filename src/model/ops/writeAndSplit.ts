@@ -124,7 +124,7 @@ export const writeAndSplitOps: OpHandlers<
     if (!block || id === scope || !targetId || !isInScope(tree, scope, targetId)) return null
     const target = tree.blocks.get(targetId)!
     const moving = childrenOf(tree, id)
-    if (target.kind === "divider") {
+    if (kindCaps(target.kind).holds === "nothing") {
       // A divider shows no text, so with children to keep it stays and nothing joins it.
       if (hasChildren(tree, targetId)) return null
       const above = isPlainEmpty(block) && !moving.length && lineAbove(tree, targetId, scope)

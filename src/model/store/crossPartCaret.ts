@@ -1,4 +1,5 @@
 import { findPartOrder, normalizePart, type TreeView } from "../blocks/block.ts"
+import { kindCaps } from "../blocks/blockKinds.ts"
 import {
   childrenOf,
   lastVisibleDescendant,
@@ -10,7 +11,7 @@ import { basePaneKey, type OutlineState, partPaneKey, resolvePane } from "./outl
 /** The nearest block from here on that can hold a caret, which dividers cannot. */
 export const skipDividers = (tree: TreeView, id: string | null, up: boolean): string | null => {
   let at = id
-  while (at && tree.blocks.get(at)?.kind === "divider") {
+  while (at && kindCaps(tree.blocks.get(at)?.kind).holds === "nothing") {
     at = up ? previousVisibleBlock(tree, at) : nextVisibleBlock(tree, at)
   }
   return at

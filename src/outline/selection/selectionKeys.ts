@@ -14,7 +14,7 @@ import { headingShortcutKind } from "#editor/keys/keyPress.ts"
 import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
 import { showInlineCodeHint } from "#editor/surface/markCommands.ts"
-import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { isMediaKind, kindCaps } from "#model/blocks/blockKinds.ts"
 import {
   isInScope,
   isVisible,
@@ -119,7 +119,7 @@ const runSelectionCommand = (
 const enterBlock = (selected: SelectedBlocks): void => {
   const { pane, head } = selected
   const block = pane.tree.blocks.get(head)!
-  if (block.kind === "divider") return
+  if (kindCaps(block.kind).holds === "nothing") return
   if (isMediaKind(block.kind)) {
     editAndFocus(selected, { type: "leaveMedia", id: head })
     return
