@@ -412,9 +412,13 @@ test("whoever writes in a note that is merged elsewhere goes on in the other one
     if (!target) return
     const note = data.prepareNote(target)
     waits.push(note instanceof Promise)
-    if (!(note instanceof Promise)) void note()
+    if (note instanceof Promise) return
+    void note()
+    // And the editor, which gives back the caret.
+    queueMicrotask(() => data.setEditing({ pane: "main", id: caretLine, caret: "end" }))
   })
-  putCaret(laptop, draft, topBlocks(laptop, draft)[1]!)
+  const caretLine = topBlocks(laptop, draft)[1]!
+  putCaret(laptop, draft, caretLine)
   let text = "two"
   const writeFor = async (words: number, restMs: number) => {
     for (let word = 0; word < words; word++) {
