@@ -32,6 +32,18 @@ test("an owner signs in at once where they have been before, whoever guesses the
   expect(await statuses).toContain(429)
 }, 60_000)
 
+test("whoever isn't signed in neither learns when others write nor moves the server's numbers", async () => {
+  await createAccount(server, "Dan")
+  const { firstVersion } = server.store!
+  const before = firstVersion()
+  for (const known of [2 ** 52, `${2 ** 52}.abc-1`]) {
+    const path = `/api/auth/logout?lastOp=${known}`
+    const answer = await fetch(server.url + path, { method: "POST" })
+    expect(await answer.json()).toEqual({ restoredFrom: 0 })
+  }
+  expect(firstVersion()).toBe(before)
+})
+
 test("who owns a device's notes is asked of the server in one way only", async () => {
   const { id, cookie } = await createAccount(server, "Bob")
   const ask = async (body: string, headers: Readonly<Record<string, string>> = { cookie }) => {

@@ -19,10 +19,11 @@ import {
 import { offerTemplates } from "../store/officialTemplates.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
-import { restoredFrom, startsToTell } from "../sync/serverStarts.ts"
+import { findLoss, restoredFrom, startsToTell } from "../sync/serverStarts.ts"
 import { languageOfAccount } from "./accountLanguage.ts"
 import {
   type Account,
+  accountOfSession,
   createAccount,
   createAskedAccounts,
   endSession,
@@ -66,7 +67,7 @@ const wantedOf = (request: IncomingMessage, fields: URLSearchParams) => ({
   language: pickLanguage(languagesOf(request), fields.get("language")),
 })
 
-/** What the device has from the server; see `restoredFrom`. */
+/** What the device has from the server; see `findLoss`. */
 const knownIn = ({ searchParams }: URL): string => searchParams.get("lastOp") ?? ""
 
 const statusOf: Readonly<Record<LoginProblem, number>> = {
@@ -120,7 +121,10 @@ export const accountRoutes: readonly Route[] = [
       const result = await brakeOf(store).attempt(
         guesserOf(store, request, name),
         () => signIn(store, name, fields.get("password") ?? ""),
-        answer => "problem" in answer && answer.problem === "wrong_password",
+        answer => {
+          if ("account" in answer) return "right"
+          return "problem" in answer && answer.problem === "wrong_password" ? "wrong" : null
+        },
       )
       if (result && "account" in result) return enter(result.account)
       if (result && "newAccount" in result) {
@@ -137,8 +141,12 @@ export const accountRoutes: readonly Route[] = [
     open: true,
     handle: ({ request, url, store }) => {
       const session = sessionOf(request)
+      const account = session && accountOfSession(store, session)
+      const known = knownIn(url)
+      // The server may have lost the session itself. But the numbers of operations tell when people write.
+      const mayAsk = account || known.includes(".")
+      const reply = json({ restoredFrom: mayAsk ? findLoss(store, known) : 0 })
       if (session) endSession(store, session)
-      const reply = json({ restoredFrom: restoredFrom(store, knownIn(url)) })
       return { ...reply, headers: { ...reply.headers, "Set-Cookie": clearedCookie(request) } }
     },
   },
@@ -156,13 +164,17 @@ export const accountRoutes: readonly Route[] = [
       }
       const [spaceId = ""] = spacesOfUser(store, account.id)
       const homeObjectId = store.readRow("spaces", spaceId)?.home_object_id ?? null
-      return json({
+      const reply = json({
         access: "ok",
         user: { id: account.id, displayName: account.name, email: null, phone: null },
         avatarUrl: null,
         singleUser: false,
         space: { id: spaceId, homeObjectId },
       })
+      if (isKnownBrowser(store, request, account.name)) return reply
+      // The last sign-in was long ago, or before browsers were remembered.
+      const cookie = knownBrowserCookie(store, request, account.name)
+      return { ...reply, headers: { ...reply.headers, "Set-Cookie": cookie } }
     },
   },
   {
@@ -180,7 +192,7 @@ export const accountRoutes: readonly Route[] = [
       const isProven = await brakeOf(store).attempt(
         guesserOf(store, request, owner.name),
         () => owner.prove(password),
-        isRight => !isRight,
+        isRight => (isRight ? "right" : "wrong"),
       )
       return answer(isProven === null ? "busy" : isProven ? "proven" : "known")
     },

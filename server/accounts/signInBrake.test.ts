@@ -10,7 +10,7 @@ const ann: Guesser = { name: "ann", address: "::1", isKnown: false }
 const guess = (brake: SignInBrake, count: number, guesser: Partial<Guesser> = {}) => {
   let checked = 0
   const check = async () => void checked++
-  for (let i = 0; i < count; i++) void brake.attempt({ ...ann, ...guesser }, check, () => true)
+  for (let i = 0; i < count; i++) void brake.attempt({ ...ann, ...guesser }, check, () => "wrong")
   return () => checked
 }
 
@@ -37,13 +37,23 @@ test("the right password is let in, late, and ends the waiting", async () => {
   const right = brake.attempt(
     ann,
     async () => "ann",
-    () => false,
+    () => "right",
   )
   await after(1000)
   expect(await right).toBe("ann")
   const checked = guess(brake, 3)
   await after(0)
   expect(checked()).toBe(3)
+})
+
+test("an attempt without a password doesn't make the next guesses free", async () => {
+  const brake = createSignInBrake()
+  guess(brake, 3)
+  const check = async () => "missing"
+  void brake.attempt(ann, check, () => null)
+  const checked = guess(brake, 3)
+  await after(900)
+  expect(checked()).toBe(0)
 })
 
 test("who guesses from many networks is slowed down for the name, and its owner isn't", async () => {

@@ -10,6 +10,9 @@ export interface Guesser {
   readonly isKnown: boolean
 }
 
+/** What a check says of the password; null when it says nothing, as of an empty one. */
+type Verdict = "right" | "wrong" | null
+
 /** Slows down whoever guesses passwords, and locks nobody out: the right one is only let in later. */
 export interface SignInBrake {
   /**
@@ -19,7 +22,7 @@ export interface SignInBrake {
   attempt<T>(
     guesser: Guesser,
     check: () => Promise<T>,
-    isWrong: (result: T) => boolean,
+    judge: (result: T) => Verdict,
   ): Promise<T | null>
 }
 
@@ -64,7 +67,7 @@ export const createSignInBrake = (): SignInBrake => {
     key: string,
     free: number,
     check: () => Promise<T | null>,
-    isWrong: (result: T) => boolean,
+    judge: (result: T) => Verdict,
   ): Promise<T | null> => {
     if (guesses.waiting(key) >= mostWaiting) return null
     return guesses.take(key, async () => {
@@ -73,15 +76,16 @@ export const createSignInBrake = (): SignInBrake => {
       const delay = delayAfter(wrong, free)
       if (delay > 0) await pause(delay)
       const result = await check()
-      if (result === null) return null
-      attempts.delete(key)
-      if (isWrong(result)) attempts.set(key, { wrong: wrong + 1, at: Date.now() })
+      const verdict = result === null ? null : judge(result)
+      // Otherwise an empty password between two guesses would make the next one free.
+      if (verdict) attempts.delete(key)
+      if (verdict === "wrong") attempts.set(key, { wrong: wrong + 1, at: Date.now() })
       return result
     })
   }
 
   return {
-    attempt: (guesser, check, isWrong) => {
+    attempt: (guesser, check, judge) => {
       const name = guesser.name.slice(0, 100)
       const network = networkOf(guesser.address)
       // A check takes a processor for a while: one at a time for each network and each name.
@@ -94,8 +98,8 @@ export const createSignInBrake = (): SignInBrake => {
         freeAttempts.ofOne,
         guesser.isKnown
           ? inTurn
-          : () => slowDown(`strangers ${name}`, freeAttempts.ofStrangers, inTurn, isWrong),
-        isWrong,
+          : () => slowDown(`strangers ${name}`, freeAttempts.ofStrangers, inTurn, judge),
+        judge,
       )
     },
   }

@@ -54,12 +54,17 @@ const lastInCommon = (
  * Answers the last operation that both know; null when the device is ahead in nothing. `known` is the last
  * operation of the device, and behind a dot what it was told of the starts.
  */
-export const restoredFrom = (store: Store, known: string): number | null => {
+export const findLoss = (store: Store, known: string): number | null => {
   const [op, ...starts] = known.split(".")
   const lastOfDevice = Number(op) || 0
   if (lastOfDevice === 0) return null
   const last = lastInCommon(store, lastOfDevice, starts.map(readStart))
-  if (lastOfDevice <= last) return null
-  store.passOver(lastOfDevice)
+  return lastOfDevice <= last ? null : last
+}
+
+/** For a device that goes on here, which mustn't meet a number again that it knows from before the loss. */
+export const restoredFrom = (store: Store, known: string): number | null => {
+  const last = findLoss(store, known)
+  if (last !== null) store.passOver(Number.parseInt(known, 10))
   return last
 }
