@@ -1,18 +1,22 @@
-// Bundles the server's own code; its packages stay in node_modules.
+// Bundles the server's own code, or only a command with that name; its packages stay in node_modules.
 import { fileURLToPath } from "node:url"
 import { build } from "esbuild"
 import { stampBuild } from "./buildStamp.mjs"
 
-await build({
+const all = [
+  "server/main.ts",
+  "server/backup.ts",
+  "server/restore.ts",
+  "server/password.ts",
   // Packages are read and written in threads, which start from files beside the server's.
-  entryPoints: [
-    "server/main.ts",
-    "server/backup.ts",
-    "server/restore.ts",
-    "server/password.ts",
-    "server/imports/importWorker.ts",
-    "server/exports/exportWorker.ts",
-  ],
+  "server/imports/importWorker.ts",
+  "server/exports/exportWorker.ts",
+]
+
+const [, , command] = process.argv
+
+await build({
+  entryPoints: command ? [`server/${command}.ts`] : all,
   entryNames: "[name]",
   outdir: "dist/server",
   bundle: true,
@@ -24,4 +28,4 @@ await build({
   logLevel: "warning",
 })
 
-stampBuild(fileURLToPath(new URL("..", import.meta.url)))
+if (!command) stampBuild(fileURLToPath(new URL("..", import.meta.url)))
