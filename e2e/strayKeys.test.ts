@@ -52,6 +52,7 @@ beforeAll(async () => {
     { title: "Aside" },
     { title: "Elsewhere" },
     { title: "Somewhere" },
+    { title: "Searched" },
     { title: "Tabs 0" },
     { title: "Tabs 1000" },
     ...menuNotes,
@@ -291,7 +292,7 @@ test("whoever has searched the note, or made a task of a line, goes on in the li
 })
 
 test("a search leaves the caret in its cell, its tab and its caption, also for Backspace", async () => {
-  await go(`/o/${ids["Tabs 0"]}`)
+  await go(`/o/${ids.Searched}`)
   await page.locator(outline).getByText("A line").waitFor()
   const lookAside = async () => {
     await page.keyboard.press("Control+f")
