@@ -54,7 +54,7 @@ const Cell = ({ cell: { day, count, level, future }, today, onPick }: CellProps)
       onClick={pick}
       onAuxClick={event => event.button === 1 && pick(event)}
       className={classNames(
-        "relative h-1.75 rounded-[2px] transition-opacity hover:opacity-75 touch:h-2.5",
+        "relative h-1.75 rounded-[2px] transition-opacity hover:opacity-75 touch:h-4.5",
         // So small a cell is pressed in the gap around it, too.
         "after:absolute after:-inset-px",
         shades[level],
