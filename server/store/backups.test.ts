@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process"
 import { once } from "node:events"
 import {
+  chown,
   copyFile,
   mkdir,
   mkdtemp,
@@ -18,6 +19,7 @@ import { afterEach, beforeEach, expect, test } from "vitest"
 import { createAccount } from "../../harness/testClient.ts"
 import { backUp, restore } from "./backups.ts"
 import { checkDataFolder, databaseIn } from "./dataFolder.ts"
+import { openStore } from "./openStore.ts"
 
 let folder: string
 let dataDir: string
@@ -137,3 +139,18 @@ test("a server doesn't start on a damaged database, and says what to do", async 
   await restore(backup, dataDir)
   checkDataFolder(dataDir)
 }, 60_000)
+
+test.skipIf(process.getuid?.() !== 0)(
+  "what root restores belongs to the user that the server runs as",
+  async () => {
+    openStore(dataDir).close()
+    const backup = await backUp(dataDir, join(folder, "backups"))
+    await rm(dataDir, { recursive: true })
+    await mkdir(dataDir)
+    await chown(dataDir, 65_534, 65_534)
+    await restore(backup, dataDir)
+    for (const name of await readdir(dataDir)) {
+      expect((await stat(join(dataDir, name))).uid, name).toBe(65_534)
+    }
+  },
+)

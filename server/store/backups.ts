@@ -1,5 +1,16 @@
 import { constants, existsSync } from "node:fs"
-import { chmod, copyFile, link, mkdir, mkdtemp, readdir, rename, rm, stat } from "node:fs/promises"
+import {
+  chmod,
+  copyFile,
+  lchown,
+  link,
+  mkdir,
+  mkdtemp,
+  readdir,
+  rename,
+  rm,
+  stat,
+} from "node:fs/promises"
 import { join, resolve } from "node:path"
 import Database from "better-sqlite3"
 import {
@@ -8,6 +19,7 @@ import {
   fileFolders,
   isDatabaseSound,
   lockDataFolder,
+  lockIn,
   restoringIn,
 } from "./dataFolder.ts"
 
@@ -27,9 +39,12 @@ const freeName = (folder: string, start: string): string => {
   return name
 }
 
+/** A network share may know no such rights, and refuse. */
+const closeToOthers = (file: string) => chmod(file, 0o600).catch(() => {})
+
 const copyClosed = async (from: string, to: string): Promise<void> => {
   await copyFile(from, to, constants.COPYFILE_FICLONE)
-  await chmod(to, 0o600)
+  await closeToOthers(to)
 }
 
 const isMissing = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === "ENOENT"
@@ -83,7 +98,7 @@ const copyDatabase = async (from: string, to: string): Promise<void> => {
   // All in one file, so that nothing of it can be left behind.
   copy.pragma("journal_mode = DELETE")
   copy.close()
-  await chmod(to, 0o600)
+  await closeToOthers(to)
 }
 
 const backupName = /^\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d(?:_\d+)?$/
@@ -128,6 +143,13 @@ export const backUp = async (dataDir: string, target: string): Promise<string> =
   }
 }
 
+/** The user that the server runs as couldn't open what root has restored. */
+const giveToOwner = async (dataDir: string, ...paths: readonly string[]): Promise<void> => {
+  if (process.getuid?.() !== 0) return
+  const { uid, gid } = await stat(dataDir)
+  for (const path of paths) await lchown(path, uid, gid)
+}
+
 /** All that may lie in the folder of a server, with what a crashed one has left. */
 const keptNames = [
   ...["", "-wal", "-shm", "-journal"].map(ending => `notes.sqlite${ending}`),
@@ -157,13 +179,18 @@ export const restore = async (backup: string, dataDir: string): Promise<string |
     await makeFolder(copy)
     await copyDatabase(source, databaseIn(copy))
     for (const folder of fileFolders) await copyFiles(join(backup, folder), join(copy, folder))
+    const copied = await readdir(copy, { recursive: true })
+    await giveToOwner(dataDir, lockIn(dataDir), ...copied.map(name => join(copy, name)))
 
     // From here to the end no server may start.
     await rm(restoring, { recursive: true, force: true })
     await rename(copy, restoring)
     const present = keptNames.filter(name => existsSync(join(dataDir, name)))
     const earlier = join(dataDir, freeName(dataDir, `before_${datedName()}`))
-    if (present.length > 0) await makeFolder(earlier)
+    if (present.length > 0) {
+      await makeFolder(earlier)
+      await giveToOwner(dataDir, earlier)
+    }
     for (const name of present) await rename(join(dataDir, name), join(earlier, name))
     for (const name of await readdir(restoring)) {
       await rename(join(restoring, name), join(dataDir, name))

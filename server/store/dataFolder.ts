@@ -16,6 +16,8 @@ export class DataFolderError extends Error {}
 
 export const restoreCommand = "npm run restore -- <folder of the backup>"
 
+export const lockIn = (dataDir: string): string => join(dataDir, "server.lock")
+
 /** For a server that is just about to end. */
 const patienceMs = 3000
 
@@ -23,7 +25,7 @@ const patienceMs = 3000
 export const lockDataFolder = (dataDir: string): (() => void) => {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
   // The system lets go of SQLite's locks together with the process.
-  const lock = new Database(join(dataDir, "server.lock"), { timeout: patienceMs })
+  const lock = new Database(lockIn(dataDir), { timeout: patienceMs })
   try {
     // Nothing is ever written there, not even beside it.
     lock.pragma("journal_mode = MEMORY")
