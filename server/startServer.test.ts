@@ -239,6 +239,14 @@ test("garbage on the sync socket closes that socket only", async () => {
   expect((await ask("/app/")).status).toBe(200)
 })
 
+test("a proxy that passes on no web sockets is named in the log", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {})
+  const headers = { "sec-websocket-key": "x" }
+  expect((await ask("/sync-service/sync/stream", { headers })).status).toBe(400)
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining("proxy_set_header Upgrade"))
+  warn.mockRestore()
+})
+
 test("only a valid token opens a stream", async () => {
   const cookie = cookieOf(await login("Streamer", "password"))
   const credentials = await (await ask("/api/auth/powersync/token", { headers: { cookie } })).json()

@@ -15,10 +15,27 @@ const grantOf = ({ request, sync }: Exchange): SyncGrant => {
 /** Whoever asks for many streams and reads none has one line of each in the server's memory. */
 const pace = { size: () => 1024 * 1024 }
 
+const lostSocket =
+  "No device can connect: the proxy before this server passes on no web sockets. In nginx: proxy_http_version 1.1; proxy_set_header Upgrade $http_upgrade; proxy_set_header Connection upgrade;"
+let isSocketTold = false
+
 const bsonStream = "application/vnd.powersync.bson-stream"
 
 /** The sync service beside its web socket: the same stream over HTTP, as BSON or JSON lines. */
 export const syncRoutes: readonly Route[] = [
+  {
+    // What many proxies make of a web socket. The page can only say that it doesn't reach the server.
+    method: "GET",
+    path: "/sync-service/sync/stream",
+    open: true,
+    handle: ({ request }) => {
+      if (!isSocketTold && request.headers["sec-websocket-key"]) {
+        isSocketTold = true
+        console.warn(lostSocket)
+      }
+      return failure(400, "no_web_socket").reply
+    },
+  },
   {
     method: "POST",
     path: "/sync-service/sync/stream",

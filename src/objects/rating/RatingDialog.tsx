@@ -51,7 +51,7 @@ const RatingForm = ({ object }: { readonly object: ObjectRecord }) => {
     if (event.nativeEvent.isComposing || event.metaKey || event.ctrlKey || event.altKey) return
     if (event.key === "Enter") save()
     else if (event.key !== " ") {
-      const next = pressRatingKey(state, event)
+      const next = pressRatingKey(state, event.nativeEvent)
       if (!next) return
       setState(next)
     }

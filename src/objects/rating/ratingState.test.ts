@@ -19,6 +19,10 @@ test.each([
   expect(press(unrated, keys).picks).toEqual(picks)
 })
 
+test("on a French keyboard the digits need no Shift", () => {
+  expect(pressRatingKey(unrated, { key: "é", code: "Digit2" })?.picks).toEqual([1, null])
+})
+
 test("a click in another column drops what was only suggested; one column has no way aside", () => {
   expect(pickOption(unrated, 1, 4).picks).toEqual([null, 4])
   const single = startRating({ picks: [null], sizes: [5], defaults: [0] })

@@ -1,5 +1,6 @@
 /** How the keys of the rating dialog move through its columns. */
 import { wrapIndex } from "#shared/lib/keyLayers.ts"
+import { type KeyEvent, pressedKey } from "#shared/lib/pressedKey.ts"
 
 export interface RatingState {
   /** The column that the keys act on. */
@@ -50,16 +51,15 @@ const moveOption = (state: RatingState, step: 1 | -1): RatingState => {
 }
 
 /** Null for a key that means nothing here. */
-export const pressRatingKey = (
-  state: RatingState,
-  { key, shiftKey }: { readonly key: string; readonly shiftKey: boolean },
-): RatingState | null => {
+export const pressRatingKey = (state: RatingState, event: KeyEvent): RatingState | null => {
+  const { key, shiftKey } = event
   if (key === "ArrowDown") return moveOption(state, 1)
   if (key === "ArrowUp") return moveOption(state, -1)
   if (key === "ArrowRight") return moveColumn(state, 1)
   if (key === "ArrowLeft") return moveColumn(state, -1)
   if (key === "Tab") return moveColumn(state, shiftKey ? -1 : 1)
-  if (!/^[1-9]$/.test(key)) return null
-  const option = Number(key) - 1
+  const digit = /^Digit([1-9])$/.exec(pressedKey(event).name)?.[1]
+  if (!digit) return null
+  const option = Number(digit) - 1
   return option < state.sizes[state.column]! ? pickOption(state, state.column, option) : state
 }

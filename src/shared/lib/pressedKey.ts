@@ -40,7 +40,7 @@ const otherScript =
 const isCharacter = (key: string): boolean => key === "Dead" || [...key].length === 1
 
 /** Events that the editor or a browser's own tools make up lack some of these. */
-type KeyEvent = Partial<
+export type KeyEvent = Partial<
   Pick<KeyboardEvent, "code" | "ctrlKey" | "altKey" | "metaKey" | "shiftKey" | "getModifierState">
 > & { readonly key?: string | undefined }
 
