@@ -17,7 +17,8 @@ import type { NewBody, NewNote } from "./writeNotes.ts"
 
 type NotesTask = ImportTask & { readonly store: ReadStore }
 
-const mostListed = 200
+/** Each device gets them again with every step of the import. */
+const mostListed = 1000
 
 /** A longer note would keep everybody waiting while it is written, and nobody could edit it. */
 const mostBlocks = 10_000
@@ -51,10 +52,13 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
   for (const note of plan.notes) {
     const { body, drawing } = await note.file.read()
     const text = fieldsAsText(note.rest) + withoutTitle(body, note)
+    const missing = new Set<string>()
     const specs = blocksOf(note, text, plan.names, findImage, {
       bullets: content.bullets,
       blockId: id => id,
       onMissing: (code, path) => {
+        if (missing.has(path)) return
+        missing.add(path)
         if (code === "image_not_moved") counts.imagesFailed++
         problems.push({ code, detail: { name: `${note.file.path} → ${path}`, path } })
       },

@@ -73,37 +73,41 @@ const notes: readonly Station[] = [
     path: "Projekte/Boot/Links.md",
     title: "Links",
     written:
-      '[[Plan]], [[Haus/Plan|home]] and [it](../../Haus/Plan.md)\n[Web](https://example.org "Title") [deed](files/deed.pdf)\n[![CI](ci.svg)](https://example.org/ci)\n![[boat.png]]',
+      '[[Plan]], [[Haus/Plan|home]] and [it](../../Haus/Plan.md)\n[Web](https://example.org "Title") [deed](files/deed.pdf)\n[![CI](ci.svg)](https://example.org/ci)\n<https://example.org/a_b>, [text][1]\n![[boat.png]]\n![Deck](boat%20(1).png \'D\')\n\n[1]: https://example.org/1 "One"',
     here: [
       "text <Plan: Projekte/Boot/Plan>, <home: Haus/Plan> and <it: Haus/Plan>",
       "text <Web: https://example.org> [deed](files/deed.pdf)",
       "text <CI: https://example.org/ci>",
+      "text <https://example.org/a_b: https://example.org/a_b>, <text: https://example.org/1>",
       "image ",
+      "image Deck",
     ],
     elsewhere: [
       "- [[Projekte-Boot-Plan|Plan]], [[Haus-Plan|home]] and [[Haus-Plan|it]]",
       "- [Web](https://example.org) [deed](files/deed.pdf)",
       "- [CI](https://example.org/ci)",
+      "- [https://example.org/a_b](https://example.org/a_b), [text](https://example.org/1)",
       "- ![](assets/PICTURE.png)",
+      "- ![Deck](assets/PICTURE.png)",
     ],
   },
   {
     path: "Signs.md",
     title: "Signs",
     written:
-      "\\# is a hash\n1986\\. What a year\n\\- minus five\n\\[\\[no link\\]\\] and \\#notag\n&lt;b&gt; a\\_b\\_ 5 \\* 3",
+      "\\# is a hash\n1986\\. What a year\n\\- minus five\n\\[\\[no link\\]\\] and \\#notag at all\n&lt;b&gt; a\\_b\\_ 5 \\* 3",
     here: [
       "text # is a hash",
       "text 1986. What a year",
       "text - minus five",
-      "text [[no link]] and #notag",
+      "text [[no link]] and #notag at all",
       "text &lt;b&gt; a_b_ 5 * 3",
     ],
     elsewhere: [
       "- # is a hash",
       "- 1986. What a year",
       "- - minus five",
-      "- [[no link]] and #notag",
+      "- [[no link]] and #notag at all",
       "- &lt;b&gt; a_b_ 5 * 3",
     ],
   },
@@ -195,7 +199,10 @@ const exportOf = async (account: TestAccount): Promise<Map<string, string>> => {
 test("notes are the same here, in other programs, and here again", async () => {
   const ann = await createAccount(server, "moving in", "en")
   const files = Object.fromEntries(notes.map(({ path, written }) => [path, written]))
-  const first = await take(ann, await folderOf("obsidian", { ...files, "boat.png": picture }))
+  const first = await take(
+    ann,
+    await folderOf("obsidian", { ...files, "boat.png": picture, "boat (1).png": picture }),
+  )
   for (const { title, here } of notes) expect(first.get(title), title).toEqual(here)
 
   const exported = await exportOf(ann)

@@ -12,6 +12,7 @@ import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inl
 import { tableText } from "#model/kinds/table.ts"
 import { imageUrl, isImagePath } from "#model/links/httpUrl.ts"
 import { minDisplayWidth } from "#model/links/mediaFiles.ts"
+import { withUsualLinks } from "./writtenLinks.ts"
 
 export interface ImportedImage {
   readonly assetId: string
@@ -36,7 +37,7 @@ interface NoteLinks {
 }
 
 const picture =
-  /!\[\[([^\]\n|]{1,300})(?:\|([^\]\n]{0,300}))?\]\]|!\[([^\]\n]{0,300})\]\((?:<([^>\n]{1,1000})>|([^()\s]{1,1000}))(?: "[^"\n]{0,300}")?\)/g
+  /!\[\[([^\]\n|]{1,300})(?:\|([^\]\n]{0,300}))?\]\]|!\[([^\]\n]{0,300})\]\((?:<([^>\n]{1,1000})>|((?:[^()\s]|\([^()\s]{0,300}\)){1,1000}))(?: +(?:"[^"\n]{0,300}"|'[^'\n]{0,300}'))?\)/g
 const listMark = /^\s*(?:[-*+]|\d{1,3}[.)])\s+/
 
 /** Pictures are blocks, so each one within a line gets a line of its own behind it. */
@@ -162,10 +163,8 @@ export const noteBlocks = (
   options: { readonly bullets: boolean },
 ): BlockSpec[] => {
   const images = new Map<string, ImportedImage>()
-  const specs = markdownToBlocks(withPictures(joinCallouts(body), links, images), {
-    ...options,
-    tags: true,
-  })
+  const text = withPictures(joinCallouts(withUsualLinks(body)), links, images)
+  const specs = markdownToBlocks(text, { ...options, tags: true })
   const linked = (content: InlineContent) => linkContent(content, links)
   const finish = (spec: BlockSpec): BlockSpec => {
     const children = spec.children && { children: spec.children.map(finish) }

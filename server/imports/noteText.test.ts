@@ -34,6 +34,9 @@ test("notes of old programs are read in their own letters", () => {
   expect(decodeNote(bytes("\uFEFFa\r\n中", "utf16le"))).toBe("a\n中")
   expect(decodeNote(bytes("D6D0CEC4", "hex"))).toBe("中文")
   expect(decodeNote(bytes("A4A4A4E5B5A7B04F", "hex"))).toBe("中文筆記")
+  expect(decodeNote(bytes("CFF0E8E2E5F22C20ECE8F0", "hex"))).toBe("Привет, мир")
+  expect(decodeNote(bytes("82B182EA82CD93FA967B8CEA", "hex"))).toBe("これは日本語")
+  expect(decodeNote(bytes("4C92E974E920962080", "hex"))).toBe("L’été – €")
   for (const text of ["café x", "Grüße aus Köln", "Ärger über Öl", "Ça été à Évian, naïf"]) {
     expect(decodeText(bytes(text, "latin1"))).toEqual({ text, isGuessed: true })
   }

@@ -45,16 +45,18 @@ const tagsOf = (lines: readonly string[]): string[] | null => {
 const count = (text: string, character: RegExp): number => text.match(character)?.length ?? 0
 
 /** Several of the usual characters in a row, as bytes. In the West, letters like these stand alone. */
-const chinese = {
+const usualRuns = {
   gb18030: /(?:[\xA1-\xA3\xB0-\xD7][\xA1-\xFE]){2,}/g,
   big5: /(?:[\xA1-\xC6][\x40-\x7E\xA1-\xFE]){2,}/g,
+  shift_jis: /(?:[\x81-\x83][\x40-\x7E\x80-\xFC]|[\x88-\x9F\xE0-\xEA][\x40-\x7E\x80-\xFC]){2,}/g,
+  "windows-1251": /[\xA8\xB8\xC0-\xFF]{3,}/g,
 } as const
 
 /** How old programs on Windows wrote the text. */
 const guessEncoding = (bytes: Buffer): string => {
   const text = bytes.toString("latin1")
   const countHigh = (part: string) => count(part, /[\x80-\xFF]/g)
-  const [best] = Object.entries(chinese)
+  const [best] = Object.entries(usualRuns)
     .map(([encoding, usual]) => ({
       encoding,
       found: countHigh((text.match(usual) ?? []).join("")),
@@ -62,6 +64,16 @@ const guessEncoding = (bytes: Buffer): string => {
     .sort((a, b) => b.found - a.found)
   return best!.found > countHigh(text) * 0.7 ? best!.encoding : "windows-1252"
 }
+
+/** Of the bytes 80 to 9F. Some versions of the decoder take them for invisible signs. */
+const westernSigns = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ"
+
+const decodeBytes = (bytes: Buffer, encoding: string): string =>
+  encoding === "windows-1252"
+    ? bytes
+        .toString("latin1")
+        .replace(/[\x80-\x9F]/g, sign => westernSigns[sign.charCodeAt(0) - 0x80]!)
+    : new TextDecoder(encoding).decode(bytes)
 
 const markedEncodings: Readonly<Record<string, string>> = { fffe: "utf-16le", feff: "utf-16be" }
 
@@ -76,7 +88,7 @@ export const decodeText = (bytes: Buffer): DecodedText => {
   const isOther =
     usual.includes("\uFFFD") && count(usual, /\uFFFD/g) > count(usual, /[^\0-\x7F\uFFFD]/g)
   const marked = markedEncodings[bytes.toString("hex", 0, 2)]
-  const text = isOther ? new TextDecoder(marked ?? guessEncoding(bytes)).decode(bytes) : usual
+  const text = isOther ? decodeBytes(bytes, marked ?? guessEncoding(bytes)) : usual
   return {
     text: text.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n"),
     isGuessed: isOther && marked === undefined,

@@ -1,10 +1,11 @@
 /** Reads a whole package to know what an import will bring, before anything is written. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
+import { namesFile } from "#exchange/markdown/linkTitles.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
-import { imageUrl } from "#model/links/httpUrl.ts"
+import { imageUrl, isImagePath } from "#model/links/httpUrl.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { isLaterVersion } from "./importedLines.ts"
@@ -203,7 +204,10 @@ export const blocksOf = (
     {
       image: target => {
         const image = findImage(target, file.path)
-        if (!image && !imageUrl(target)) onMissing("image_not_moved", target)
+        const isFile = namesFile(target) && !isImagePath(target)
+        if (!image && !imageUrl(target)) {
+          onMissing(isFile ? "file_not_moved" : "image_not_moved", target)
+        }
         return image
       },
       file: target => names.file(target, file.path),

@@ -117,9 +117,10 @@ const linkBlockToHtml = (spec: BlockSpec, caption: string): string => {
 }
 
 /** In a letter, nobody can open a file of the notes: what it shows is said instead. */
-const imageToHtml = (spec: BlockSpec, caption: string, { imageData }: MarkdownOptions): string => {
+const imageToHtml = (spec: BlockSpec, caption: string, options: MarkdownOptions): string => {
   const assetId = textProp(spec, "assetId")
-  const src = assetId ? imageData?.(assetId) : textProp(spec, "src")
+  const { imageData = id => `assets/${id}` } = options
+  const src = assetId ? imageData(assetId) : textProp(spec, "src")
   return src
     ? `<img src="${escapeHtml(src)}" alt="${escapeHtml(caption)}">`
     : escapeHtml(caption || translate("mediaBlock.image"))

@@ -52,7 +52,8 @@ const fileSigns =
 
 const escapeFileSign = (sign: string, at: number, text: string): string => {
   const after = text.slice(at + 1, at + 12)
-  const isText = isTagGlue(text.charAt(at - 1)) || isTagStop(after || " ") || /^\d+\b/.test(after)
+  const isText =
+    isTagGlue(text.charAt(at - 1)) || isTagStop(after.charAt(0) || " ") || /^\d+\b/.test(after)
   return sign === "#" && isText ? sign : sign.replace(/./g, "\\$&")
 }
 
