@@ -1,7 +1,7 @@
 /** Keys inside a block of code, whose lines are parted by newline characters. */
 import { dispatch, dispatchAndFocus } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { type KeyPress, type KeyRule, nothing } from "./keyPress.ts"
+import type { KeyPress, KeyRule } from "./keyPress.ts"
 
 /** What the code itself is indented with, by its first line that is. */
 const indentOf = (text: string): string => (/^(?:\t| {2})/m.exec(text)?.[0] === "\t" ? "\t" : "  ")
@@ -18,6 +18,8 @@ const showTabHint = (id: string): void => {
   hintTimer = setTimeout(() => codeTabHint.setState({ id: null }), hintTime)
 }
 
+const exitCode = ({ id }: KeyPress) => dispatchAndFocus({ type: "exitCode", id })
+
 /** Offsets into the text are one less than positions in the document. */
 const codeOf = ({ state }: KeyPress): { text: string; from: number; to: number } => ({
   text: state.doc.textContent,
@@ -29,7 +31,9 @@ const lineStart = (text: string, offset: number): number =>
   // A search from before the text would look at its first character.
   offset === 0 ? 0 : text.lastIndexOf("\n", offset - 1) + 1
 
-const endsWithBlankLine = (press: KeyPress): boolean => /\n[ \t]*$/.test(codeOf(press).text)
+/** Enter in an empty last line. */
+const leaveAtEnd = (press: KeyPress): unknown =>
+  /\n[ \t]*$/.test(codeOf(press).text) && exitCode(press)
 
 /** The new line begins as deep as the one that it comes from. */
 const breakLine = (press: KeyPress): void => {
@@ -69,22 +73,19 @@ const indentLines = (press: KeyPress): void => {
   showTabHint(id)
 }
 
+/** Code that has no text left becomes a line. */
+const clearEmptyCode = ({ id, atEnd }: KeyPress): void => {
+  if (atEnd) dispatch({ type: "setKind", ids: [id], kind: null })
+}
+
 export const codeKeyRules: readonly KeyRule[] = [
-  { key: ["Enter", "Tab"], when: ({ mod, alt }) => mod || alt, do: null },
+  { shortcut: "todo", do: exitCode },
+  { key: "Enter", held: "none", at: "end", do: leaveAtEnd },
+  { key: "Enter", held: "shift", do: breakLine },
   {
-    key: "Enter",
-    held: "none",
-    when: press => press.atEnd && endsWithBlankLine(press),
-    do: ({ id }) => dispatchAndFocus({ type: "exitCode", id }),
+    key: "Tab",
+    held: "shift",
+    do: press => (press.isCaret && !press.shift ? insertIndent : indentLines)(press),
   },
-  { key: "Enter", do: breakLine },
-  { key: "Tab", held: "none", when: ({ isCaret }) => isCaret, do: insertIndent },
-  { key: "Tab", do: indentLines },
-  { key: "Backspace", when: ({ atStart }) => !atStart, do: null },
-  {
-    key: "Backspace",
-    when: ({ atEnd }) => atEnd,
-    do: ({ id }) => dispatch({ type: "setKind", ids: [id], kind: null }),
-  },
-  { key: "Backspace", do: nothing },
+  { key: "Backspace", at: "start", do: clearEmptyCode },
 ]

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 
+import type { EditorView } from "prosemirror-view"
 import { afterEach, expect, test, vi } from "vitest"
 import { noteLayoutDefaults } from "#data/objects/noteLayouts.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
@@ -8,9 +9,10 @@ import { tabPaneKey } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { FakeEditor } from "../../../harness/fakeEditor.ts"
-import { linkKeyAction } from "../links/linkKeys.ts"
+import { runLinkKey } from "../links/linkKeys.ts"
 import { formatToolbarStore } from "../toolbar/formatToolbarStore.ts"
-import { blockKeyAction, handleEditorKeyDown } from "./editorKeymap.ts"
+import { runBlockKey } from "./editorKeymap.ts"
+import { handleKey, keyPlugin } from "./keyPress.ts"
 
 afterEach(() => {
   noteLayoutDefaults.store.setState({ value: {} })
@@ -43,7 +45,8 @@ const keyEvent = (keys: string, more: object = {}): KeyboardEvent => {
 
 const press = (editor: FakeEditor, ...keys: string[]): boolean[] =>
   keys.map(key => {
-    const isTaken = handleEditorKeyDown(editor.id, editor.view, keyEvent(key))
+    const event = keyEvent(key)
+    const isTaken = handleKey(event, () => runBlockKey(editor.id, editor.view, event))
     editor.mount()
     return isTaken
   })
@@ -264,16 +267,15 @@ test("a selection becomes code and text again, each as one step of undo", () => 
 })
 
 test("no rule applies while characters are being composed", () => {
-  const editor = new FakeEditor("a|b")
-  const taken = (more: object) =>
-    blockKeyAction(editor.id, editor.view, keyEvent("Enter", more)) !== null
-  expect([taken({ isComposing: true }), taken({ keyCode: 229 }), taken({})]).toEqual([
+  const keys = keyPlugin(() => true)
+  const taken = (more: object, composing = false) =>
+    keys.props.handleKeyDown?.call(keys, { composing } as EditorView, keyEvent("Enter", more))
+  expect([taken({ isComposing: true }), taken({ keyCode: 229 }), taken({}, true)]).toEqual([
     false,
     false,
-    true,
+    false,
   ])
-  Object.assign(editor.view, { composing: true })
-  expect(taken({})).toBe(false)
+  expect(taken({})).toBe(true)
 })
 
 test.each([
@@ -295,17 +297,17 @@ test.each([
 test("the bare events that the editor makes up for phones are keys too", () => {
   const editor = new FakeEditor("a|b")
   const event = { key: "Enter", code: "Enter", keyCode: 13, isTrusted: false }
-  expect(handleEditorKeyDown(editor.id, editor.view, event as KeyboardEvent)).toBe(true)
+  expect(runBlockKey(editor.id, editor.view, event as KeyboardEvent)).toBe(true)
   expect(editor.draw()).toBe("a\n|b")
 })
 
 test("a character that takes AltGr to type is no shortcut", () => {
   const event = (key: string) => keyEvent(`Ctrl+Alt+AltGraph+${key}`, { code: "Digit0" })
   const editor = new FakeEditor("h2: a|")
-  expect(handleEditorKeyDown(editor.id, editor.view, event("}"))).toBe(false)
+  expect(runBlockKey(editor.id, editor.view, event("}"))).toBe(false)
   expect(editor.draw()).toBe("h2: a|")
-  expect(handleEditorKeyDown(editor.id, editor.view, event("@"))).toBe(false)
-  linkKeyAction(editor.id, editor.view, event("@"))!()
+  expect(runBlockKey(editor.id, editor.view, event("@"))).toBe(false)
+  expect(runLinkKey(editor.id, editor.view, event("@"))).toBe(true)
   expect(editor.draw()).toBe("h2: a@|")
   expect(formatToolbarStore.getState()).toMatchObject({ mode: "mention", from: 2, to: 3 })
 })

@@ -1,9 +1,10 @@
 /**
- * What every key does in the block that is being edited. The first rule that matches decides and
- * takes the key, even if the outline then refuses the edit.
+ * What every key does in the block that is being edited. The first rule that applies takes the key, even
+ * if the outline then refuses the edit.
  */
-import { type EditorState, Plugin } from "prosemirror-state"
+import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { handledShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import { followLinkTarget, plainClick } from "#core/navigation/links/textLinks.ts"
 import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
@@ -36,7 +37,6 @@ import {
   setSelection,
 } from "#model/store/outlineStore.ts"
 import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
-import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isMacPlatform } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { isCaretOnEdgeLine, shownCaret } from "../surface/caret.ts"
@@ -46,32 +46,22 @@ import { isInCode, showInlineCodeHint, toggleInlineCode } from "../surface/markC
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { codeKeyRules } from "./codeKeys.ts"
 import {
-  actionOfRules,
-  commandOf,
   headingShortcutKind,
-  isHeadingShortcut,
-  type KeyAction,
   type KeyPress,
   type KeyRule,
+  keyPlugin,
   nothing,
   readKeyPress,
-  rulesWhen,
-  runKeyAction,
+  runKeyRules,
   selectBlock,
 } from "./keyPress.ts"
-import { undoRedoKey } from "./undoRedoKey.ts"
+import { historySteps } from "./undoRedoKey.ts"
 
 // Conditions
 
-const isCode = ({ kind }: KeyPress): boolean => kind === "code"
-const isCaptioned = ({ kind }: KeyPress): boolean => hasCaption(kind)
 const isOutline = ({ pane }: KeyPress): boolean => paneNoteLayout(pane.pane) === "outline"
-const isOutlineBullet = (press: KeyPress): boolean => press.kind === "bullet" && isOutline(press)
 
 const goesUp = ({ key }: KeyPress): boolean => key === "ArrowUp" || key === "ArrowLeft"
-
-const isTextSelected = ({ state }: KeyPress): boolean =>
-  state.selection.from <= 1 && state.selection.to >= textEnd(state.doc)
 
 /** The page's selection reaches beyond the block. */
 const selectsOutside = ({ view }: KeyPress): boolean => {
@@ -100,21 +90,8 @@ const caretBesideEmptyLine = (press: KeyPress): EditingState | null => {
   return below && holdsCaret(below) ? { ...place, id: below.id, caret: "start" } : null
 }
 
-const deleteEmptyLine = (press: KeyPress): void => {
-  const editing = caretBesideEmptyLine(press)
-  dispatch({ type: "delete", ids: [press.id] }, () => ({ editing }))
-}
-
 const isOnEdgeLine = (press: KeyPress): boolean =>
   isCaretOnEdgeLine(press.view, press.state, goesUp(press))
-
-// Markdown at the start of a block
-
-const prefixKind = ({ state }: KeyPress): BlockKind | null => typedKind(textBefore(state))
-
-/** The name behind a code fence, which may be empty; null for sentences, as "···and then". */
-const fencedLanguage = ({ state }: KeyPress): string | null =>
-  /^(?:```|···)\s*([^`\s\P{ASCII}]*)\s*$/u.exec(textBefore(state))?.[1] ?? null
 
 // Other blocks
 
@@ -160,19 +137,12 @@ const edgeLine = ({ tree, scope, pane }: KeyPress["pane"], isEnd: boolean): Line
   return id && isInScope(tree, scope, id) ? lineInside({ id, pane }, isEnd) : null
 }
 
-const enterEdgeLine = (press: KeyPress): void => {
-  const isEnd = press.key === "End"
-  const line = edgeLine(press.pane, isEnd)
-  if (line) setEditing({ ...line, caret: isEnd ? "end" : "start" })
+/** Leaves the block, unless there is no other. */
+const enterNeighbour = (press: KeyPress, caret: CaretRequest): boolean => {
+  const line = lineBeside(press.pane, press.id, goesUp(press))
+  if (line) setEditing({ ...line, caret })
+  return line !== null
 }
-
-/** Where the caret goes when it leaves the block. */
-const neighbour = (press: KeyPress) => lineBeside(press.pane, press.id, goesUp(press))
-
-const hasNeighbour = (press: KeyPress): boolean => neighbour(press) !== null
-
-const enterNeighbour = (press: KeyPress, caret: CaretRequest): void =>
-  setEditing({ ...neighbour(press)!, caret })
 
 // Effects
 
@@ -183,24 +153,68 @@ const caretOf = ({ id, state, cell }: KeyPress) => ({
   ...(cell && { cell }),
 })
 
-const runCommand = (press: KeyPress): void => {
-  runOutlineCommand(commandOf(press) as OutlineCommand, press.pane.pane, caretOf(press))
+/** Runs the command of the outline that the key stands for. */
+const runCommand = (press: KeyPress): boolean => {
+  const command = press.mod || press.alt ? handledShortcutId(press.event) : null
+  if (command) runOutlineCommand(command as OutlineCommand, press.pane.pane, caretOf(press))
+  return command !== null
+}
+
+/** The first press selects the text, the second one the blocks. */
+const selectAll = ({ id, pane, state, cell }: KeyPress): boolean => {
+  const { from, to } = state.selection
+  if (cell || from > 1 || to < textEnd(state.doc)) return false
+  setSelection(subtreeSelection(pane.tree, id, pane.scope))
+  return true
+}
+
+const enterEdgeLine = (press: KeyPress): boolean => {
+  if (!press.mod || press.alt || press.shift) return false
+  const isEnd = press.key === "End"
+  const line = edgeLine(press.pane, isEnd)
+  if (line) setEditing({ ...line, caret: isEnd ? "end" : "start" })
+  return true
+}
+
+const markAsCode = (press: KeyPress): boolean => {
+  const { view, state, event } = press
+  if (press.mod || press.kind === "code") return false
+  if (selectsOutside(press)) showInlineCodeHint()
+  else if (press.isCaret) return false
+  else if (!event.repeat) toggleInlineCode(view, state)
+  return true
 }
 
 const setKind = (id: string, kind: BlockKind | null): void => {
   dispatch({ type: "setKind", ids: [id], kind })
 }
 
-const applyPrefix = (press: KeyPress): void => {
-  const { id, state } = press
-  const content = contentBetween(state, state.selection.from, textEnd(state.doc))
-  dispatchAndFocus({ type: "applyMarkdownKind", id, kind: prefixKind(press)!, content })
+const setHeading = ({ id, event }: KeyPress): boolean => {
+  const kind = headingShortcutKind(event)
+  if (kind !== undefined) setKind(id, kind)
+  return kind !== undefined
 }
 
-const makeCode = (press: KeyPress): void => {
-  const props = { lang: resolveCodeLanguage(fencedLanguage(press)) }
-  dispatchAndFocus({ type: "applyMarkdownKind", id: press.id, kind: "code", content: [], props })
+/** Markdown at the start of a block. */
+const applyPrefix = ({ id, state, isCaret }: KeyPress): boolean => {
+  const kind = isCaret ? typedKind(textBefore(state)) : null
+  if (!kind) return false
+  const content = contentBetween(state, state.selection.from, textEnd(state.doc))
+  dispatchAndFocus({ type: "applyMarkdownKind", id, kind, content })
+  return true
 }
+
+/** After a code fence with the name of a language or none; sentences, as "···and then", are no fence. */
+const makeCode = ({ id, state }: KeyPress): boolean => {
+  const fence = /^(?:```|···)\s*([^`\s\P{ASCII}]*)\s*$/u.exec(textBefore(state))
+  if (!fence) return false
+  const props = { lang: resolveCodeLanguage(fence[1]) }
+  dispatchAndFocus({ type: "applyMarkdownKind", id, kind: "code", content: [], props })
+  return true
+}
+
+/** Goes on below a picture or a table. */
+const leaveMedia = ({ id }: KeyPress) => dispatchAndFocus({ type: "leaveMedia", id })
 
 const splitBlock = (press: KeyPress): void => {
   const { id } = press
@@ -215,15 +229,40 @@ const splitBlock = (press: KeyPress): void => {
   })
 }
 
-const mergeNext = ({ id, pane: { tree, scope } }: KeyPress): void => {
-  const next = nextVisibleBlock(tree, id, scope)
-  if (!next || !isInScope(tree, scope, next)) return
-  dispatchAndFocus({ type: "mergeIntoPrevious", id: next })
+/** Those that delete whole words, too. On other computers Alt and Backspace undo. */
+const isDeletion = ({ alt }: KeyPress): boolean => !alt || isMacPlatform()
+
+const deleteBeforeLine = (press: KeyPress): boolean => {
+  const { id, kind } = press
+  if (!isDeletion(press)) return false
+  // Who holds the key down to empty the line doesn't mean what is above it.
+  const editing = press.event.repeat ? null : caretBesideEmptyLine(press)
+  if (kind && !(kind === "bullet" && isOutline(press))) setKind(id, null)
+  else if (editing) dispatch({ type: "delete", ids: [id] }, () => ({ editing }))
+  else dispatchAndFocus({ type: "mergeIntoPrevious", id })
+  return true
 }
 
-const enterNeighbourLine = (press: KeyPress): void => {
-  const x = shownCaret(press.view, press.state.selection).left
-  enterNeighbour(press, { x, line: goesUp(press) ? "last" : "first" })
+const deleteBehindLine = (press: KeyPress): boolean => {
+  const { tree, scope } = press.pane
+  if (!isDeletion(press)) return false
+  const next = nextVisibleBlock(tree, press.id, scope)
+  if (next && isInScope(tree, scope, next))
+    dispatchAndFocus({ type: "mergeIntoPrevious", id: next })
+  return true
+}
+
+/** In the next line, above or below where the caret stands now. */
+const caretInLine = (press: KeyPress): CaretRequest => ({
+  x: shownCaret(press.view, press.state.selection).left,
+  line: goesUp(press) ? "last" : "first",
+})
+
+const leaveLine = (press: KeyPress): boolean => {
+  if (!isOnEdgeLine(press)) return false
+  if (!press.shift) return enterNeighbour(press, caretInLine(press))
+  selectBlock(press)
+  return true
 }
 
 /** Leaves the caret where it is, and some lines in sight. */
@@ -239,14 +278,14 @@ const cellBeside = ({ id, pane, cell, key }: KeyPress): CellPlace | null => {
   return tableCellsOf(pane.tree.blocks.get(id))?.[next] ? [next, column] : null
 }
 
-const leaveCell = (press: KeyPress): void => {
-  const { id, view, state } = press
+const leaveCell = (press: KeyPress): boolean => {
+  if (!isOnEdgeLine(press)) return false
+  const { id } = press
   const cell = cellBeside(press)
-  if (cell) {
-    const x = shownCaret(view, state.selection).left
-    setEditing({ id, cell, caret: { x, line: goesUp(press) ? "last" : "first" } })
-  } else if (hasNeighbour(press)) enterNeighbourLine(press)
-  else if (!goesUp(press)) dispatchAndFocus({ type: "leaveMedia", id })
+  const caret = caretInLine(press)
+  if (cell) setEditing({ id, cell, caret })
+  else if (!enterNeighbour(press, caret) && !goesUp(press)) leaveMedia(press)
+  return true
 }
 
 /** To the next or previous cell; past the last one the table gets another row. */
@@ -278,116 +317,64 @@ const followLinkAtCaret = (view: EditorView, state: EditorState, right: boolean)
   void followLinkTarget(target, view.dom, { ...plainClick, shiftKey: right })
 }
 
-const leaveInlineCode = ({ view, state }: KeyPress): void =>
+const leaveInlineCode = ({ view, state, kind }: KeyPress): boolean => {
+  if (kind === "code" || !isInCode(state)) return false
   view.dispatch(state.tr.removeStoredMark(state.schema.marks.code!))
+  return true
+}
 
 // The rules
 
 /** Wherever the caret is. */
 const sharedRules: readonly KeyRule[] = [
-  {
-    when: ({ event }) => undoRedoKey(event) !== null,
-    do: ({ event }) => undoRedoKey(event)!(),
-  },
-  {
-    // The first press selects the text, the second one the blocks.
-    shortcut: "all",
-    when: press => !press.cell && isTextSelected(press),
-    do: ({ id, pane }) => setSelection(subtreeSelection(pane.tree, id, pane.scope)),
-  },
+  { shortcut: "undo", do: historySteps.undo },
+  { shortcut: "redo", do: historySteps.redo },
+  { shortcut: "all", do: selectAll },
   { shortcut: "followLink", do: ({ view, state }) => followLinkAtCaret(view, state, false) },
   { shortcut: "followLinkRight", do: ({ view, state }) => followLinkAtCaret(view, state, true) },
-  { when: press => commandOf(press) !== null, do: runCommand },
-  {
-    key: ["Home", "End"],
-    when: ({ mod, alt, shift }) => mod && !alt && !shift,
-    do: enterEdgeLine,
-  },
-  {
-    key: "`",
-    when: press => !press.mod && !isCode(press) && selectsOutside(press),
-    do: showInlineCodeHint,
-  },
-  {
-    key: "`",
-    when: press => !press.mod && !isCode(press) && !press.isCaret,
-    do: ({ view, state, event }) => {
-      if (!event.repeat) toggleInlineCode(view, state)
-    },
-  },
+  { do: runCommand },
+  { key: ["Home", "End"], do: enterEdgeLine },
+  { key: "`", do: markAsCode },
+  { do: setHeading },
 ]
 
 const captionRules: readonly KeyRule[] = [
-  { key: "Backspace", when: ({ atStart }) => atStart, do: selectBlock },
-  {
-    key: "Enter",
-    when: ({ shift, alt }) => !shift && !alt,
-    do: ({ id }) => dispatchAndFocus({ type: "leaveMedia", id }),
-  },
+  { key: "Backspace", at: "start", do: selectBlock },
+  { key: "Enter", do: press => !press.shift && !press.alt && leaveMedia(press) },
 ]
 
-const shortcutRules: readonly KeyRule[] = [
-  {
-    when: isHeadingShortcut,
-    do: ({ id, event }) => setKind(id, headingShortcutKind(event) ?? null),
-  },
-  {
-    shortcut: "todo",
-    when: isCode,
-    do: ({ id }) => dispatchAndFocus({ type: "exitCode", id }),
-  },
-  { shortcut: "todo", do: ({ id }) => dispatch({ type: "toggleTodo", ids: [id] }) },
-]
-
+/** Not for captions: the outline refuses to turn one into a list or a line. */
 const markdownRules: readonly KeyRule[] = [
-  {
-    key: " ",
-    held: "none",
-    when: press => press.isCaret && prefixKind(press) !== null,
-    do: applyPrefix,
-  },
+  { key: " ", held: "none", do: applyPrefix },
   {
     key: "-",
     held: "none",
-    when: ({ atEnd, state }) => atEnd && textBefore(state) === "--",
-    do: ({ id }) => dispatchAndFocus({ type: "makeDivider", id }),
+    at: "end",
+    do: ({ id, state }) =>
+      textBefore(state) === "--" && dispatchAndFocus({ type: "makeDivider", id }),
   },
 ]
 
-/** Those that delete whole words, too. On other computers Alt and Backspace undo. */
-const isDeletion = ({ alt }: KeyPress): boolean => !alt || isMacPlatform()
-
-const joinRules: readonly KeyRule[] = [
+/** Everything that a key can do while the caret is in a table: cells have no blocks. */
+const cellRules: readonly KeyRule[] = [
+  { key: ["ArrowUp", "ArrowDown"], held: "none", do: leaveCell },
+  { key: "Escape", do: selectBlock },
   {
-    key: "Backspace",
-    when: press => press.atStart && Boolean(press.kind) && !isOutlineBullet(press),
-    do: ({ id }) => setKind(id, null),
+    key: "Enter",
+    do: press => (press.mod ? leaveMedia(press) : press.view.dispatch(breakLine(press.state.tr))),
   },
-  {
-    key: "Backspace",
-    // Who holds the key down to empty the line doesn't mean what is above it.
-    when: press => press.atStart && !press.event.repeat && caretBesideEmptyLine(press) !== null,
-    do: deleteEmptyLine,
-  },
-  {
-    key: "Backspace",
-    when: ({ atStart }) => atStart,
-    do: ({ id }) => dispatchAndFocus({ type: "mergeIntoPrevious", id }),
-  },
-  { key: "Delete", when: ({ atEnd }) => atEnd, do: mergeNext },
+  { key: "Tab", do: moveToNextCell },
+  { key: "Backspace", at: "start", do: nothing },
+  { key: "Delete", at: "end", do: nothing },
+  { do: null },
 ]
 
 const outlineRules: readonly KeyRule[] = [
-  {
-    key: "Enter",
-    held: "none",
-    when: press => press.atEnd && fencedLanguage(press) !== null,
-    do: makeCode,
-  },
+  { shortcut: "todo", do: ({ id }) => dispatch({ type: "toggleTodo", ids: [id] }) },
+  { key: "Enter", held: "none", at: "end", do: makeCode },
   { key: "Enter", held: "none", do: splitBlock },
-  // With a modifier it breaks the line within the block, which is the editor's own matter.
-  { key: "Enter", do: null },
-  ...rulesWhen(isDeletion, joinRules),
+  { key: "Backspace", at: "start", do: deleteBeforeLine },
+  { key: "Delete", at: "end", do: deleteBehindLine },
   {
     key: "Tab",
     held: "none",
@@ -398,86 +385,29 @@ const outlineRules: readonly KeyRule[] = [
     held: "shift",
     do: press => dispatchAndFocus({ type: "outdent", ids: [press.id] }, caretOf(press)),
   },
-]
-
-const caretRules: readonly KeyRule[] = [
-  {
-    key: ["ArrowUp", "ArrowDown"],
-    held: "none",
-    when: press => isOnEdgeLine(press) && hasNeighbour(press),
-    do: enterNeighbourLine,
-  },
-  {
-    key: ["ArrowUp", "ArrowDown"],
-    held: "shift",
-    when: press => press.shift && isOnEdgeLine(press),
-    do: selectBlock,
-  },
-  {
-    key: "ArrowLeft",
-    held: "none",
-    when: press => press.atStart && hasNeighbour(press),
-    do: press => enterNeighbour(press, "end"),
-  },
-  {
-    key: "ArrowRight",
-    held: "none",
-    when: press => press.atEnd && !isCode(press) && isInCode(press.state),
-    do: leaveInlineCode,
-  },
-  {
-    key: "ArrowRight",
-    held: "none",
-    when: press => press.atEnd && hasNeighbour(press),
-    do: press => enterNeighbour(press, "start"),
-  },
+  { key: ["ArrowUp", "ArrowDown"], held: "shift", do: leaveLine },
+  { key: "ArrowLeft", held: "none", at: "start", do: press => enterNeighbour(press, "end") },
+  { key: "ArrowRight", held: "none", at: "end", do: leaveInlineCode },
+  { key: "ArrowRight", held: "none", at: "end", do: press => enterNeighbour(press, "start") },
   // The browser would take the block for the whole text, and the caret to an end of it.
   { key: ["PageUp", "PageDown"], held: "none", do: turnPage },
   { key: "Escape", do: selectBlock },
 ]
 
-/** Everything that a key can do while the caret is in a table: cells have no blocks. */
-const cellRules: readonly KeyRule[] = [
-  { key: ["ArrowUp", "ArrowDown"], held: "none", when: isOnEdgeLine, do: leaveCell },
-  { key: "Escape", do: selectBlock },
-  {
-    key: "Enter",
-    when: ({ mod }) => mod,
-    do: ({ id }) => dispatchAndFocus({ type: "leaveMedia", id }),
-  },
-  { key: "Enter", do: ({ view, state }) => view.dispatch(breakLine(state.tr)) },
-  { key: "Tab", do: moveToNextCell },
-  { key: "Backspace", when: ({ atStart }) => atStart, do: nothing },
-  { key: "Delete", when: ({ atEnd }) => atEnd, do: nothing },
-  { when: isHeadingShortcut, do: nothing },
-  { do: null },
-]
-
-const blockRules: readonly KeyRule[] = [
-  ...sharedRules,
-  ...rulesWhen(press => press.kind === "table" && press.cell !== undefined, cellRules),
-  ...rulesWhen(isCaptioned, captionRules),
-  ...shortcutRules,
-  ...rulesWhen(isCode, codeKeyRules),
-  // The outline refuses to turn a caption into a list or a line: there these are characters.
-  ...rulesWhen(press => !isCode(press) && !isCaptioned(press), markdownRules),
-  ...outlineRules,
-  ...caretRules,
-]
-
-export const blockKeyAction = (id: string, view: EditorView, event: KeyboardEvent): KeyAction => {
-  if (isComposingKey(event) || view.composing) return null
-  const press = readKeyPress(id, view, event)
-  return press && actionOfRules(blockRules, press)
+/** What keys do in blocks of this kind alone. */
+const rulesOfKind = ({ kind, cell }: KeyPress): readonly KeyRule[] => {
+  if (kind === "table" && cell) return cellRules
+  if (kind === "code") return codeKeyRules
+  return hasCaption(kind) ? captionRules : markdownRules
 }
 
-/** True when the key is done with. */
-export const handleEditorKeyDown = (id: string, view: EditorView, event: KeyboardEvent): boolean =>
-  runKeyAction(blockKeyAction(id, view, event), event)
+/** False when the key has nothing to do in the block. */
+export const runBlockKey = (id: string, view: EditorView, event: KeyboardEvent): boolean => {
+  const press = readKeyPress(id, view, event)
+  if (!press) return false
+  return runKeyRules([...sharedRules, ...rulesOfKind(press), ...outlineRules], press)
+}
 
-export const blockKeys = new Plugin({
-  props: {
-    handleKeyDown: (view, event) =>
-      activeEditor !== null && handleEditorKeyDown(activeEditor.id, view, event),
-  },
-})
+export const blockKeys = keyPlugin(
+  (view, event) => activeEditor !== null && runBlockKey(activeEditor.id, view, event),
+)

@@ -2,7 +2,7 @@ import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
-import { handledShortcutId, matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
+import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import type { Block } from "#model/blocks/block.ts"
 import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import {
@@ -44,32 +44,29 @@ export interface KeyPress {
   readonly cell: EditingState["cell"]
 }
 
-/** A row in a table of keys. It applies when all that it asks for holds. */
+/** A row in a table of keys. */
 export interface KeyRule {
   readonly key?: string | readonly string[]
   readonly shortcut?: CommandId
   /** The modifiers that may be held; any of them when absent. */
   readonly held?: "none" | "shift"
-  readonly when?: (press: KeyPress) => boolean
-  /** Null leaves the key to the editor and the browser. */
-  readonly do: ((press: KeyPress) => void) | null
+  /** Where in the text the caret has to stand. */
+  readonly at?: "start" | "end"
+  /** Acts, or returns false where it doesn't apply. Null leaves the key to the editor and the browser. */
+  readonly do: ((press: KeyPress) => unknown) | null
 }
 
-/** Rules that apply only under a further condition. */
-export const rulesWhen = (
-  condition: (press: KeyPress) => boolean,
-  rules: readonly KeyRule[],
-): readonly KeyRule[] =>
-  rules.map(rule => ({ ...rule, when: press => condition(press) && (rule.when?.(press) ?? true) }))
+const isMeant = ({ key, shortcut, held, at }: KeyRule, press: KeyPress): boolean => {
+  if (key !== undefined && ![key].flat().includes(press.key)) return false
+  if (held && (press.mod || press.alt || (held === "none" && press.shift))) return false
+  if (at && !(at === "start" ? press.atStart : press.atEnd)) return false
+  return !shortcut || matchesShortcut(shortcut, press.event)
+}
 
-const ruleApplies = (rule: KeyRule, press: KeyPress): boolean => {
-  const { key, shortcut, held, when } = rule
-  const isKey =
-    key === undefined || (typeof key === "string" ? key === press.key : key.includes(press.key))
-  if (!isKey || (held && (press.mod || press.alt))) return false
-  if (held === "none" && press.shift) return false
-  if (shortcut && !matchesShortcut(shortcut, press.event)) return false
-  return when?.(press) ?? true
+/** The first rule that applies has the key. False when there is none. */
+export const runKeyRules = (rules: readonly KeyRule[], press: KeyPress): boolean => {
+  const taken = rules.find(rule => isMeant(rule, press) && rule.do?.(press) !== false)
+  return Boolean(taken?.do)
 }
 
 /** With Ctrl, in every text on a Mac. */
@@ -126,10 +123,6 @@ export const readKeyPress = (
   }
 }
 
-/** The command of the outline that the key stands for. */
-export const commandOf = ({ event, mod, alt }: KeyPress): CommandId | null =>
-  mod || alt ? handledShortcutId(event) : null
-
 const headingShortcuts = [
   ["heading0", null],
   ["heading2", "h2"],
@@ -141,30 +134,16 @@ const headingShortcuts = [
 export const headingShortcutKind = (event: KeyboardEvent): BlockKind | null | undefined =>
   headingShortcuts.find(([id]) => matchesShortcut(id, event))?.[1]
 
-export const isHeadingShortcut = ({ event }: KeyPress): boolean =>
-  headingShortcutKind(event) !== undefined
-
 export const selectBlock = ({ id }: KeyPress): void => setSelection({ anchor: id, head: id })
 
 export const nothing = (): void => {}
 
-// How keys are handled
-
-/** What a key does. Null leaves it to the next plugin, and at last to the browser. */
-export type KeyAction = (() => void) | null
-
-/** The first rule that matches decides. */
-export const actionOfRules = (rules: readonly KeyRule[], press: KeyPress): KeyAction => {
-  const effect = rules.find(rule => ruleApplies(rule, press))?.do
-  return effect ? () => effect(press) : null
-}
-
-/** True when the key is done with. */
-export const runKeyAction = (action: KeyAction, event: KeyboardEvent): boolean => {
-  if (!action) return false
+/** Runs what a key may do. True when the key is done with; false leaves it to the next plugin. */
+export const handleKey = (event: KeyboardEvent, run: () => unknown): boolean => {
   try {
+    if (run() === false) return false
     // The next key must find the editor in the block where this one has put it.
-    flushSync(action)
+    flushSync(nothing)
   } catch (error) {
     console.error(error)
     reporter.reportError(error, { stage: "keydown", key: event.key })
@@ -173,12 +152,10 @@ export const runKeyAction = (action: KeyAction, event: KeyboardEvent): boolean =
 }
 
 /** The keys of a menu or a tool, which has them before the block as long as it is open. */
-export const keyPlugin = (
-  actionOf: (view: EditorView, event: KeyboardEvent) => KeyAction,
-): Plugin =>
+export const keyPlugin = (run: (view: EditorView, event: KeyboardEvent) => unknown): Plugin =>
   new Plugin({
     props: {
       handleKeyDown: (view, event) =>
-        !isComposingKey(event) && !view.composing && runKeyAction(actionOf(view, event), event),
+        !isComposingKey(event) && !view.composing && handleKey(event, () => run(view, event)),
     },
   })

@@ -50,17 +50,14 @@ const chooseLinkDisplay = (view: EditorView, option: LinkDisplay): void => {
 
 export const linkMenuKeys = keyPlugin((view, { key }) => {
   const { open, options, index } = getState()
-  if (!open) return null
+  if (!open) return false
   const direction = arrowDirection(key)
-  if (direction) return () => setState({ index: wrapIndex(index, direction, options.length) })
-  if (key === "Enter") {
-    const option = options[index] ?? "link"
-    return () => chooseLinkDisplay(view, option)
-  }
-  if (key === "Escape") return closeLinkMenu
+  if (direction) return setState({ index: wrapIndex(index, direction, options.length) })
+  if (key === "Enter") return chooseLinkDisplay(view, options[index] ?? "link")
+  if (key === "Escape") return closeLinkMenu()
   // It is for the text.
   closeLinkMenu()
-  return null
+  return false
 })
 
 // The menu

@@ -3,12 +3,11 @@
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import {
-  actionOfRules,
-  type KeyAction,
   type KeyPress,
   type KeyRule,
   keyPlugin,
   readKeyPress,
+  runKeyRules,
 } from "../keys/keyPress.ts"
 import { closeSuggestions } from "../menus/suggestState.ts"
 import { textBefore } from "../surface/editorText.ts"
@@ -20,49 +19,41 @@ import { editLinkAtCaret } from "./LinkHoverCard.tsx"
 import { linkCardAtCaret, wikiEditAtCaret } from "./linkSpots.ts"
 import { editWikiLinkAtCaret } from "./WikiEditCard.tsx"
 
-/** Offers objects to link to, for the selection or for the "@" that is typed. */
-const openAtSign = ({ id, view, state, isCaret }: KeyPress): void => {
-  closeSuggestions()
-  if (isCaret) view.dispatch(state.tr.insertText("@").scrollIntoView())
-  openSuperLink(view, isCaret ? view.state : state, id, isCaret)
-}
-
-/** How to edit the link at the caret; null when there is none. */
-const linkEditor = ({ view, state }: KeyPress): KeyAction => {
-  const link = linkCardAtCaret(view, state)
-  if (link) return () => editLinkAtCaret(link)
-  const wikiLink = wikiEditAtCaret(view, state)
-  return wikiLink && (() => editWikiLinkAtCaret(wikiLink))
-}
-
 /** What is typed becomes inline code with the second one. */
 const isBehindBackquote = (state: EditorState): boolean =>
   textBefore(state).split("`").length % 2 === 0
 
+/** Offers objects to link to, for the selection or for the "@" that is typed. */
+const openAtSign = ({ id, view, state, isCaret, mod }: KeyPress): boolean => {
+  if (mod || isInCode(state) || (isCaret && isBehindBackquote(state))) return false
+  closeSuggestions()
+  if (isCaret) view.dispatch(state.tr.insertText("@").scrollIntoView())
+  openSuperLink(view, isCaret ? view.state : state, id, isCaret)
+  return true
+}
+
+/** Links what is selected, or edits the link at the caret. */
+const openLink = ({ view, state, cell, isCaret }: KeyPress): boolean => {
+  if (cell) return false
+  const link = isCaret ? linkCardAtCaret(view, state) : null
+  const wikiLink = isCaret && !link ? wikiEditAtCaret(view, state) : null
+  if (!isCaret) setToolbarMode("link")
+  else if (link) editLinkAtCaret(link)
+  else if (wikiLink) editWikiLinkAtCaret(wikiLink)
+  else return false
+  return true
+}
+
 const rules: readonly KeyRule[] = [
-  {
-    key: "@",
-    when: ({ mod, state, isCaret }) =>
-      !mod && !isInCode(state) && !(isCaret && isBehindBackquote(state)),
-    do: openAtSign,
-  },
-  {
-    shortcut: "link",
-    when: ({ cell, isCaret }) => !cell && !isCaret,
-    do: () => setToolbarMode("link"),
-  },
-  {
-    shortcut: "link",
-    when: press => !press.cell && linkEditor(press) !== null,
-    do: press => linkEditor(press)!(),
-  },
+  { key: "@", do: openAtSign },
+  { shortcut: "link", do: openLink },
 ]
 
-export const linkKeyAction = (id: string, view: EditorView, event: KeyboardEvent): KeyAction => {
+export const runLinkKey = (id: string, view: EditorView, event: KeyboardEvent): boolean => {
   const press = readKeyPress(id, view, event)
-  return press && actionOfRules(rules, press)
+  return press !== null && runKeyRules(rules, press)
 }
 
 export const linkKeys = keyPlugin(
-  (view, event) => activeEditor && linkKeyAction(activeEditor.id, view, event),
+  (view, event) => activeEditor !== null && runLinkKey(activeEditor.id, view, event),
 )

@@ -49,15 +49,15 @@ const dayMoves: Readonly<Record<string, (day: string) => string>> = {
 /** A key that means nothing to the calendar closes it and goes on to the text. */
 export const datePickKeys = keyPlugin((view, event) => {
   const { date } = suggestMenuState.getState()
-  if (!date || modifierKeys.has(event.key)) return null
+  if (!date || modifierKeys.has(event.key)) return false
   if (!event.metaKey && !event.ctrlKey && !event.altKey && !event.shiftKey) {
     const selected = dayMoves[event.key]?.(date.selected)
-    if (selected) return () => changePick({ selected, month: monthOf(selected) })
-    if (event.key === "Enter") return () => insertDayLink(view)
-    if (event.key === "Escape" || event.key === "Tab") return closeSuggestions
+    if (selected) return changePick({ selected, month: monthOf(selected) })
+    if (event.key === "Enter") return insertDayLink(view)
+    if (event.key === "Escape" || event.key === "Tab") return closeSuggestions()
   }
   closeSuggestions()
-  return null
+  return false
 })
 
 // The popup

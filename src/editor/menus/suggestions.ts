@@ -333,8 +333,7 @@ const isUnseenTagList = ({ timeStamp }: Event): boolean => {
   return kind === "tag" && /\p{Script=Hangul}$/u.test(query) && timeStamp < openedAt + 100
 }
 
-export const suggestionKeys = keyPlugin((view, event) =>
-  suggestKeyHandled(event.key) && !isUnseenTagList(event)
-    ? () => handleSuggestKey(view, event)
-    : null,
+export const suggestionKeys = keyPlugin(
+  (view, event) =>
+    suggestKeyHandled(event.key) && !isUnseenTagList(event) && handleSuggestKey(view, event),
 )

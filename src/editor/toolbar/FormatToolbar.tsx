@@ -268,8 +268,8 @@ const focusToolbar = (): void =>
 export const toolbarKeys = keyPlugin((view, { key, altKey }) => {
   const { open, mode } = formatToolbarStore.getState()
   const isInPanel = open && (mode === "color" || mode === "kind")
-  if (isInPanel && key === "Escape") return () => setToolbarMode("main")
-  return altKey && key === "F10" && !view.state.selection.empty ? focusToolbar : null
+  if (isInPanel && key === "Escape") return setToolbarMode("main")
+  return altKey && key === "F10" && !view.state.selection.empty && focusToolbar()
 })
 
 // The toolbar
