@@ -1,7 +1,7 @@
 import { statSync } from "node:fs"
 import { join } from "node:path"
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { deletionRetentionDays } from "#exchange/serverTerms.ts"
+import { longestAwayDays } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { openTestStore, SimulatedDevice, type TestStore } from "../../harness/simulatedDevice.ts"
 import { giveRoomBack, mayGiveRoomBack } from "../store/spareRoom.ts"
@@ -46,16 +46,20 @@ test("the text of a note that was deleted for good goes once every device knows 
     .note("kept", "Kept")
     .block("there", "kept", "no riddle")
     .note("merged", "Merged riddle")
+    .note("between", "Between")
     .sync()
   server.store.db.exec("UPDATE history_points SET started_at = '2001'")
   a.type("one", "a new secret").remove("blocks", "two").sync()
-  a.insert("object_redirects", "merged", { target_id: "kept" }).remove("objects", "merged").sync()
+  const merge = (from: string, to: string) =>
+    a.insert("object_redirects", from, { target_id: to }).remove("objects", from).sync()
+  merge("merged", "between")
+  merge("between", "kept")
   a.update("objects", "note", { deleted_at: "2026" }).sync()
   a.remove("objects", "note").sync()
 
-  eraseAfter(deletionRetentionDays - 1)
+  eraseAfter(longestAwayDays - 1)
   expect(tablesWith("secret")).toEqual(["blocks", "history_rows", "objects"])
-  eraseAfter(deletionRetentionDays + 1)
+  eraseAfter(longestAwayDays + 1)
   expect(tablesWith("secret")).toEqual([])
   expect(tablesWith("riddle")).toEqual(["blocks", "history_rows", "objects", "ops"])
 
@@ -79,7 +83,7 @@ test.each(["new", "old"])("a %s database file gets smaller with what is erased",
   a.sync()
   const full = size()
   a.remove("objects", "note").sync()
-  eraseAfter(deletionRetentionDays + 1)
+  eraseAfter(longestAwayDays + 1)
   mayGiveRoomBack(store)
   for (let call = 0; call < 100; call++) giveRoomBack(store)
   expect(size()).toBeLessThan(full / 2)

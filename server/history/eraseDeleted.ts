@@ -3,10 +3,12 @@
  * may come that has yet to hear of it: somebody may have written on there. After that it is erased, and
  * only the note's id stays.
  */
-import { deletionRetentionDays } from "#exchange/serverTerms.ts"
+import { longestAwayDays } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
+import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
+import { isObjectThere } from "../upload/uploadSession.ts"
 
 /** The last note that was looked at. They come in the order in which they were deleted. */
 const placeKey = "erased_until"
@@ -25,28 +27,29 @@ const statements = perStore(({ db }) => {
        WHERE purged_at IS NOT NULL AND (purged_at, id) > (?, ?) AND purged_at < ?
        ORDER BY purged_at, id LIMIT 1`,
     ),
-    // It lives on in another one, with all of its lines.
-    isMerged: db
-      .prepare<[string], number>(
-        `SELECT 1 FROM object_redirects JOIN objects ON objects.id = target_id
-         WHERE object_redirects.id = ? AND object_redirects.deleted_at IS NULL AND purged_at IS NULL`,
-      )
-      .pluck(),
     lines: db
       .prepare<[string], string>(
         "SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NOT NULL LIMIT 200",
       )
       .pluck(),
     dropWriter: db.prepare<[string]>("DELETE FROM row_writers WHERE row_id = ?"),
+    points: db
+      .prepare<[string], number>("SELECT id FROM history_points WHERE object_id = ? LIMIT 20")
+      .pluck(),
+    dropRows: db.prepare<[number]>("DELETE FROM history_rows WHERE point_id = ?"),
+    dropPoint: db.prepare<[number]>("DELETE FROM history_points WHERE id = ?"),
     rest: [
-      `DELETE FROM history_rows
-       WHERE point_id IN (SELECT id FROM history_points WHERE object_id = ?)`,
-      "DELETE FROM history_points WHERE object_id = ?",
       "DELETE FROM conflicts WHERE object_id = ?",
       "DELETE FROM removed_objects WHERE object_id = ?",
     ].map(sql => db.prepare<[string]>(sql)),
   }
 })
+
+/** It was merged, and lives on in another one, with all of its lines. */
+const isMerged = (store: Store, noteId: string): boolean => {
+  const target = redirectTarget({ read: store.readRow }, noteId)
+  return target !== null && isObjectThere(store.readRow("objects", target))
+}
 
 /** False while there is more of the note. */
 const eraseSome = (store: Store, noteId: string): boolean => {
@@ -57,6 +60,12 @@ const eraseSome = (store: Store, noteId: string): boolean => {
     sql.dropWriter.run(id)
   }
   if (lines.length > 0) return false
+  const points = sql.points.all(noteId)
+  for (const id of points) {
+    sql.dropRows.run(id)
+    sql.dropPoint.run(id)
+  }
+  if (points.length > 0) return false
   const note: Row = store.readRow("objects", noteId)!
   store.writeRow("objects", { ...note, title: "", properties: "{}" })
   for (const statement of sql.rest) statement.run(noteId)
@@ -69,7 +78,7 @@ const sliceMs = 20
 /** To be called again and again: thousands of notes may have been deleted together. */
 export const eraseDeletedNotes = (store: Store, at: Date): void => {
   const sql = statements(store)
-  const until = new Date(at.getTime() - deletionRetentionDays * dayMs).toISOString()
+  const until = new Date(at.getTime() - longestAwayDays * dayMs).toISOString()
   const findNext = () => {
     const [time = "", id = ""] = (sql.place.get(placeKey) ?? "").split(" ")
     return sql.next.get(time, id, until)
@@ -78,7 +87,7 @@ export const eraseDeletedNotes = (store: Store, at: Date): void => {
   for (let note = findNext(); note && performance.now() < end; note = findNext()) {
     const { id, purged_at: time } = note
     store.transaction(() => {
-      const isDone = sql.isMerged.get(id) !== undefined || eraseSome(store, id)
+      const isDone = isMerged(store, id) || eraseSome(store, id)
       if (isDone) sql.keepPlace.run(placeKey, `${time} ${id}`)
     })
   }

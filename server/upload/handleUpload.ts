@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
+import { longestAwayDays } from "#exchange/serverTerms.ts"
 import { longestValue } from "#model/blocks/block.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -30,9 +31,6 @@ import {
   repeatsTooMuch,
   type Upload,
 } from "./uploadSession.ts"
-
-/** An unanswered upload comes again within this time, or its device has been given up. */
-const answerDays = 180
 
 const statements = perStore(({ db }) => ({
   earlier: db
@@ -236,7 +234,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     isPlainlyApplied(outcome) ? [] : [[index, outcome] as const],
   )
   sql.remember.run(account.id, operationId, digest, JSON.stringify(others), upload.now)
-  sql.forget.run(new Date(now.getTime() - answerDays * dayMs).toISOString())
+  sql.forget.run(new Date(now.getTime() - longestAwayDays * dayMs).toISOString())
   return toAnswer(ops, outcomes)
 }
 

@@ -14,8 +14,11 @@ export const startsExportPause = (status: unknown, error: unknown): boolean =>
 /** How long earlier versions of a note are kept. The server prunes by it, and the dialog states it. */
 export const historyRetentionDays = 365
 
-/** How long a device may stay away and still learn what was deleted meanwhile. */
-export const deletionRetentionDays = 90
+/**
+ * How long a device may stay away and still bring what was written on it, also into notes that were deleted
+ * meanwhile. After that it has been given up.
+ */
+export const longestAwayDays = 180
 
 /** Account names that look alike are one account. */
 export const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
