@@ -131,6 +131,26 @@ test.each<[string, (device: SimulatedDevice) => void, string[] | null]>([
   expect(points("new")).toHaveLength(2)
 })
 
+test("writing in a new table, with a slip and a wider column, stays one point", () => {
+  const write = (cell: string, width: number) => ({
+    content: textContent(`Plant ${cell}`),
+    props: JSON.stringify({
+      cells: [["Plant", cell].map(text => [{ type: "text", text }])],
+      colWidths: [width, 1 - width],
+    }),
+  })
+  a.note("new", "New").sync()
+  a.block("table", "new", "", { kind: "table", ...write("", 0.5) }).sync()
+  for (const cell of ["Tomatoe", "Tomato", "Tomatos", "Tomatoes"]) {
+    a.update("blocks", "table", write(cell, 0.5)).sync()
+  }
+  a.update("blocks", "table", write("Tomatoes", 0.4176470588235294)).sync()
+  a.update("blocks", "table", write("Tomatoes", 0.3529411764705882)).sync()
+  expect(points("new")).toHaveLength(1)
+  a.remove("blocks", "table").sync()
+  expect(points("new")).toHaveLength(2)
+})
+
 test("what a device typed without knowing of the restoring is set aside", () => {
   const [created] = points()
   b.type("two", "zwei").sync()

@@ -18,10 +18,12 @@ interface BlockChange {
   readonly after: Row
 }
 
+const wordsOf = ({ content }: PastRow): string =>
+  typeof content === "string" ? contentPlainText(readStoredContent(content)) : ""
+
 /** A picture or a file says which one it is. */
-const textOf = ({ content, kind, props }: PastRow): string =>
-  (isMediaKind(kind as string | null) ? String(props ?? "") : "") +
-  (typeof content === "string" ? contentPlainText(readStoredContent(content)) : "")
+const textOf = (row: PastRow): string =>
+  (isMediaKind(row.kind as string | null) ? String(row.props ?? "") : "") + wordsOf(row)
 
 /** What `text` has between the beginning and the end that both have. */
 const missingFrom = (text: string, next: string): string => {
@@ -38,8 +40,8 @@ const isThere = (row: Row): boolean => (row.deleted_at ?? null) === null
 const takenText = ({ before, after }: BlockChange): string => {
   if (!before || !isThere(before)) return ""
   if (!isThere(after)) return textOf(before)
-  if (before.content === after.content && before.props === after.props) return ""
-  const missing = missingFrom(textOf(before), textOf(after))
+  if (before.content === after.content) return ""
+  const missing = missingFrom(wordsOf(before), wordsOf(after))
   return missing.length < shortText ? "" : missing
 }
 
