@@ -132,6 +132,7 @@ export const Templates = ({ templateKey: key, title }: TemplatesProps) => {
   const [pending, setPending] = useState<{ id: string; title: string } | null>(null)
   const official = officialTemplateFor(key)
   const kind = translate("templateKinds.page")
+  const choice = translate("templates.defaultTemplate")
   return (
     <section data-templates={key} className="mt-7 text-sm">
       <div className="mb-2 flex items-end gap-3">
@@ -144,9 +145,9 @@ export const Templates = ({ templateKey: key, title }: TemplatesProps) => {
         <NewTemplateButton templateKey={key} />
       </div>
       <RadioGroup.Root
-        aria-label={translate("templates.defaultTemplate")}
+        aria-label={title ? labelled(choice, title) : choice}
         value={usual}
-        onValueChange={choice => void setDefaultTemplate(key, choice)}
+        onValueChange={chosen => void setDefaultTemplate(key, chosen)}
         className="rounded-lg shadow-[inset_0_0_0_1px_var(--border)]"
       >
         {official && (

@@ -408,8 +408,9 @@ const entries = {
     label: ({ block }) => translate(block.collapsed ? "blockMenu.expand" : "blockMenu.collapse"),
     icon: ChevronsUpDown,
     hint: () => shortcutHint("toggleFold"),
+    // What one has zoomed into is open in any case.
     show: ({ view, id, block }) =>
-      !isContainerKind(block.kind) && childrenOf(view.tree, id).length > 0,
+      id !== view.scope && !isContainerKind(block.kind) && childrenOf(view.tree, id).length > 0,
     run: ({ id, pane }) => toggleFold(id, pane),
   },
   delete: {

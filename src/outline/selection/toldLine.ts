@@ -23,14 +23,15 @@ interface Line {
 const lineIn = (state: OutlineState): Line | null => {
   const { editing, selection } = state
   const id = editing?.id ?? selection?.head
-  const tree = resolvePane(state, editing?.pane ?? selection?.pane ?? "")?.tree
-  const block = tree && id !== undefined ? tree.blocks.get(id) : undefined
-  if (!tree || !block) return null
+  const shown = resolvePane(state, editing?.pane ?? selection?.pane ?? "")
+  const block = shown && id !== undefined ? shown.tree.blocks.get(id) : undefined
+  if (!shown || !block) return null
+  const { tree, scope } = shown
   return {
     tree,
     block,
     level: ancestorsOf(tree, block.id).length + 1,
-    isFolded: block.collapsed && hasChildren(tree, block.id),
+    isFolded: block.collapsed && block.id !== scope && hasChildren(tree, block.id),
     isDone: isDone(block),
   }
 }

@@ -2,7 +2,7 @@ import { Bean, Flower2, Leaf, type LucideIcon, Sprout, TreePine } from "lucide-r
 import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { ratingLevelOf } from "#model/objects/builtinProperties.ts"
-import { levelText, optionLabel } from "#model/objects/classLabels.ts"
+import { levelText, optionLabel, optionWords } from "#model/objects/classLabels.ts"
 import type { PropertyOption } from "#model/objects/propertyKinds.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 
@@ -42,12 +42,12 @@ const LabelChipContent = ({ option }: LabelChipProps) => {
 
 /** An option of a label property, in its colour. */
 export const LabelChip = ({ option }: LabelChipProps) => {
-  const name = optionLabel(option, useLanguage())
+  const language = useLanguage()
   return (
     <span
       role="img"
-      aria-label={name}
-      data-label-chip={name}
+      aria-label={optionWords(option, language)}
+      data-label-chip={optionLabel(option, language)}
       className={classNames(
         "inline-flex max-w-full min-w-0 items-center gap-1 rounded-sm px-[7px] text-xs leading-5 whitespace-nowrap",
         chipClassOfOption(option),
