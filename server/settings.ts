@@ -38,6 +38,8 @@ export const readFolder = () => {
   try {
     const options = { "data-dir": dataDirOption }
     const { values, positionals } = parseArgs({ options, allowPositionals: true })
+    // Half of a name may be somebody else's.
+    if (positionals.length > 1) fail(`Put it into quotation marks: "${positionals.join(" ")}"`)
     return { dataDir: values["data-dir"], folder: positionals[0] }
   } catch (error) {
     return fail((error as Error).message)

@@ -151,6 +151,15 @@ export const endOfSession = (store: Store, sessionId: string): AbortSignal | nul
   return ending.signal
 }
 
+/** The command for a new password ends sessions from outside of the server. */
+export const noticeEndedSessions = (store: Store): void => {
+  for (const [id, ending] of endings(store)) {
+    if (endOfSession(store, id)) continue
+    ending.abort()
+    endings(store).delete(id)
+  }
+}
+
 const keptMs = 15 * 60_000
 const mostKept = 1000
 

@@ -2,7 +2,7 @@ import { createHmac, randomBytes, timingSafeEqual } from "node:crypto"
 import type { IncomingMessage } from "node:http"
 import type { Duplex } from "node:stream"
 import { WebSocketServer } from "ws"
-import { endOfSession } from "../accounts/accounts.ts"
+import { endOfSession, noticeEndedSessions } from "../accounts/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 import { createOpReader } from "./opReader.ts"
 import { type LinePace, serveRSocket } from "./rsocket.ts"
@@ -156,6 +156,7 @@ export const createSyncService = (
   const stopWatching = store.onCommit(buckets => {
     for (const bucket of buckets) changes.tell(bucket)
   })
+  const sessionCheck = setInterval(noticeEndedSessions, keepAliveMs, store).unref()
   const sources: SyncSources = {
     store,
     ops: createOpReader(store),
@@ -193,6 +194,7 @@ export const createSyncService = (
         sockets.emit("connection", accepted, request),
       ),
     close: () => {
+      clearInterval(sessionCheck)
       stopWatching()
       for (const socket of sockets.clients) socket.terminate()
       sockets.close()
