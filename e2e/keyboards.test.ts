@@ -1,7 +1,7 @@
 import type { CDPSession } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { type KeyboardLayout, keyTyping } from "../harness/keyboardLayouts.ts"
-import { openApp, openNote, outline, type TestApp } from "./browser.ts"
+import { openApp, openNote, outline, type TestApp, titleField } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -58,6 +58,32 @@ test("undo, search and help are where they stand on the keys", async () => {
     await page.locator("[data-shortcuts]").waitFor()
     await page.goBack()
     await line.waitFor()
+  }
+  await device.close()
+})
+
+test("in Hebrew the left arrow selects to the left, letters and words", async () => {
+  const lines = ["שלום עולם", "one two"]
+  const { device, ids } = await openWithNotes(app, "Reader", [{ title: "שלום עולם", lines }])
+  const page = await openNote(device, Object.values(ids)[0])
+  const selected = () =>
+    page.evaluate(() => {
+      const { activeElement: field } = document
+      return field instanceof HTMLTextAreaElement
+        ? field.value.slice(field.selectionStart, field.selectionEnd)
+        : String(getSelection())
+    })
+  const hebrew = page.locator(`${outline} [data-block-text]`).first()
+  for (const place of [hebrew, titleField(page)]) {
+    await place.click()
+    for (const [keys, text] of [
+      ["Shift+ArrowLeft", "ש"],
+      ["Control+Shift+ArrowLeft", "שלום"],
+    ] as const) {
+      await page.keyboard.press("Home")
+      await page.keyboard.press(keys)
+      expect((await selected()).trim()).toBe(text)
+    }
   }
   await device.close()
 })

@@ -168,6 +168,7 @@ export const InlineTextField = ({
     "aria-label": label,
     "aria-invalid": refused !== null || undefined,
     autoComplete: "off",
+    dir: "auto",
     enterKeyHint: "done",
     ...(input.inputMode === "url" && { autoCapitalize: "none", autoCorrect: "off" }),
     ...input,

@@ -34,6 +34,7 @@ import type { StateListener } from "#model/store/stateStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { composesEveryWord, coveredByKeyboard } from "#shared/lib/platform.ts"
+import { isRightToLeft } from "#shared/lib/textDirection.ts"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { closeSuggestions } from "../menus/suggestState.ts"
 import { dismissTriggers } from "../menus/triggers.ts"
@@ -371,6 +372,9 @@ const roomAtEdges = {
 /** The keyboards of phones would correct code as prose, down to its quotation marks. */
 const asTyped = { spellcheck: "false", autocorrect: "off", autocapitalize: "off" }
 
+/** Styles put the text right, but browsers select letters and words by this. */
+const fromTheRight = { dir: "rtl" }
+
 let theView: EditorView | null = null
 
 /** How a screen reader calls the text; null for one of which there is no more to say. */
@@ -402,7 +406,7 @@ const createView = (): EditorView =>
     domParser: textReader,
     // A browser that translates the page would write its translation into the note.
     attributes: state => ({
-      ...(holdsCode(state) && asTyped),
+      ...(holdsCode(state) ? asTyped : isRightToLeft(state.doc.textContent) && fromTheRight),
       class: "outline-none",
       translate: "no",
       role: "textbox",
