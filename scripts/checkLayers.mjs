@@ -1,5 +1,5 @@
 // Holds the order of the layers: a file may import from its own layer and from those before it. No files
-// import each other in a circle.
+// import each other in a circle, nor by what they load later.
 import { readdirSync, readFileSync } from "node:fs"
 import { dirname, join, relative, resolve } from "node:path"
 import { fileURLToPath } from "node:url"
@@ -44,9 +44,9 @@ const sourceFiles = folder =>
   })
 
 const importPattern =
-  /(?:^|[\s;])(?:import|export)\s[^"'`;]*?from\s*["']([^"']+)["']|import\s*(\(?)\s*["']([^"']+)["']/g
+  /(?:^|[\s;])(?:import|export)\s[^"'`;]*?from\s*["']([^"']+)["']|import\s*\(?\s*["']([^"']+)["']/g
 
-/** What each file needs before it can run, or to be understood. */
+/** What each file imports. */
 const needs = new Map()
 
 const problems = []
@@ -59,7 +59,7 @@ for (const file of [...sourceFiles(join(root, "src")), ...sourceFiles(join(root,
   const needed = []
   needs.set(from, needed)
   for (const match of readFileSync(file, "utf8").matchAll(importPattern)) {
-    const [, , isLater, name = match[1]] = match
+    const name = match[1] ?? match[2]
     const owner = ownedPackages[name]
     if (owner && from !== owner) problems.push(`${from}: only ${owner} imports ${name}`)
     const target = name.startsWith("#")
@@ -68,7 +68,7 @@ for (const file of [...sourceFiles(join(root, "src")), ...sourceFiles(join(root,
         ? relative(root, resolve(dirname(file), name))
         : null
     if (!target) continue
-    if (!isLater) needed.push(target)
+    needed.push(target)
     const targetLayer = layerOf(target)
     if (isServer) {
       if (targetLayer && !isTest && !serverMayImport.has(targetLayer.name)) {

@@ -1,7 +1,7 @@
 /** The window that installs the application: a component that brings its own look and language. */
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { isAppleMobile } from "#shared/lib/platform.ts"
-import { installOffer, onInstallOffer } from "./installPrompt.ts"
+import { installOffer, onInstallOffer } from "./installOffer.ts"
 
 interface InstallDialog extends HTMLElement {
   externalPromptEvent: Event | null

@@ -1,11 +1,9 @@
 /** Offers to install the application where the browser can, now and then even unasked. */
 import { useSyncExternalStore } from "react"
 import { storedJson } from "#data/prefs/localValues.ts"
-import { emitEvent } from "#model/events/eventsBus.ts"
 import { isChunkLoadError, moduleFailure } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { createListeners } from "#shared/lib/listeners.ts"
 import {
   isAppleMobile,
   isElectron,
@@ -16,34 +14,8 @@ import {
 } from "#shared/lib/platform.ts"
 import { isInstallNudgeSuppressed } from "#shared/lib/pwa/installNudge.ts"
 import { showToast } from "#shared/lib/toasts.ts"
+import { installOffer, onInstallOffer } from "./installOffer.ts"
 import { reloadAfterSave } from "./session/saveBeforeLeaving.ts"
-
-/** The browser's own offer. It comes once and can be answered later. */
-let offer: Event | null = null
-const listeners = createListeners()
-
-export const installOffer = (): Event | null => offer
-export const onInstallOffer = listeners.add
-
-const setOffer = (next: Event | null): void => {
-  offer = next
-  listeners.tell()
-}
-
-let capturing = false
-
-export const captureInstallOffer = (): void => {
-  if (capturing) return
-  capturing = true
-  addEventListener("beforeinstallprompt", event => {
-    event.preventDefault()
-    setOffer(event)
-  })
-  addEventListener("appinstalled", () => {
-    setOffer(null)
-    emitEvent("app.installed", {})
-  })
-}
 
 type InstallKind = "apple" | "chromium"
 
@@ -51,11 +23,11 @@ type InstallKind = "apple" | "chromium"
 const installKind = (): InstallKind | null => {
   if (isStandalone() || isElectron() || isMac()) return null
   if (isAppleMobile()) return isSafari() ? "apple" : null
-  return offer ? "chromium" : null
+  return installOffer() ? "chromium" : null
 }
 
 export const useInstallKind = (): InstallKind | null =>
-  useSyncExternalStore(listeners.add, installKind, () => null)
+  useSyncExternalStore(onInstallOffer, installKind, () => null)
 
 /** Answers whether there was anything to show. `auto`: nobody asked for it. */
 export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean> => {

@@ -54,7 +54,8 @@ import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
 import { AppErrorBoundary } from "../gates/CrashScreen.tsx"
 import { FirstSyncOverlay } from "../gates/FirstSyncOverlay.tsx"
 import { SessionGuard } from "../gates/SessionGuard.tsx"
-import { captureInstallOffer, startInstallNudge } from "../installPrompt.ts"
+import { captureInstallOffer } from "../installOffer.ts"
+import { startInstallNudge } from "../installPrompt.ts"
 import { setEditorPageLive } from "../session/saveBeforeLeaving.ts"
 import {
   installAccountHooks,

@@ -2,69 +2,22 @@
  * Pastes into the text. Reading what others put on the clipboard takes much code, which loads once the
  * first note is on the screen, at the latest when editing begins. What is pasted sooner waits for it.
  */
-import { Fragment, type Mark } from "prosemirror-model"
-import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
+import { TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { loadBareAddresses } from "#exchange/markdown/bareAddresses.ts"
-import { normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
-import { linesToContent } from "#model/content/contentText.ts"
-import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
-import { historyGroup, outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { clipboardHasFiles } from "../content/clipboardFiles.ts"
-import { pastedMeta } from "../menus/triggers.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { wordEnded } from "../surface/composition.ts"
-import {
-  contentFragment,
-  holdsCode,
-  marksAtCaret,
-  textEnd,
-  textStart,
-} from "../surface/editorText.ts"
+import { holdsCode, textEnd, textStart } from "../surface/editorText.ts"
 import { type KeptPlace, keepPlace, type TextPlace } from "../surface/keptPlaces.ts"
 import { writeElsewhere } from "../surface/writeElsewhere.ts"
-
-// How a paste changes the text
-
-export const plainTextOf = (clipboard: DataTransfer | null): string =>
-  normalizeLineEnds(clipboard?.getData("text/plain") ?? "")
-
-/** Pasted signs open no menus. */
-export const dispatchPaste = (view: EditorView, change: Transaction): void =>
-  historyGroup(() => view.dispatch(change.setMeta(pastedMeta, true).scrollIntoView()))
-
-/** The fragment in place of the selection, with the caret behind it. */
-export const replaceSelected = ({ selection, tr }: EditorState, pasted: Fragment): Transaction => {
-  const { from, to } = selection
-  tr.replaceWith(from, to, pasted)
-  return tr.setSelection(TextSelection.create(tr.doc, from + pasted.size))
-}
-
-/** Pasted text looks like the text around it, though it doesn't continue a link. */
-export const surroundingMarks = (state: EditorState): readonly Mark[] =>
-  marksAtCaret(state).filter(mark => mark.type.name !== "link")
-
-export const pastedFragment = (state: EditorState, content: InlineContent): Fragment => {
-  const marks = surroundingMarks(state)
-  return Fragment.from(
-    contentFragment(state, content).content.map(node =>
-      node.isText && !node.marks.length ? node.mark(marks) : node,
-    ),
-  )
-}
-
-/** The text as it stands on the clipboard. */
-export const replaceByText = (state: EditorState, text: string): Transaction => {
-  if (holdsCode(state)) return state.tr.insertText(text)
-  return replaceSelected(state, pastedFragment(state, linesToContent(text)))
-}
-
-// The paste
+import { dispatchPaste, plainTextOf, replaceByText } from "./pastedText.ts"
 
 /** False leaves it to the editor. */
 type Paste = (id: string, view: EditorView, clipboard: DataTransfer | null) => boolean

@@ -28,7 +28,7 @@ import {
   replaceByText,
   replaceSelected,
   surroundingMarks,
-} from "./paste.ts"
+} from "./pastedText.ts"
 
 /** Links that were pasted by their titles lead to their objects, which are made if need be. */
 export const resolvePastedLinks = (specs: readonly BlockSpec[]): BlockSpec[] => {

@@ -48,7 +48,7 @@ import {
   plainTextOf,
   replaceByText,
   replaceSelected,
-} from "./paste.ts"
+} from "./pastedText.ts"
 import { pasteInline, resolvePastedLinks } from "./pasteInline.ts"
 
 // A range of cells from a spreadsheet or a page goes into the cells of a table, from the caret's on.

@@ -1,12 +1,13 @@
 import { useEffect, useLayoutEffect, useMemo } from "react"
 import { loadBody, loadingMarks } from "#data/bodies/bodyLoading.ts"
 import { useNoteLayout } from "#data/objects/noteLayouts.ts"
-import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { normalizePart, treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { setPane, setRefCounts } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { type OutlinePaneProps, setNestedPane } from "../state/nestedPanePort.ts"
 import { outlineContext } from "../state/outlineContext.ts"
 import { OfflineUncachedNotice } from "./OfflineMarks.tsx"
 import { RowList } from "./OutlineRow.tsx"
@@ -34,14 +35,11 @@ const useBlockRefCounts = (objectId: string): void => {
   }, [objectId, dataVersion])
 }
 
-interface OutlineViewProps {
-  readonly pane: string
-  /** It stands inside another page: in a drawer, a preview or a row. */
-  readonly nested?: boolean
-}
-
 /** The rows of a pane that is registered already. */
-export const OutlineView = ({ pane, nested = false }: OutlineViewProps) => {
+export const OutlineView = ({
+  pane,
+  nested = false,
+}: Pick<OutlinePaneProps, "pane" | "nested">) => {
   const language = useLanguage()
   const shown = useOutlineStore(({ panes }) => panes.get(pane))
   const objectId = shown?.objectId ?? ""
@@ -93,13 +91,6 @@ export const OutlineView = ({ pane, nested = false }: OutlineViewProps) => {
   )
 }
 
-interface OutlinePaneProps extends OutlineViewProps {
-  readonly objectId: string
-  /** The block that it is zoomed into. */
-  readonly scope?: string | null
-  readonly part?: ObjectPart
-}
-
 /** By pane, the last one to show it: one that goes later must not take the pane with it. */
 const owners = new Map<string, object>()
 
@@ -131,3 +122,5 @@ export const OutlinePane = ({
   )
   return isReady ? <OutlineView pane={pane} nested={nested} /> : null
 }
+
+setNestedPane(OutlinePane)

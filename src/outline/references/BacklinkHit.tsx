@@ -11,7 +11,7 @@ import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { type BlockHit, ClampedHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
-import { OutlinePane } from "../pane/OutlinePane.tsx"
+import { NestedPane } from "../state/nestedPanePort.ts"
 import { partLabel } from "../state/partDrawers.ts"
 
 interface BacklinkSourceProps {
@@ -96,13 +96,7 @@ export const BacklinkHit = ({ hit, pane, first, labels }: BacklinkHitProps) => (
   <div data-backlink={hit.block.id} className={hitSeparator(first)}>
     <HitPath id={hit.block.id} {...hit} />
     <ClampedHit labels={labels}>
-      <OutlinePane
-        nested
-        pane={pane}
-        objectId={hit.objectId}
-        part={hit.part}
-        scope={hit.block.id}
-      />
+      <NestedPane nested pane={pane} objectId={hit.objectId} part={hit.part} scope={hit.block.id} />
     </ClampedHit>
   </div>
 )

@@ -28,12 +28,8 @@ import { TaskMenuButton } from "../rows/TaskMenu.tsx"
 import { TaskMeta } from "../rows/TaskMeta.tsx"
 import { TaskCheckbox, titleMinWidth } from "../rows/TaskRow.tsx"
 import { useOccurrenceDone } from "../taskLog.ts"
-import {
-  enterTaskBlock,
-  leaveTaskBlock,
-  taskBlockEditStore,
-  taskConflictStore,
-} from "./taskBlocks.ts"
+import { enterTaskBlock, leaveTaskBlock, taskBlockEditStore } from "./taskBlocks.ts"
+import { taskConflictStore } from "./taskConflicts.ts"
 
 const useTask = (id: string | null): ObjectRecord | undefined =>
   useOutlineStore(({ objects, redirects }) =>

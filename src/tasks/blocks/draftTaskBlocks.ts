@@ -15,7 +15,7 @@ import { keepsFirstBlock } from "#model/snapshots/convertBlocks.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { isDraftTaskBlock, isTask } from "#model/tasks/taskModel.ts"
-import { setTaskConflict } from "./taskBlocks.ts"
+import { setTaskConflict } from "./taskConflicts.ts"
 
 /** The blocks whose tasks are being made, with their trees. */
 const inFlight = new Map<string, string>()

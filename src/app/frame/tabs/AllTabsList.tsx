@@ -11,9 +11,15 @@ import {
 } from "#shared/controls/CommandList.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import type { AllTabsProps } from "./MainTabStrip.tsx"
 import type { MainTabItem } from "./mainTabItems.tsx"
 import { PinMark } from "./TabDragLayer.tsx"
+
+export interface AllTabsProps {
+  readonly items: readonly MainTabItem[]
+  readonly activeId: string
+  readonly activate: (item: MainTabItem) => void
+  readonly close: (item: MainTabItem) => void
+}
 
 const matches = ({ title, fullTitle }: MainTabItem, filter: string): boolean => {
   const wanted = plainKey(filter.trim())

@@ -11,16 +11,10 @@ import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import type { AllTabsProps } from "./AllTabsList.tsx"
 import { type MainTabItem, mainTabItem } from "./mainTabItems.tsx"
 import { TabStrip } from "./TabStrip.tsx"
 import { WorkspaceTab } from "./WorkspaceTab.tsx"
-
-export interface AllTabsProps {
-  readonly items: readonly MainTabItem[]
-  readonly activeId: string
-  readonly activate: (item: MainTabItem) => void
-  readonly close: (item: MainTabItem) => void
-}
 
 const AllTabsList = lazyComponentKeepLoaded(
   async () => (await import("./AllTabsList.tsx")).AllTabsList,

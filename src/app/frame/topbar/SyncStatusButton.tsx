@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { sessionExpiryStore } from "#data/account/session.ts"
 import { assetUploadStore, uploadCounts } from "#data/assets/uploadState.ts"
-import { type SyncStatusState, syncStatusStore } from "#data/sync/syncStatusStore.ts"
+import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import {
   type DisplayTone,
   displayTone,
@@ -12,7 +12,6 @@ import {
   lookAgainAt,
   type SyncDisplay,
   type SyncIcon,
-  type SyncStateView,
   stateView,
   syncStatusKind,
   syncViewFromDisplay,
@@ -23,6 +22,7 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import type { CurrentSyncView } from "./SyncStatusPanel.tsx"
 
 const synced: HeldDisplay = { display: { kind: "synced", count: 0, percent: 0 }, busySince: null }
 
@@ -42,15 +42,6 @@ const useHeldDisplay = ({ kind, count, percent }: SyncDisplay): SyncDisplay => {
     return () => clearTimeout(timer)
   }, [held, kind, count, percent])
   return held.display
-}
-
-export interface CurrentSyncView {
-  readonly sync: SyncStatusState
-  readonly files: { readonly active: number; readonly failed: number }
-  readonly display: SyncDisplay
-  readonly view: SyncStateView
-  /** As it is at this moment, while the icon may still stand as before. */
-  readonly now: SyncStateView
 }
 
 const useCurrentSyncView = (): CurrentSyncView => {
@@ -88,8 +79,6 @@ const icons: Readonly<Record<SyncIcon, ReactNode>> = {
   ),
 }
 
-export const SyncStatusIcon = ({ icon }: { readonly icon: SyncIcon }) => icons[icon]
-
 const SyncStatusPanel = lazyComponentKeepLoaded(
   async () => (await import("./SyncStatusPanel.tsx")).SyncStatusPanel,
 )
@@ -124,7 +113,7 @@ export const SyncStatusButton = () => {
             toneClass[tone],
           )}
         >
-          <SyncStatusIcon icon={view.icon} />
+          {icons[view.icon]}
           {hasLabel && <span className="truncate max-md:max-w-24">{text}</span>}
           {percent !== undefined && <span className="tabular-nums">{percent}%</span>}
           {sync.rejected > 0 && (
@@ -133,7 +122,7 @@ export const SyncStatusButton = () => {
         </PopoverTrigger>
       </HintTooltip>
       <PopoverContent label={view.title} align="end" className="w-80">
-        <SyncStatusPanel {...current} close={() => setOpen(false)} />
+        <SyncStatusPanel {...current} icon={icons[current.now.icon]} close={() => setOpen(false)} />
       </PopoverContent>
     </Popover>
   )

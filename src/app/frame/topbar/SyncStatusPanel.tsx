@@ -1,13 +1,28 @@
 import { ArrowRight, LogIn, TriangleAlert, Upload } from "lucide-react"
+import type { ReactNode } from "react"
 import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { retryFailedUploads } from "#data/assets/assetUploads.ts"
-import { lastSyncedText, type SyncTone } from "#data/sync/syncStatusView.ts"
+import type { SyncStatusState } from "#data/sync/syncStatusStore.ts"
+import {
+  lastSyncedText,
+  type SyncDisplay,
+  type SyncStateView,
+  type SyncTone,
+} from "#data/sync/syncStatusView.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { reloginAfterSave } from "../../session/saveBeforeLeaving.ts"
-import { type CurrentSyncView, SyncStatusIcon } from "./SyncStatusButton.tsx"
+
+export interface CurrentSyncView {
+  readonly sync: SyncStatusState
+  readonly files: { readonly active: number; readonly failed: number }
+  readonly display: SyncDisplay
+  readonly view: SyncStateView
+  /** As it is at this moment, while the icon may still stand as before. */
+  readonly now: SyncStateView
+}
 
 const toneClass: Readonly<Record<SyncTone, string>> = {
   normal: "text-muted-foreground",
@@ -35,19 +50,19 @@ const Files = ({ active, failed }: CurrentSyncView["files"]) => {
 }
 
 interface SyncStatusPanelProps extends CurrentSyncView {
+  readonly icon: ReactNode
   readonly close: () => void
 }
 
 /** What the state of saving and syncing means, and what the user can do about it. */
-export const SyncStatusPanel = ({ sync, files, display, now, close }: SyncStatusPanelProps) => {
+export const SyncStatusPanel = (panel: SyncStatusPanelProps) => {
+  const { sync, files, display, now, icon, close } = panel
   const saveError = useOutlineStore(state => state.saveError)
   const { rejected } = sync
   return (
     <div data-sync-panel="" className="grid gap-2.5">
       <div className="flex items-center gap-2">
-        <span className={toneClass[now.tone]}>
-          <SyncStatusIcon icon={now.icon} />
-        </span>
+        <span className={toneClass[now.tone]}>{icon}</span>
         <span className="font-medium">{now.title}</span>
         <span className="ms-auto text-xs text-muted-foreground tabular-nums">
           {lastSyncedText(sync.lastSyncedAt)}

@@ -57,7 +57,14 @@ export const CodeBlockHeader = ({ id, pane, props, language, text }: CodeBlockHe
     <CodeTabHint id={id} />
     <LanguageMenu id={id} pane={pane} language={language} />
     {isDiagramLanguage(language.id) && (
-      <DiagramViewTools id={id} pane={pane} props={props} language={language} text={text} />
+      <DiagramViewTools
+        id={id}
+        pane={pane}
+        props={props}
+        language={language}
+        title={codeLanguageLabel(language)}
+        text={text}
+      />
     )}
     <CopyButton text={text} icon={Copy} label="codeBlock.copyCode" copied="codeBlock.codeCopied" />
   </div>

@@ -17,7 +17,6 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { downloadBlob } from "#shared/lib/downloads.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import { codeLanguageLabel } from "./CodeBlockHeader.tsx"
 import { DiagramStatus, openDiagramLink } from "./CodeDiagramView.tsx"
 import { mermaidFileSvg } from "./mermaidRender.ts"
 import { useDiagramSvg } from "./useDiagramSvg.ts"
@@ -34,10 +33,12 @@ interface DiagramViewToolsProps {
   readonly pane: string
   readonly props: BlockProps | undefined
   readonly language: CodeLanguage
+  readonly title: string
   readonly text: string
 }
 
-export const DiagramViewTools = ({ id, pane, props, language, text }: DiagramViewToolsProps) => {
+export const DiagramViewTools = (tools: DiagramViewToolsProps) => {
+  const { id, pane, props, language, title, text } = tools
   const [isFullscreen, setFullscreen] = useState(false)
   const isBlank = !text.trim()
   return (
@@ -60,7 +61,12 @@ export const DiagramViewTools = ({ id, pane, props, language, text }: DiagramVie
         <Download aria-hidden />
       </IconButton>
       {isFullscreen && (
-        <DiagramFullscreen language={language} text={text} onClose={() => setFullscreen(false)} />
+        <DiagramFullscreen
+          language={language}
+          title={title}
+          text={text}
+          onClose={() => setFullscreen(false)}
+        />
       )}
     </>
   )
@@ -121,13 +127,12 @@ const downloadDiagramSvg = async (lang: string, text: string): Promise<void> => 
   }
 }
 
-interface DiagramFullscreenProps {
-  readonly language: CodeLanguage
-  readonly text: string
+interface DiagramFullscreenProps
+  extends Pick<DiagramViewToolsProps, "language" | "title" | "text"> {
   readonly onClose: () => void
 }
 
-const DiagramFullscreen = ({ language, text, onClose }: DiagramFullscreenProps) => {
+const DiagramFullscreen = ({ language, title, text, onClose }: DiagramFullscreenProps) => {
   const drawn = useDiagramSvg(language.id, text)
   const { svg } = drawn
   const drawing = svg && {
@@ -137,7 +142,7 @@ const DiagramFullscreen = ({ language, text, onClose }: DiagramFullscreenProps) 
   }
   return (
     <ZoomDialog
-      title={codeLanguageLabel(language)}
+      title={title}
       size={svg ? svgViewBoxSize(svg) : null}
       tools={
         <>

@@ -16,8 +16,8 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { OfflineUncachedNotice } from "#outline/pane/OfflineMarks.tsx"
-import { OutlinePane } from "#outline/pane/OutlinePane.tsx"
 import { embedRendererFor } from "#outline/state/blockRegistries.ts"
+import { NestedPane } from "#outline/state/nestedPanePort.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
@@ -117,7 +117,7 @@ const ObjectEmbedExpanded = ({ object, blockId }: ObjectEmbedExpandedProps) => {
       >
         <div ref={content}>
           <OfflineUncachedNotice objectId={id} />
-          <OutlinePane pane={embedPaneKey(pane, blockId)} objectId={id} nested />
+          <NestedPane pane={embedPaneKey(pane, blockId)} objectId={id} nested />
           {state === "loading" && (
             <SkeletonLines label={translate("cloud.loadingBody")} className="px-4 py-1" />
           )}

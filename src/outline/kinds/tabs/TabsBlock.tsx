@@ -21,8 +21,8 @@ import { tabClass } from "#shared/controls/Tabs.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { deleteWithNotice } from "../../commands/undoNotice.ts"
-import { OutlinePane } from "../../pane/OutlinePane.tsx"
 import { activeTabStore, openTabOf, setActiveTab } from "../../state/activeTabs.ts"
+import { NestedPane } from "../../state/nestedPanePort.ts"
 import { useOutlineContext } from "../../state/outlineContext.ts"
 import type { RowContext } from "../rowKind.ts"
 import "./tabs.css"
@@ -50,7 +50,7 @@ export const TabsBlock = ({ id }: RowContext) => {
     <div className="tabs-block">
       <TabStrip id={id} tabs={tabs} open={open} />
       <div role="tabpanel" data-tab-content={open}>
-        <OutlinePane
+        <NestedPane
           pane={inside}
           objectId={objectId}
           scope={open}
