@@ -12,6 +12,7 @@ import { tableCellsOf } from "#model/kinds/table.ts"
 import { displayWidthOf, isPdfFile, isVideoFile, pdfHeightOf } from "#model/links/mediaFiles.ts"
 import { dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { extendSelectionTo, startEditingAt } from "../pane/startEditing.ts"
 import { leaveField } from "../selection/rowElements.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
@@ -39,7 +40,10 @@ const LoadingPart = ({ id, height }: RowContext) => {
     const { editing, trees } = outlineStore.getState()
     const tree = trees.get(key)
     if (!editing || !tree || !isInScope(tree, id, editing.id)) return
-    if (!place.current || document.activeElement !== document.body) return
+    const { activeElement, body } = document
+    // The editor keeps the focus when its line goes, but only for as long as the next one needs to be drawn.
+    const isBetweenLines = activeElement?.closest(attributeSelector("blockEditor"))
+    if (!place.current || (activeElement !== body && !isBetweenLines)) return
     const { part } = parseTreeKey(key)
     expectCaret(place.current, existingNote(objectId, part), { label: translate("blockMenu.text") })
   }, [id, key, objectId])
