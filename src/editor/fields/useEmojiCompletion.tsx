@@ -11,7 +11,7 @@ import {
   searchEmoji,
 } from "#editor/emoji/emojiLookup.ts"
 import { currentLanguage } from "#model/i18n/translate.ts"
-import { useChosenRow } from "#shared/controls/CommandList.tsx"
+import { useChosenRow } from "#shared/controls/chosenRow.ts"
 import { arrowDirection, onKeyLayer, wrapIndex } from "#shared/lib/keyLayers.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement

@@ -1,42 +1,11 @@
 /** A searchable list of objects to point at, which can make the one that is missing. */
 import { Plus } from "lucide-react"
-import { type ReactNode, useMemo, useRef, useState } from "react"
-import { translate } from "#model/i18n/translate.ts"
-import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useState } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { Button } from "#shared/controls/Button.tsx"
-import {
-  CommandEmpty,
-  CommandGroup,
-  CommandInput,
-  CommandItem,
-  CommandList,
-  CommandResults,
-} from "#shared/controls/CommandList.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { AddValueButton } from "../properties/PropertyGrid.tsx"
-import {
-  hasExactTitleMatch,
-  rankObjectMatches,
-  tagLastUse,
-  tagPickerLists,
-} from "./pickerRanking.ts"
-
-interface ObjectChoicesProps {
-  readonly placeholder: string
-  readonly classIds: readonly string[]
-  /** Ids that are not offered. */
-  readonly exclude: readonly string[]
-  readonly recentIds?: readonly string[]
-  /** What counts as recent: the use of a tag, or a change of the object. */
-  readonly usage: "tags" | "modified"
-  readonly recentLabel: string
-  readonly restLabel: string
-  readonly createLabel: (query: string) => string
-  readonly renderOption?: (object: ObjectRecord) => ReactNode
-  readonly onPick: (id: string) => void
-  readonly onCreate?: ((query: string) => void) | undefined
-}
+import type { ObjectChoicesProps } from "./ObjectChoices.tsx"
 
 interface ObjectPickerProps extends ObjectChoicesProps {
   readonly empty: boolean
@@ -47,91 +16,11 @@ interface ObjectPickerProps extends ObjectChoicesProps {
   readonly inDialog?: boolean
 }
 
-/** Drawn only while the popover is open: only then is anything ranked. */
-const ObjectChoices = ({
-  placeholder,
-  classIds,
-  exclude,
-  recentIds = [],
-  usage,
-  recentLabel,
-  restLabel,
-  createLabel,
-  renderOption = ({ title }) => <span className="truncate">{title}</span>,
-  onPick,
-  onCreate,
-}: ObjectChoicesProps) => {
-  const objects = useOutlineStore(state => state.objects)
-  const [query, setQuery] = useState("")
-  const field = useRef<HTMLInputElement>(null)
-  const wanted = query.trim()
-  const recency = useMemo(() => {
-    if (usage === "modified") return ({ lastUpdated }: ObjectRecord) => lastUpdated
-    const uses = tagLastUse(objects.values())
-    return ({ id }: ObjectRecord) => uses.get(id) ?? 0
-  }, [objects, usage])
-  const known = [...objects.values()].filter(
-    object => classIds.includes(object.objectClassId) && isLive(object),
-  )
-  const candidates = known.filter(({ id }) => !exclude.includes(id))
-  const { recent, rest } = wanted
-    ? { recent: [], rest: rankObjectMatches(candidates, wanted, recentIds, recency) }
-    : tagPickerLists(candidates, recentIds, recency)
-  const canCreate = onCreate && wanted !== "" && !hasExactTitleMatch(known, wanted)
-
-  const settle = () => {
-    setQuery("")
-    field.current?.focus()
-  }
-  const group = (label: string, members: readonly ObjectRecord[]) =>
-    members.length > 0 && (
-      <CommandGroup {...(!wanted && { heading: label })}>
-        {members.map(object => (
-          <CommandItem
-            key={object.id}
-            value={object.id}
-            onSelect={() => {
-              onPick(object.id)
-              settle()
-            }}
-          >
-            {renderOption(object)}
-          </CommandItem>
-        ))}
-      </CommandGroup>
-    )
-  return (
-    <CommandList label={placeholder} shouldFilter={false}>
-      <CommandInput
-        ref={field}
-        autoFocus
-        value={query}
-        onValueChange={setQuery}
-        placeholder={placeholder}
-      />
-      <CommandResults className="max-h-72">
-        {!recent.length && !rest.length && !canCreate && (
-          <CommandEmpty>{translate("picker.empty")}</CommandEmpty>
-        )}
-        {group(recentLabel, recent)}
-        {group(restLabel, rest)}
-        {canCreate && (
-          <CommandItem
-            value="create"
-            data-create=""
-            onSelect={() => {
-              onCreate(wanted)
-              settle()
-            }}
-          >
-            <Plus aria-hidden />
-            <span className="truncate">{createLabel(wanted)}</span>
-          </CommandItem>
-        )}
-      </CommandResults>
-    </CommandList>
-  )
-}
+const ObjectChoices = lazyComponentKeepLoaded<ObjectChoicesProps>(
+  async () => (await import("./ObjectChoices.tsx")).ObjectChoices,
+  null,
+  { typed: true },
+)
 
 export const ObjectPicker = ({
   empty,

@@ -1,128 +1,30 @@
-/** Options of a label to search in; what isn't there yet can be made in passing. */
+/** Options of a label to search in. */
 
-import { Check, Plus } from "lucide-react"
-import { type ReactElement, useRef, useState } from "react"
-import { nextOptionColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { editClass } from "#data/objects/classes.ts"
-import { translate } from "#model/i18n/translate.ts"
-import { addOption, optionNameTaken } from "#model/objects/classEditing.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { LabelProperty } from "#model/objects/propertyKinds.ts"
-import { pickOption, toggleOption } from "#model/objects/propertyValues.ts"
-import { plainKey } from "#model/titles/titleKeys.ts"
-import {
-  CommandEmpty,
-  CommandGroup,
-  CommandInput,
-  CommandItem,
-  CommandList,
-  CommandResults,
-} from "#shared/controls/CommandList.tsx"
+import { type ReactElement, useState } from "react"
+import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
+import type { LabelOptionsProps } from "./LabelOptions.tsx"
 
-/** Changes the ids of the chosen options as they are now. */
-export type SaveChoice = (change: (ids: readonly string[]) => readonly string[]) => void
+const LabelOptions = lazyComponentKeepLoaded<LabelOptionsProps>(
+  async () => (await import("./LabelOptions.tsx")).LabelOptions,
+  null,
+  { typed: true },
+)
 
-interface LabelOptionsPickerProps {
-  readonly object: ObjectRecord
-  readonly property: LabelProperty
-  readonly name: string
-  readonly selected: readonly string[]
-  readonly save: SaveChoice
+interface LabelOptionsPickerProps extends Omit<LabelOptionsProps, "onDone"> {
   readonly trigger: ReactElement
   readonly hint?: string | undefined
 }
 
-export const LabelOptionsPicker = ({
-  object,
-  property,
-  name,
-  selected,
-  save,
-  trigger,
-  hint,
-}: LabelOptionsPickerProps) => {
+export const LabelOptionsPicker = ({ trigger, hint, ...options }: LabelOptionsPickerProps) => {
   const [isOpen, setOpen] = useState(false)
-  const [query, setQuery] = useState("")
-  const field = useRef<HTMLInputElement>(null)
-  const wanted = query.trim()
-  const listed = property.options.filter(option => plainKey(option.name).includes(plainKey(wanted)))
-  const canCreate = wanted !== "" && !optionNameTaken(property, wanted)
-
-  const settle = () => {
-    setQuery("")
-    if (property.multiple) field.current?.focus()
-    else setOpen(false)
-  }
-  const create = async () => {
-    settle()
-    const option = { id: crypto.randomUUID(), name: wanted, color: nextOptionColor(property) }
-    const isAdded = await editClass(object.objectClassId, now =>
-      addOption(now, property.id, option),
-    )
-    if (isAdded) save(ids => pickOption(ids, property, option.id))
-  }
-
   const button = <PopoverTrigger asChild>{trigger}</PopoverTrigger>
   return (
-    <Popover
-      open={isOpen}
-      onOpenChange={open => {
-        setOpen(open)
-        setQuery("")
-      }}
-    >
+    <Popover open={isOpen} onOpenChange={setOpen}>
       {hint ? <HintTooltip label={hint}>{button}</HintTooltip> : button}
-      <PopoverContent label={name} className="w-60 p-0!">
-        <CommandList label={name} shouldFilter={false}>
-          <CommandInput
-            ref={field}
-            autoFocus
-            value={query}
-            onValueChange={setQuery}
-            placeholder={translate("objectTypes.searchOption")}
-          />
-          <CommandResults>
-            {!listed.length && !canCreate && (
-              <CommandEmpty>{translate("objectTypes.noMatchingOption")}</CommandEmpty>
-            )}
-            <CommandGroup>
-              {listed.map(option => (
-                <CommandItem
-                  key={option.id}
-                  value={option.id}
-                  onSelect={() => {
-                    save(ids => toggleOption(ids, property, option.id))
-                    settle()
-                  }}
-                  note={selected.includes(option.id) && <Check aria-hidden />}
-                >
-                  <LabelChip option={option} />
-                </CommandItem>
-              ))}
-            </CommandGroup>
-            {canCreate && (
-              <CommandItem value="create" data-create="" onSelect={() => void create()}>
-                <Plus aria-hidden />
-                {translate("objectTypes.createOption", { name: wanted })}
-              </CommandItem>
-            )}
-            {!wanted && selected.length > 0 && (
-              <CommandItem
-                value="clear"
-                onSelect={() => {
-                  save(() => [])
-                  settle()
-                }}
-                className="text-muted-foreground"
-              >
-                {translate("propertyList.clear")}
-              </CommandItem>
-            )}
-          </CommandResults>
-        </CommandList>
+      <PopoverContent label={options.name} className="w-60 p-0!">
+        <LabelOptions {...options} onDone={() => setOpen(false)} />
       </PopoverContent>
     </Popover>
   )

@@ -24,7 +24,8 @@ import {
 import { classNames } from "#shared/lib/classNames.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
-import { LabelOptionsPicker, type SaveChoice } from "./LabelOptionsPicker.tsx"
+import type { SaveChoice } from "./LabelOptions.tsx"
+import { LabelOptionsPicker } from "./LabelOptionsPicker.tsx"
 import { EmptyValue, valueClass } from "./PropertyGrid.tsx"
 import { writePropertyValue } from "./valueEditors.tsx"
 

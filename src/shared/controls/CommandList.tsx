@@ -10,6 +10,7 @@ import {
   useRef,
 } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
+import { idOf } from "./chosenRow.ts"
 
 /** What the rows are for, in the language of the page. */
 const ResultsLabel = createContext<string | undefined>(undefined)
@@ -39,14 +40,6 @@ interface CommandInputProps extends Omit<ComponentProps<typeof Command.Input>, "
   size?: keyof typeof fieldSizes
   /** Beside the text: a scope, a clear button. */
   children?: ReactNode
-}
-
-let lastId = 0
-
-/** The text can name only what has an id. */
-const idOf = (element: Element): string => {
-  element.id ||= `choice-${++lastId}`
-  return element.id
 }
 
 /** The list itself names the row that was chosen before, and none at first. */
@@ -130,22 +123,3 @@ export const CommandEmpty = ({
     </div>
   </Command.Empty>
 )
-
-/**
- * For a list beside the text that one goes on typing in: the text keeps the focus, and a screen reader
- * says which row is chosen only when the text names it.
- */
-export const useChosenRow = (list: RefObject<HTMLElement | null>): void => {
-  // After every drawing, as any of them may choose another row.
-  useLayoutEffect(() => {
-    const text = document.activeElement
-    const row = list.current?.querySelector('[role="option"][aria-selected="true"]')
-    if (!text || !list.current || !row) return
-    text.setAttribute("aria-controls", idOf(list.current))
-    text.setAttribute("aria-activedescendant", idOf(row))
-    return () => {
-      text.removeAttribute("aria-controls")
-      text.removeAttribute("aria-activedescendant")
-    }
-  })
-}

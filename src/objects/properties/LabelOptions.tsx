@@ -1,0 +1,112 @@
+/** The list of a `LabelOptionsPicker`: what isn't there yet can be made in passing. */
+
+import { Check, Plus } from "lucide-react"
+import { useRef, useState } from "react"
+import { nextOptionColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { editClass } from "#data/objects/classes.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { addOption, optionNameTaken } from "#model/objects/classEditing.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { LabelProperty } from "#model/objects/propertyKinds.ts"
+import { pickOption, toggleOption } from "#model/objects/propertyValues.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
+import {
+  CommandEmpty,
+  CommandGroup,
+  CommandInput,
+  CommandItem,
+  CommandList,
+  CommandResults,
+} from "#shared/controls/CommandList.tsx"
+import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
+
+/** Changes the ids of the chosen options as they are now. */
+export type SaveChoice = (change: (ids: readonly string[]) => readonly string[]) => void
+
+export interface LabelOptionsProps {
+  readonly object: ObjectRecord
+  readonly property: LabelProperty
+  readonly name: string
+  readonly selected: readonly string[]
+  readonly save: SaveChoice
+  readonly onDone: () => void
+}
+
+export const LabelOptions = ({
+  object,
+  property,
+  name,
+  selected,
+  save,
+  onDone,
+}: LabelOptionsProps) => {
+  const [query, setQuery] = useState("")
+  const field = useRef<HTMLInputElement>(null)
+  const wanted = query.trim()
+  const listed = property.options.filter(option => plainKey(option.name).includes(plainKey(wanted)))
+  const canCreate = wanted !== "" && !optionNameTaken(property, wanted)
+
+  const settle = () => {
+    setQuery("")
+    if (property.multiple) field.current?.focus()
+    else onDone()
+  }
+  const create = async () => {
+    settle()
+    const option = { id: crypto.randomUUID(), name: wanted, color: nextOptionColor(property) }
+    const isAdded = await editClass(object.objectClassId, now =>
+      addOption(now, property.id, option),
+    )
+    if (isAdded) save(ids => pickOption(ids, property, option.id))
+  }
+
+  return (
+    <CommandList label={name} shouldFilter={false}>
+      <CommandInput
+        ref={field}
+        autoFocus
+        value={query}
+        onValueChange={setQuery}
+        placeholder={translate("objectTypes.searchOption")}
+      />
+      <CommandResults>
+        {!listed.length && !canCreate && (
+          <CommandEmpty>{translate("objectTypes.noMatchingOption")}</CommandEmpty>
+        )}
+        <CommandGroup>
+          {listed.map(option => (
+            <CommandItem
+              key={option.id}
+              value={option.id}
+              onSelect={() => {
+                save(ids => toggleOption(ids, property, option.id))
+                settle()
+              }}
+              note={selected.includes(option.id) && <Check aria-hidden />}
+            >
+              <LabelChip option={option} />
+            </CommandItem>
+          ))}
+        </CommandGroup>
+        {canCreate && (
+          <CommandItem value="create" data-create="" onSelect={() => void create()}>
+            <Plus aria-hidden />
+            {translate("objectTypes.createOption", { name: wanted })}
+          </CommandItem>
+        )}
+        {!wanted && selected.length > 0 && (
+          <CommandItem
+            value="clear"
+            onSelect={() => {
+              save(() => [])
+              settle()
+            }}
+            className="text-muted-foreground"
+          >
+            {translate("propertyList.clear")}
+          </CommandItem>
+        )}
+      </CommandResults>
+    </CommandList>
+  )
+}
