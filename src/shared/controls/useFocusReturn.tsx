@@ -85,7 +85,9 @@ export const useWayBack = () => {
     /** Once the field is gone. */
     goBack: (): void => {
       tellHand({ type: "popupGone", before: before.current })
-      if (document.activeElement === document.body) wayBack(before.current)?.()
+      if (document.activeElement !== document.body || !before.current) return
+      // A name that is edited where it stands is drawn anew by then, and its focus would open the field again.
+      wayBack({ ...before.current, findNext: () => [] })?.()
     },
   }
 }
