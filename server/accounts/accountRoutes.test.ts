@@ -44,6 +44,18 @@ test("whoever isn't signed in neither learns when others write nor moves the ser
   expect(firstVersion()).toBe(before)
 })
 
+test("whatever a device says that it knows, the server goes on counting", async () => {
+  const { cookie } = await createAccount(server, "Eve")
+  const { firstVersion } = server.store!
+  for (const known of ["Infinity", "-Infinity", "NaN", "1e999", "0x7fffffffffffff", "-1.-", "..", "1.".repeat(4000)]) {
+    const before = firstVersion()
+    const path = `/api/auth/powersync/token?lastOp=${known}`
+    expect((await fetch(server.url + path, { headers: { cookie } })).status, known).toBe(200)
+    expect(firstVersion(), known).toBe(before)
+  }
+  await createAccount(server, "Fay")
+})
+
 test("who owns a device's notes is asked of the server in one way only", async () => {
   const { id, cookie } = await createAccount(server, "Bob")
   const ask = async (body: string, headers: Readonly<Record<string, string>> = { cookie }) => {

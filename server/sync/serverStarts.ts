@@ -50,13 +50,19 @@ const lastInCommon = (
   return Math.min(...next.map(start => start?.after ?? Number.POSITIVE_INFINITY))
 }
 
+/** The last operation that a device names; 0 for what no server can have told it. */
+const lastOpOf = (known: string): number => {
+  const op = Number.parseInt(known, 10)
+  return Number.isSafeInteger(op) ? op : 0
+}
+
 /**
  * Answers the last operation that both know; null when the device is ahead in nothing. `known` is the last
  * operation of the device, and behind a dot what it was told of the starts.
  */
 export const findLoss = (store: Store, known: string): number | null => {
-  const [op, ...starts] = known.split(".")
-  const lastOfDevice = Number(op) || 0
+  const [, ...starts] = known.split(".")
+  const lastOfDevice = lastOpOf(known)
   if (lastOfDevice === 0) return null
   const last = lastInCommon(store, lastOfDevice, starts.map(readStart))
   return lastOfDevice <= last ? null : last
@@ -65,6 +71,6 @@ export const findLoss = (store: Store, known: string): number | null => {
 /** For a device that goes on here, which mustn't meet a number again that it knows from before the loss. */
 export const restoredFrom = (store: Store, known: string): number | null => {
   const last = findLoss(store, known)
-  if (last !== null) store.passOver(Number.parseInt(known, 10))
+  if (last !== null) store.passOver(lastOpOf(known))
   return last
 }
