@@ -2,7 +2,7 @@
  * What a server that was restored from a backup gets back first: the rows as a device had received them,
  * and what it had deleted.
  */
-import { sameColumn, sameStored, textColumns } from "#exchange/mergeRow.ts"
+import { mergeRow, sameColumn, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
 import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
@@ -47,8 +47,13 @@ const baseOf = ({ store, rows, clientId }: Upload, op: RowOp, row: Row): Values 
 /** The state that a device had received, as a change of the row that is here. */
 const asChange = (upload: Upload, op: RowOp, row: Row): RowOp => {
   const { writable = [] }: SyncedTableSpec = syncedTables[op.table]
+  if (op.table !== "objects" && op.table !== "blocks") {
+    // These have no history. What others have changed since is later than all that was lost.
+    const isLater = isRowEditedElsewhere(upload.store, upload.clientId, row.id, op.baseVersion)
+    const next = isLater ? mergeRow<Row>({}, op.values, row).row : op.values
+    return { ...op, before: pickColumns(row, writable), values: pickColumns(next, writable) }
+  }
   const before = pickColumns(baseOf(upload, op, row), writable)
-  if (op.table !== "objects" && op.table !== "blocks") return { ...op, before }
   const isChanged = ([column, value]: readonly [string, SqlValue]) =>
     !(column in before && sameColumn(column, value, before[column]))
   const values = Object.fromEntries(Object.entries(op.values).filter(isChanged))
