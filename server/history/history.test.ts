@@ -106,6 +106,11 @@ test.each<[string, (device: SimulatedDevice) => void, string[] | null]>([
   ["the text of a line", device => device.type("long", "x"), ["one", "ten words"]],
   // The history keeps one state for all of these.
   ["a word within a line", device => device.type("ten", "ten"), null],
+  [
+    "words at both ends of a line",
+    device => device.type("long", "one whole paragraph that took a while to read"),
+    null,
+  ],
   ["an empty line", device => device.remove("blocks", "empty"), null],
   [
     "the end of a line that is joined to the one above",
@@ -227,6 +232,14 @@ test("history that is too old goes, and the state that it led to stays", () => {
   pruneHistory(server.store, new Date(Date.now() + (historyRetentionDays + 1) * day))
   expect(points("other")).toEqual([])
   expect(points()).toHaveLength(1)
+})
+
+test("a point that a slow clock has dated too early takes no history along", () => {
+  b.type("two", "zwei").sync()
+  const [last] = points()
+  server.store.db.prepare("UPDATE history_points SET ended_at = '2001' WHERE id = ?").run(last!.id)
+  pruneHistory(server.store, new Date())
+  expect(points()).toHaveLength(2)
 })
 
 test("a history of the first kind is taken over with who wrote what", () => {

@@ -43,8 +43,13 @@ const statements = perStore(({ db }) => ({
   blockIds: db
     .prepare<[string], string>("SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NULL")
     .pluck(),
-  agedPoints: db.prepare<[string], { id: number; object_id: string }>(
-    `SELECT id, object_id FROM history_points WHERE is_start = 0 AND ended_at < ?
+  // One that a slow clock has dated too early would take along all that came before it.
+  agedPoints: db.prepare<{ oldest: string }, { id: number; object_id: string }>(
+    `SELECT id, object_id FROM history_points AS point WHERE is_start = 0 AND ended_at < @oldest
+       AND NOT EXISTS (
+         SELECT 1 FROM history_points
+         WHERE object_id = point.object_id AND id < point.id AND ended_at >= @oldest
+       )
      ORDER BY ended_at, id LIMIT 200`,
   ),
   dropRows: db.prepare<[string, number]>(
@@ -204,7 +209,7 @@ export const takeConflict = (store: Store, account: Account, conflict: Conflict)
 export const pruneHistory = (store: Store, at: Date): void => {
   const oldest = new Date(at.getTime() - historyRetentionDays * dayMs).toISOString()
   const sql = statements(store)
-  const points = sql.agedPoints.all(oldest)
+  const points = sql.agedPoints.all({ oldest })
   if (points.length === 0) return
   store.transaction(() => {
     for (const { id, object_id: objectId } of points) {

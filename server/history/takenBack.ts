@@ -25,14 +25,33 @@ const wordsOf = ({ content }: PastRow): string =>
 const textOf = (row: PastRow): string =>
   (isMediaKind(row.kind as string | null) ? String(row.props ?? "") : "") + wordsOf(row)
 
-/** What `text` has between the beginning and the end that both have. */
-const missingFrom = (text: string, next: string): string => {
+/** In characters. So many in a row hardly ever stand in a line twice. */
+const pieceLength = 6
+
+/** In characters. Of more than that nobody compares the pieces while others wait for an answer. */
+const longText = 20_000
+
+/** What `text` has that `next` lacks. One may change a line in several places at once. */
+const lostPieces = (text: string, next: string): readonly string[] => {
   const shorter = Math.min(text.length, next.length)
   let start = 0
   while (start < shorter && text[start] === next[start]) start++
   let end = 0
   while (end < shorter - start && text.at(-1 - end) === next.at(-1 - end)) end++
-  return text.slice(start, text.length - end)
+  const old = text.slice(start, text.length - end)
+  const now = next.slice(start, next.length - end)
+  if (Math.max(old.length, now.length) > longText) return old.length > now.length ? [old] : []
+
+  const there = new Set<string>()
+  for (let at = 0; at < now.length; at++) there.add(now.slice(at, at + pieceLength))
+  const lost: string[] = []
+  let from = 0
+  for (let at = 0; at <= old.length; at++) {
+    if (at < old.length && !there.has(old.slice(at, at + pieceLength))) continue
+    if (at > from) lost.push(old.slice(from, at))
+    from = at + pieceLength
+  }
+  return lost
 }
 
 const isThere = (row: Row): boolean => (row.deleted_at ?? null) === null
@@ -41,8 +60,9 @@ const takenText = ({ before, after }: BlockChange): string => {
   if (!before || !isThere(before)) return ""
   if (!isThere(after)) return textOf(before)
   if (before.content === after.content) return ""
-  const missing = missingFrom(wordsOf(before), wordsOf(after))
-  return missing.length < shortText ? "" : missing
+  const lost = lostPieces(wordsOf(before), wordsOf(after))
+  const length = lost.reduce((sum, piece) => sum + piece.length, 0)
+  return length < shortText ? "" : lost.reduce((a, b) => (b.length > a.length ? b : a))
 }
 
 /** The objects whose last point has brought text that the changes take away. */
