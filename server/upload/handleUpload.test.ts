@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
+import { receivedTx } from "#exchange/returnedRows.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { tableText } from "#model/kinds/table.ts"
@@ -107,6 +108,14 @@ const cases: readonly Case[] = [
     outcomes: [applied, { status: "conflict" }],
     rows: { "blocks/two": { kind: "file", content: textContent("zwei") } },
     aside: { note: { kind: "todo", props: null } },
+  },
+  {
+    name: "a divider, and a text in its place, which nobody would see there",
+    first: () => a.type("two", "").update("blocks", "two", { kind: "divider" }),
+    second: () => b.type("two", "zwei").commit().type("two", "zwei drei"),
+    outcomes: [{ status: "conflict" }, { status: "conflict" }],
+    rows: { "blocks/two": { kind: "divider", content: "[]" } },
+    aside: { note: { kind: "text", content: textContent("zwei drei") } },
   },
   {
     name: "the width of a table's column, and a cell of the table",
@@ -464,6 +473,21 @@ test("a line that an upload has emptied itself is none that others have begun, o
   a.type("one", "uno").sync()
   b.type("one", "").type("one", "eins").commit({ yieldsLines: true })
   expect(b.upload().map(({ status }) => status)).toEqual(["conflict", "conflict"])
+})
+
+test("a type that others have changed on a restored server stays, with what else had been lost of it", () => {
+  const { store, account } = server
+  a.insert("object_classes", "c", { class_id: "K", definition: '{"name":"K"}' }).sync()
+  const lost = Number(read("object_classes", "c")!.version) + 1
+  store.nextVersion(server.spaceId)
+  b.download()
+  b.update("object_classes", "c", { definition: '{"name":"Kind"}' }).sync()
+  const definition = '{"name":"Old","icon":"x"}'
+  const data = { space_id: server.spaceId, class_id: "K", definition, base_version: lost }
+  const ops = [{ op: "PUT", table: "object_classes", id: "c", data }]
+  handleUpload(store, account, { operationId: `c:${receivedTx}`, ops })
+  const stored = JSON.parse(String(read("object_classes", "c")!.definition))
+  expect(stored).toEqual({ name: "Kind", icon: "x" })
 })
 
 test("what a device writes on after returning older text to a restored server counts anew", () => {

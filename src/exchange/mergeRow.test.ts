@@ -81,6 +81,13 @@ test.each([
   ],
   ["a cell that is emptied and changed", "a 1", "a .", "a 2", "a 2"],
   ["a row that comes again", "a 1", "x 3 | b 2 | a 1", "b 2 | a 5", "x 3 | b 2 | a 5"],
+  [
+    "a row that comes again, when the other has added a column",
+    "a 1 | c 3",
+    "a x 1 | b . 2 | c y 3",
+    "a 1 | b 2 | c 3",
+    "a x 1 | b . 2 | c y 3",
+  ],
 ])("two devices change one table: %s", (_, then, now, next, merged) => {
   const result = mergeTables(table(then), table(now), table(next))!
   expect([shown(result.props), result.isClash]).toEqual([merged, false])

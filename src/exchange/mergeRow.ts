@@ -1,9 +1,10 @@
 /**
  * Two edits of a row, neither of which knew of the other, become one, on the device and on the server alike.
  */
-import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { hasCaption, isMediaKind, kindCaps } from "#model/blocks/blockKinds.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { mergeValue, sameValue } from "#shared/lib/sameValue.ts"
 import { mergeTables } from "./mergeTables.ts"
 
@@ -53,6 +54,10 @@ interface MergedProperties {
   readonly clashes: Properties
 }
 
+/** Names come from files and devices, and may be such as `constructor`. */
+const ownValue = (record: Properties, name: string): unknown =>
+  Object.hasOwn(record, name) ? record[name] : undefined
+
 /** Other properties are whole values: half of one date and half of another make no date. */
 export const mergeProperties = (
   then: Properties,
@@ -62,22 +67,23 @@ export const mergeProperties = (
   /** Whether a property of the object's type takes several values. */
   isMultiple: (key: string) => boolean = () => false,
 ): MergedProperties => {
-  const merged: Record<string, unknown> = { ...now }
-  const clashes: Record<string, unknown> = {}
+  const merged = new Map(Object.entries(now))
+  const clashes = new Map<string, unknown>()
   for (const key of new Set([...Object.keys(then), ...Object.keys(next)])) {
-    const [old, present, wanted] = [then[key], now[key], next[key]]
+    const [old, present, wanted] = [then, now, next].map(record => ownValue(record, key))
     if (sameValue(old, wanted) || sameValue(present, wanted)) continue
     if (!sameValue(present, old) && isEditedElsewhere(key)) {
-      if (setProperties.has(key) || isMultiple(key)) merged[key] = mergeValue(old, present, wanted)
-      else if (wanted !== undefined) clashes[key] = wanted
-    } else if (wanted === undefined) delete merged[key]
-    else merged[key] = wanted
+      if (setProperties.has(key) || isMultiple(key)) {
+        merged.set(key, mergeValue(old, present, wanted))
+      } else if (wanted !== undefined) clashes.set(key, wanted)
+    } else if (wanted === undefined) merged.delete(key)
+    else merged.set(key, wanted)
   }
-  return { merged, clashes }
+  return { merged: Object.fromEntries(merged), clashes: Object.fromEntries(clashes) }
 }
 
 const readJson = (text: unknown): unknown =>
-  typeof text === "string" ? JSON.parse(text) : undefined
+  typeof text === "string" ? parseJsonText(text) : undefined
 
 /** Of a JSON text; empty when that holds no record. */
 export const recordOf = (text: unknown): Properties => {
@@ -105,6 +111,12 @@ const placeColumns = [...homeColumns, "sort_key"]
 
 /** What a block says. */
 export const textColumns = ["kind", "content", "props"] as const
+
+/** Nobody would see a text that comes into a table or a divider. */
+const showsText = (kind: Value | undefined): boolean => {
+  const name = kind as string | null | undefined
+  return kindCaps(name).holds === "text" || hasCaption(name)
+}
 
 interface MergedRow<Row> {
   readonly row: Row
@@ -167,6 +179,19 @@ export const mergeRow = <Row extends object>(
     for (const column of textColumns) left.delete(column)
   }
 
+  const whole = { ...was, ...is }
+  /** One side has made something else of the line than a text, and the other has written in it. */
+  const isApart =
+    textColumns.some(column => left.has(column)) &&
+    !sameColumn("kind", whole.kind, there.kind) &&
+    (showsText(whole.kind)
+      ? !showsText(there.kind) && left.has("content") && textColumns.some(isContested)
+      : isContested("content"))
+  if (isApart) {
+    take(textColumns, whole, aside)
+    for (const column of textColumns) left.delete(column)
+  }
+
   for (const column of left) {
     const value = is[column]!
     if (column === "properties") {
@@ -189,7 +214,7 @@ export const mergeRow = <Row extends object>(
     }
   }
 
-  if ("kind" in aside) {
+  if ("kind" in aside && !isApart) {
     // A file is nothing without its props, and under another kind nobody would see them.
     const [isFile, isOverFile] = [is, there].map(({ kind }) => isMediaKind(kind as string | null))
     if (isFile) take(textColumns, is, aside)

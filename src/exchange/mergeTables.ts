@@ -1,5 +1,6 @@
 import { normalizeWidths, tableCellsOf, tableText } from "#model/kinds/table.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 
 /**
@@ -11,11 +12,19 @@ type Line = readonly string[]
 
 const blank = "[]"
 
+const textsOf = (line: Line): Line => line.filter(text => text !== blank)
+
+/** Where one side has added lines across, cells have other places, and only the texts tell. */
+const sameLine = (a: Line | undefined, b: Line | undefined): boolean =>
+  a && b && a.length !== b.length ? sameValue(textsOf(a), textsOf(b)) : sameValue(a, b)
+
 /** How much two lines have in common. A blank one is most like a blank one. */
 const likeness = (a: Line, b: Line): number => {
+  const known = a.length === b.length ? null : new Set(b)
+  const isCommon = (text: string, at: number) => (known ? known.has(text) : text === b[at])
   let common = 0
-  for (let at = 0; at < a.length; at++) if (a[at] !== blank && a[at] === b[at]) common++
-  return common * 2 + Number(sameValue(a, b))
+  for (let at = 0; at < a.length; at++) if (a[at] !== blank && isCommon(a[at]!, at)) common++
+  return common * 2 + Number(sameLine(a, b))
 }
 
 /** Beyond this many cells, lines are matched by their order alone. */
@@ -26,9 +35,9 @@ const matchLines = (old: readonly Line[], lines: readonly Line[]): readonly numb
   const places = lines.map(() => -1)
   const shorter = Math.min(old.length, lines.length)
   let start = 0
-  while (start < shorter && sameValue(old[start], lines[start])) places[start] = start++
+  while (start < shorter && sameLine(old[start], lines[start])) places[start] = start++
   let end = 0
-  while (end < shorter - start && sameValue(old.at(-1 - end), lines.at(-1 - end))) {
+  while (end < shorter - start && sameLine(old.at(-1 - end), lines.at(-1 - end))) {
     places[lines.length - ++end] = old.length - end
   }
   const [height, width] = [old.length - start - end, lines.length - start - end]
@@ -86,7 +95,7 @@ const mergeLines = (lines: Versions<readonly Line[]>): readonly Merged[] => {
     const twins = matchLines(lines.now.slice(startNow, endNow), added)
     for (const [index, line] of added.entries()) {
       const now = startNow + twins[index]!
-      if (now < startNow || !saysMore([], line) || !sameValue(lines.now[now], line)) continue
+      if (now < startNow || !saysMore([], line) || !sameLine(lines.now[now], line)) continue
       takeUntil("now", now)
       takeUntil("next", startNext + index)
       merged.push({ now: reached.now++, next: reached.next++ })
@@ -120,7 +129,7 @@ interface Table {
 const mostCells = 100_000
 
 const readTable = (text: unknown): Table | null => {
-  const props: unknown = typeof text === "string" ? JSON.parse(text) : null
+  const props = typeof text === "string" ? parseJsonText(text) : null
   const cells = isRecord(props) ? tableCellsOf({ kind: "table", props }) : null
   if (!isRecord(props) || !cells) return null
   const width = cells.reduce((widest, row) => Math.max(widest, row.length), 0)
