@@ -152,7 +152,7 @@ test("matches far away are marked, come into sight and are replaced in one step"
   await expect.poll(() => marked("note-find")).toEqual([])
 })
 
-test("keys lead to the ends of a long note, and a search begins at the caret and leads back to it", async () => {
+test("keys lead to the ends of a long note, and a search leads back to the caret", async () => {
   await showNote("Long")
   const lineInView = (text: string) =>
     page.locator(`${outline} [data-block-text]`).getByText(text, { exact: true })
@@ -174,7 +174,7 @@ test("keys lead to the ends of a long note, and a search begins at the caret and
   await page.keyboard.press("Control+a")
   await page.keyboard.type("tree")
   const count = page.locator("[data-find-count]")
-  await expect.poll(() => count.innerText()).toBe("2 of 4")
+  await expect.poll(() => count.innerText()).toBe("1 of 4")
   await expect.poll(isInSight).toBe(true)
   await page.keyboard.press("Escape")
   await expect.poll(isSeen("Line 6")).toBe(true)

@@ -58,7 +58,8 @@ test("code has colours, and drawings follow what is written and ask nobody outsi
 
   await box(1).locator("svg").getByText("Tree").first().waitFor()
   await box(1).locator("pre").click()
-  await page.keyboard.press("Control+End")
+  await page.keyboard.press("Control+a")
+  await page.keyboard.press("ArrowRight")
   await page.keyboard.type(" -->")
   await box(1).getByText("This can’t be drawn").waitFor()
   expect(await box(1).locator("[data-code-diagram] svg").count()).toBe(1)
