@@ -128,20 +128,38 @@ export const pressRandomly = async (
 ): Promise<string[]> => {
   const viewport = { width: 1280, height: 900 }
   const { device, ids } = await openWithNotes(app, `Presser ${Date.now()}`, notes, { viewport })
-  const page = await openReady(device)
+  /** Code comes late now and then, as on a slow line. */
+  const openTab = async () => {
+    const tab = await openReady(device)
+    await tab.route("**/assets/*.js", async route => {
+      await new Promise(resolve => setTimeout(resolve, random.pick([0, 0, 0, 300])))
+      await route.continue().catch(() => {})
+    })
+    return tab
+  }
+  let page = await openTab()
+  let other = await openTab()
   const day = new Date(Date.now() + 86_400_000 * 40).toISOString().slice(0, 10)
   const places = ["/journal", `/journal/${day}`, ...Object.values(ids).map(id => `/o/${id}`)]
   const open = (place: string) =>
     page.evaluate(hash => {
       location.hash = hash
     }, place)
+  /** Some close a tab right behind the last letter; the other one has the words then. */
+  const closeTab = async (place: string, words: string): Promise<string | null> => {
+    await page.close()
+    page = other
+    await page.bringToFront()
+    await open(place)
+    let times = 0
+    for (let tries = 0; tries < 300 && times !== 1; tries++) {
+      await page.waitForTimeout(100)
+      times = await timesWritten(page, words)
+    }
+    return times === 1 ? null : `"${words}" stands ${times} times after its tab was closed`
+  }
   const faults: string[] = []
   let pressed = 0
-  /** Code comes late now and then, as on a slow line. */
-  await page.route("**/assets/*.js", async route => {
-    await new Promise(resolve => setTimeout(resolve, random.pick([0, 0, 0, 300])))
-    await route.continue().catch(() => {})
-  })
   /** How one comes to a page, and how long one looks at it. Some press before the text is there. */
   const arrivals = {
     "a link": () => page.waitForTimeout(random.pick([80, 400])),
@@ -158,6 +176,10 @@ export const pressRandomly = async (
     },
   }
   while (pressed < presses) {
+    if (random.below(3) === 0) {
+      ;[page, other] = [other, page]
+      await page.bringToFront()
+    }
     const place = random.pick(places)
     const way = random.pick(["a link", "a link", "a reload", "another page"] as const)
     const press = place.endsWith(ids.Long!) ? random.pick([pressFree, selectLines]) : pressFree
@@ -177,9 +199,14 @@ export const pressRandomly = async (
       random.pick([0, 0, random.next(), 1]),
     )
     const words = `${random.pick(sentences)} ${pressed}`
-    const fault = await pressAndWrite(page, random, words, press, before)
+    let fault = await pressAndWrite(page, random, words, press, before)
     if (fault === undefined) continue
     pressed++
+    if (fault === null && random.below(10) === 0) {
+      fault = await closeTab(place, words)
+      other = await openTab()
+      await page.bringToFront()
+    }
     if (fault === null) continue
     const title = Object.keys(ids).find(name => place.endsWith(ids[name]!)) ?? place
     faults.push(`${pressed} ${title} by ${way}: ${fault}`)
