@@ -24,16 +24,14 @@ import {
 } from "#outline/selection/wordsOverLines.ts"
 import { returnFocusOfDisabled } from "#shared/controls/disabledButtons.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
-import { editableKinds, isInside } from "#shared/lib/overlays.ts"
+import { isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
+import { isInside } from "#shared/lib/overlays.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 
 const onPlace = ({ location: { pathname } }: RouterState, { location }: RouterState): void => {
   const hasText = isObjectPath(pathname) || pathname.startsWith("/journal")
   if (pathname !== location.pathname && !hasText) tellHand({ type: "screen" })
 }
-
-const isInText = (target: EventTarget | null): boolean => isInside(target, editableKinds)
 
 const modifiers: ReadonlySet<string> = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"])
 

@@ -6,7 +6,7 @@ import { hasTypedAhead, isCaretComing } from "#editor/surface/comingCaret.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { editableKinds, isInside } from "#shared/lib/overlays.ts"
+import { isInText } from "#shared/lib/keyOwner.ts"
 import { useTicking } from "#shared/lib/useTicking.ts"
 
 /** It also says that the line is broken, and could not be fetched then. */
@@ -31,8 +31,7 @@ export const FirstSyncOverlay = () => {
     (!hasTypedAhead() || firstSyncProgress(state, isBrowserOnline(), now).kind === "offline")
   // It would take the keys of whoever is writing or moving blocks, whose changes can wait to be saved.
   const isAtWork =
-    (isInside(document.activeElement, editableKinds) && !isExpecting) ||
-    outlineStore.getState().selection !== null
+    (isInText(document.activeElement) && !isExpecting) || outlineStore.getState().selection !== null
   return phase === "none" || !state.reason || (isAtWork && !isFading) ? null : (
     <FirstSyncScreen state={state} fading={isFading} />
   )

@@ -13,7 +13,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { type MenuPoint, menuPlaceBeside, PointMenu, useMenuMark } from "#shared/controls/Menu.tsx"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
+import { isForPage, isPopupOpen } from "#shared/lib/keyOwner.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import type { RowPicks } from "../layouts/rowPicks.tsx"
 import { needsBatchConfirm, useRowSelection } from "../lists/rowSelection.ts"
@@ -91,9 +91,7 @@ const useSelectionKeys = (
       const isNowhere = !target || target === document.body || target === document.documentElement
       const isOurs = isNowhere ? isHere : container.current?.contains(target)
       if (event.defaultPrevented || !isOurs) return
-      if (isInside(target, ["input", "textarea", "select", "editable", "dialog", "menu"])) return
-      if (isOverlayOpen(["dialog", "alertdialog", "menu", "listbox", "suggest"])) return
-      if (!latest.current(event)) return
+      if (!isForPage(target) || isPopupOpen() || !latest.current(event)) return
       event.preventDefault()
       event.stopPropagation()
     })

@@ -1,6 +1,6 @@
 /** What pointer, wheel and keys do to the deep graph, as long as nobody flies through it. */
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isInside } from "#shared/lib/overlays.ts"
+import { isInText } from "#shared/lib/keyOwner.ts"
 import {
   GraphTaps,
   isFar,
@@ -156,8 +156,7 @@ export class PointerInput3D {
   private onSpace({ code, target }: KeyboardEvent, isDown: boolean): void {
     const { scene } = this
     if (code !== "Space" || isDown === this.isShifting) return
-    if (isDown && (scene.isRoaming || isInside(target, ["input", "textarea", "anyEditable"])))
-      return
+    if (isDown && (scene.isRoaming || isInText(target))) return
     this.isShifting = isDown
     scene.camera.isShifting = isDown
     scene.changed()

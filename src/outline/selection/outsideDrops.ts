@@ -3,7 +3,8 @@ import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
-import { editableKinds, isInside } from "#shared/lib/overlays.ts"
+import { isInText } from "#shared/lib/keyOwner.ts"
+import { isInside } from "#shared/lib/overlays.ts"
 import "./fileDrop.css"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { selectedBlocks } from "./selectedBlocks.ts"
@@ -83,7 +84,7 @@ export const installFileDrop = (): (() => void) => {
 let isOwnDrag = false
 
 const isLeft = ({ defaultPrevented, target }: DragEvent): boolean =>
-  !defaultPrevented && !isOwnDrag && !isInside(target, editableKinds)
+  !defaultPrevented && !isOwnDrag && !isInText(target)
 
 const onOutsideOver = (event: DragEvent): void => {
   if (!isLeft(event)) return

@@ -10,8 +10,11 @@ type KeyOwner =
   | "map"
   | "page"
 
+/** Typed keys are text there. */
+export const isInText = (target: EventTarget | null): boolean => isInside(target, editableKinds)
+
 export const keyOwner = (target: EventTarget | null): KeyOwner => {
-  if (isInside(target, editableKinds)) return "text"
+  if (isInText(target)) return "text"
   const popups = ["dialog", "alertdialog", "menu", "listbox", "formatToolbar", "inert"] as const
   if (isInside(target, popups)) return "popup"
   return isInside(target, ["noteVisualization"]) ? "map" : "page"

@@ -27,7 +27,6 @@ const overlaySelectors = {
   textarea: "textarea",
   select: "select",
   editable: '[contenteditable="true"]',
-  anyEditable: "[contenteditable]",
 } as const
 
 export type OverlayName = keyof typeof overlaySelectors

@@ -23,7 +23,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isInside } from "#shared/lib/overlays.ts"
+import { isPopupOpen } from "#shared/lib/keyOwner.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import {
@@ -76,8 +76,7 @@ const destinations: readonly Destination[] = [
 ]
 
 const toggleOnKey = (event: KeyboardEvent): void => {
-  if (event.defaultPrevented || !matchesShortcut("sidebar", event)) return
-  if (isInside(event.target, ["dialog", "alertdialog", "menu"])) return
+  if (event.defaultPrevented || !matchesShortcut("sidebar", event) || isPopupOpen()) return
   event.preventDefault()
   toggleSidebar()
 }

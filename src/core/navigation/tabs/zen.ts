@@ -3,7 +3,8 @@ import { useEffect } from "react"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
+import { isInText } from "#shared/lib/keyOwner.ts"
+import { isOverlayOpen } from "#shared/lib/overlays.ts"
 import type { RouterState } from "../routes/createRouter.ts"
 import { getRouter } from "../routes/router.ts"
 import { closePanelOnPhoneWeb, type PanelState, panelStore } from "./panel.ts"
@@ -77,7 +78,7 @@ const followFullscreen = () => {
 
 const leaveOnEscape = (event: KeyboardEvent) => {
   if (event.key !== "Escape" || event.defaultPrevented || !zenStore.getState().on) return
-  if (isInside(event.target, ["input", "textarea", "select"])) return
+  if (isInText(event.target)) return
   event.preventDefault()
   leaveZen()
 }
