@@ -38,6 +38,31 @@ const writeAndMakeTask = async (name: string) => {
   return { device, page, task }
 }
 
+test("what one types while a line becomes a task shows behind its text", async () => {
+  const notes = [{ title: "Plan", lines: ["Buy milk"] }]
+  const { device, ids } = await openWithNotes(app, "Slow tasker", notes)
+  const page = await openNote(device, ids.Plan)
+  await line(page, "Buy milk").click()
+  await page.keyboard.press("End")
+  await page.keyboard.press("Control+k")
+  await page.keyboard.type("convert")
+  const choice = page.getByText("Turn into a task")
+  await choice.waitFor()
+  const devtools = await device.newCDPSession(page)
+  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 6 })
+  const shown = page.waitForFunction(() => {
+    const field = document.activeElement
+    return field?.matches("body > textarea") && getComputedStyle(field).opacity === "1"
+  })
+  await choice.click()
+  await page.keyboard.type(" for tea")
+  await shown
+  const title = page.locator("[data-task-block] input")
+  await title.waitFor()
+  await expect.poll(() => title.inputValue(), { timeout: 20_000 }).toBe("Buy milk for tea")
+  await device.close()
+})
+
 test("a line gets its text back from a task that was changed since, and the next undo goes on", async () => {
   const { device, page, task } = await writeAndMakeTask("Tasker")
   const errors = collectErrors(page)

@@ -8,6 +8,7 @@ import { captureCaret } from "#model/store/outlineHooks.ts"
 import { resolvePane, resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
+import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { expectCaret, expectLine, hasTypedAhead, takeTyped } from "./comingCaret.ts"
 import { activeEditor } from "./sharedEditor.ts"
@@ -41,7 +42,11 @@ export const keepCaretWhileBusy = (writeInSelected: () => void): (() => void) =>
     const shown = caret?.editing && resolvePane(state, caret.editing.pane)
     if (!shown) return
     const label = translate("blockMenu.text")
-    const coming = expectCaret(document.body, existingNote(shown.objectId, shown.part), { label })
+    const { id, pane, cell } = caret.editing
+    const line = `${attributeSelector("pane", pane)} ${attributeSelector("blockId", id)}`
+    const behind = cell ? null : document.querySelector(`${line} ${attributeSelector("blockText")}`)
+    const note = existingNote(shown.objectId, shown.part)
+    const coming = expectCaret(document.body, note, { label, behind })
     whenFree(() => {
       // In a window that isn't used the text keeps its caret, though not the keys.
       if (outlineStore.getState().editing === state.editing) setEditing(null)

@@ -29,9 +29,10 @@ import { notesRead, outlineStore, setEditing } from "#model/store/outlineStore.t
 import { startPage } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
-import { afterWord, makeHiddenField } from "#shared/lib/hiddenField.ts"
+import { afterWord, makeHiddenField, showBehind } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { editableKinds, isInside, onOutsidePress } from "#shared/lib/overlays.ts"
+import { isInText } from "#shared/lib/keyOwner.ts"
+import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { isOnItsWay, writeAtEnd } from "./endOfText.ts"
@@ -260,13 +261,15 @@ interface Expectation {
   readonly label?: string | null
   readonly to?: Destination
   readonly page?: string | null
+  /** The text that the letters go on with, for when they wait so long that one looks for them. */
+  readonly behind?: Element | null
 }
 
 /** To be called in the event itself; `beside` is what was pressed. */
 export const expectCaret = (
   beside: Element,
   note: AwaitedNote,
-  { label = beside.textContent, to, page = null }: Expectation = {},
+  { label = beside.textContent, to, page = null, behind }: Expectation = {},
 ): ComingCaret => {
   leaveComingCaret()
   // The line that was left may be drawn anew, and would take the letters.
@@ -278,7 +281,7 @@ export const expectCaret = (
     },
     isLast: () => {
       const { activeElement } = document
-      return last === caret && (activeElement === field || !isInside(activeElement, editableKinds))
+      return last === caret && (activeElement === field || !isInText(activeElement))
     },
     goTo: destination => {
       expected.to = destination
@@ -293,6 +296,7 @@ export const expectCaret = (
   field.ariaLabel = label
   listen(expected)
   if (!field.isConnected) document.body.append(field)
+  if (behind) showBehind(field, behind)
   field.focus({ preventScroll: true })
   void learnId(expected)
   return caret

@@ -11,6 +11,37 @@ export const makeHiddenField = (): HTMLTextAreaElement => {
   return field
 }
 
+/** For letters that wait a while: they show behind the text that they go on with. */
+export const showBehind = (field: HTMLTextAreaElement, text: Element): void => {
+  let inner = text
+  while (inner.lastElementChild) inner = inner.lastElementChild
+  const { fontFamily, fontSize, fontWeight, letterSpacing } = getComputedStyle(inner)
+  const range = document.createRange()
+  range.selectNodeContents(text)
+  const line = text.getBoundingClientRect()
+  // An empty line has only a box.
+  const end = (text.textContent && [...range.getClientRects()].at(-1)) || null
+  const left = end?.right ?? line.left
+  Object.assign(field.style, {
+    left: `${left}px`,
+    top: `${end?.top ?? line.top}px`,
+    maxWidth: `${line.right - left}px`,
+    lineHeight: `${(end ?? line).height}px`,
+    fontFamily,
+    fontSize,
+    fontWeight,
+    letterSpacing,
+    fieldSizing: "content",
+    whiteSpace: "pre",
+    padding: 0,
+    resize: "none",
+    overflow: "hidden",
+    outline: "none",
+    background: "var(--background)",
+    opacity: 1,
+  })
+}
+
 /** At once, unless an input method is in the middle of a word, which must not be torn apart. */
 export const afterWord = (field: HTMLTextAreaElement, run: () => void): void => {
   if (!field.hasAttribute(composing)) {
