@@ -1,7 +1,7 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { expectCaret } from "#editor/surface/comingCaret.ts"
-import { existingNote } from "#editor/surface/typedText.ts"
+import { type AwaitedNote, existingNote } from "#editor/surface/typedText.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { isVisible, nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -9,14 +9,20 @@ import { caretOfHand } from "#model/store/hand.ts"
 import type { Restored } from "#model/store/outlineHooks.ts"
 import {
   type CaretSnapshot,
+  type EditingState,
   notePane,
   partOfBlock,
-  partPaneKey,
+  type ResolvedPane,
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { drawRow } from "../pane/drawnRows.ts"
-import { isSelectionInSight, scrollToRow } from "../selection/rowElements.ts"
+import {
+  isPaneDrawn,
+  isSelectionInSight,
+  rowElement,
+  scrollToRow,
+} from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
 
 /** The block, or what stands for it: the folded one that hides it, or the one zoomed into. */
@@ -47,12 +53,21 @@ const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void =>
   requestAnimationFrame(() => showRow(pane, head))
 }
 
+/** What is in a tab shows only in the pane that the tab brings when it is drawn. */
+const isInTab = (pane: ResolvedPane, id: string): boolean => {
+  const { tree, scope } = pane
+  const parentId = tree.blocks.get(id)?.parentId
+  if (!parentId || id === scope || parentId === scope) return false
+  return tree.blocks.get(parentId)?.kind === "tab" || isInTab(pane, parentId)
+}
+
 /** A part and an open tab have a pane of their own. */
-const paneWithLine = (outer: string, id: string): string | undefined => {
+const paneWithLine = (outer: string, zoomed: string | null, id: string): string | undefined => {
   const state = outlineStore.getState()
+  if ((state.panes.get(outer)?.scope ?? null) !== zoomed) return undefined
   return [...state.panes.keys()].find(pane => {
     const shown = notePane(pane) === outer && resolvePane(state, pane)
-    return shown && isVisible(shown.tree, shown.scope, id)
+    return shown && !isInTab(shown, id) && isVisible(shown.tree, shown.scope, id)
   })
 }
 
@@ -70,16 +85,29 @@ const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapsho
     openPartDrawer(outer, objectId, part)
   }
   flushSync(() => zoomPane(pane, blockId))
-  const { panes: now } = outlineStore.getState()
-  const written = paneWithLine(outer, id) ?? (blockId ? outer : partPaneKey(outer, part))
-  const isThere = (now.get(outer)?.scope ?? null) === blockId && now.has(written)
-  if (isThere) showCaret(written, caret)
-  else if (caret.editing) {
-    // While all notes are being read the address waits for them.
-    const to = { pane: written, line: caret.editing, caret: caret.editing.caret }
-    const label = translate("blockMenu.text")
-    expectCaret(document.body, existingNote(objectId, part), { label, to })
+  const written = paneWithLine(outer, blockId, id)
+  const isShown = written && isPaneDrawn(written)
+  if (isShown) flushSync(() => drawRow(written, blockInSight(written, id)))
+  if (isShown && rowElement(written, blockInSight(written, id))) showCaret(written, caret)
+  else if (caret.editing)
+    waitForLine(existingNote(objectId, part), caret.editing, () => paneWithLine(outer, blockId, id))
+}
+
+/** While all notes are being read the address waits for them, and an open tab brings its lines a moment later. */
+const waitForLine = (
+  note: AwaitedNote,
+  line: EditingState,
+  findPane: () => string | undefined,
+): void => {
+  setEditing(null)
+  const coming = expectCaret(document.body, note, { label: translate("blockMenu.text") })
+  const goThere = () => {
+    const pane = findPane()
+    if (pane) coming.goTo({ pane, line, caret: line.caret })
+    if (pane || !coming.isLast()) stop()
   }
+  const stop = outlineStore.subscribe(() => queueMicrotask(goThere))
+  goThere()
 }
 
 /** Whoever zooms while writing on that side goes on writing, and a selection stays. */
