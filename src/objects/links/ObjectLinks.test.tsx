@@ -28,7 +28,10 @@ test("a note that can't be made from the picker is not left out without a word",
     ),
   )
   act(() => page.querySelector("button")!.click())
-  const field = document.querySelector("input")!
+  const findField = () => document.querySelector<HTMLInputElement>("[cmdk-input]")
+  // Its code loads when it is opened.
+  await act(() => waitUntil(() => findField() !== null, "the list"))
+  const field = findField()!
   act(() => {
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!.set!.call(field, "soon")
     field.dispatchEvent(new Event("input", { bubbles: true }))
