@@ -1,11 +1,6 @@
-import { createHash } from "node:crypto"
-import { afterEach, beforeEach, expect, test } from "vitest"
-import { specsFromTree } from "#model/blocks/blockSpecs.ts"
-import { contentPlainText } from "#model/content/contentText.ts"
+import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { addProperty, deleteClassProperty } from "#model/objects/classEditing.ts"
-import { json } from "../server/http/reply.ts"
-import { folderOf, type ImportFile, startImport } from "./importPackages.ts"
 import {
   createNote,
   line,
@@ -13,85 +8,29 @@ import {
   openOn,
   settle,
   shows,
-  stateOf,
   topBlocks,
   write,
 } from "./openNotes.ts"
-import { createAccount, openClient, type TestAccount, type TestClient } from "./testClient.ts"
+import {
+  backUpSharedNote,
+  carry,
+  change,
+  deleteForGood,
+  holds,
+  insertNote,
+  letGoOf,
+  linesOnServer,
+  mergeRows,
+  openBoth,
+  openDevice,
+  type SharedNote,
+  select,
+  server,
+  sharePlan,
+  uploads,
+} from "./restoredDevices.ts"
+import { createAccount, type TestClient } from "./testClient.ts"
 import { startPage } from "./testDevices.ts"
-import { startTestServer, type TestServer } from "./testServer.ts"
-import { waitUntil } from "./waitUntil.ts"
-
-let server: TestServer
-const clients: TestClient[] = []
-
-const openDevice = async (account: TestAccount) => {
-  const client = await openClient(server, account)
-  clients.push(client)
-  client.data.startAssetUploads(client.data.readLocalAsset)
-  return client
-}
-
-const openBoth = async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const client of [laptop, phone]) await startPage(client)
-  return { laptop, phone }
-}
-
-/** A note that both devices show. */
-const sharePlan = async (laptop: TestClient, phone: TestClient, ...lines: string[]) => {
-  const note = await createNote(laptop, "Plan", ...lines.map(text => line(text)))
-  await openOn([laptop, phone], note)
-  await shows(phone, note, ...lines)
-  return note
-}
-
-let takesUploads = true
-
-beforeEach(async () => {
-  takesUploads = true
-  server = await startTestServer({
-    intercept: async ({ url }, next) =>
-      url === "/api/sync/upload" && !takesUploads ? json({}, 503) : next(),
-  })
-})
-afterEach(async () => {
-  await Promise.all(clients.splice(0).map(client => client.close()))
-  await server.close()
-})
-
-const insertNote = async ({ data }: TestClient, id: string) => {
-  const spaceId = data.currentSpaceId()
-  await data.syncDatabase.writeTransaction(async tx => {
-    await tx.execute(
-      `INSERT INTO objects (id, space_id, title, class_id, properties, version)
-      VALUES (?, ?, ?, 'RootNote', '{}', 0)`,
-      [id, spaceId, `Title of ${id}`],
-    )
-    await tx.execute(
-      `INSERT INTO blocks (id, space_id, object_id, sort_key, part, kind, content, version)
-      VALUES (?, ?, ?, 'a0', 'notes', 'text', '[{"type":"text","text":"first"}]', 0)`,
-      [`${id}-line`, spaceId, id],
-    )
-  })
-}
-
-const change = (client: TestClient, id: string, text: string) =>
-  client.data.syncDatabase.writeTransaction(async tx => {
-    await tx.execute("UPDATE objects SET title = ? WHERE id = ?", [text, id])
-    const content = JSON.stringify([{ type: "text", text }])
-    await tx.execute("UPDATE blocks SET content = ? WHERE id = ?", [content, `${id}-line`])
-  })
-
-const select = `SELECT o.id, o.title, b.content ->> '$[0].text' AS line
-  FROM objects o JOIN blocks b ON b.object_id = o.id WHERE o.id LIKE 'note%' ORDER BY o.id`
-
-/** A device that meets other rows than it knew pauses before it fetches them all again. */
-const holds = (client: TestClient, expected: object[]) =>
-  expect
-    .poll(() => client.data.syncDatabase.getAll(select), { timeout: 30_000, interval: 50 })
-    .toEqual(expected)
 
 test("devices give a server that was restored from a backup what it has lost", async () => {
   const account = await createAccount(server, "Ada")
@@ -131,24 +70,12 @@ test("devices give a server that was restored from a backup what it has lost", a
   expect(db.prepare("SELECT * FROM rejected_changes").all()).toEqual([])
 }, 60_000)
 
-/** Two devices have the note, and so has the backup. */
-const backUpSharedNote = async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  for (const { data } of [laptop, phone]) {
-    await data.syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
-  }
-  await insertNote(laptop, "note1")
-  await holds(phone, [{ id: "note1", title: "Title of note1", line: "first" }])
-  return { laptop, phone, restore: await server.backUp() }
-}
-
 test("of two texts for one line that a restored server has lost, both are kept", async () => {
   const { laptop, phone, restore } = await backUpSharedNote()
   laptop.goOffline()
   await change(phone, "note1", "by the phone")
   await expect.poll(phone.data.pendingChangeCount).toBe(0)
-  takesUploads = false
+  uploads.areTaken = false
   await change(laptop, "note1", "by the laptop")
   await laptop.goOnline()
   const received = () =>
@@ -156,7 +83,7 @@ test("of two texts for one line that a restored server has lost, both are kept",
   await expect.poll(received).not.toEqual([])
   phone.goOffline()
   await restore()
-  takesUploads = true
+  uploads.areTaken = true
   await laptop.goOnline()
   await expect.poll(laptop.data.pendingChangeCount, { timeout: 20_000 }).toBe(0)
   const { db } = server.store!
@@ -187,17 +114,6 @@ test("of two states of a line the later one stands, whichever device brings its 
   for (const client of [phone, laptop]) await holds(client, [final])
   expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
 }, 60_000)
-
-const mergeRows = ({ data }: TestClient, from: string, into: string) =>
-  data.syncDatabase.writeTransaction(async tx => {
-    await tx.execute("DELETE FROM objects WHERE id = ?", [from])
-    await tx.execute("UPDATE blocks SET object_id = ? WHERE object_id = ?", [into, from])
-    await tx.execute("INSERT INTO object_redirects (id, space_id, target_id) VALUES (?, ?, ?)", [
-      from,
-      data.currentSpaceId(),
-      into,
-    ])
-  })
 
 test("notes that were merged after the backup, one after the other, are merged again", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
@@ -250,15 +166,6 @@ test("a note that the backup lacks stays merged when a device brings it that has
   )
   expect(there.pluck().all()).toEqual(["note1"])
 }, 60_000)
-
-const linesOnServer = (note: string) =>
-  server
-    .store!.db.prepare<[string], string>(
-      `SELECT content ->> '$[0].text' FROM blocks WHERE object_id = ? AND deleted_at IS NULL
-      ORDER BY sort_key`,
-    )
-    .pluck()
-    .all(note)
 
 test("lines that were joined or deleted after the backup stay so, and so do notes", async () => {
   const { laptop, phone } = await openBoth()
@@ -386,33 +293,6 @@ test("what was taken out of notes, types and settings after the backup stays so"
   expect(stored()).toContain("Ann")
 }, 60_000)
 
-/** The texts of these notes leave the device. */
-const letGoOf = async ({ data }: TestClient, ...notes: readonly string[]) => {
-  await data.openNote(data.homeObjectId())
-  Object.assign(data.bodyLimits, { target: 0 })
-  data.evictBodies()
-  const sql = `SELECT 1 FROM blocks WHERE object_id IN (SELECT value FROM json_each(?))`
-  const rows = () => data.syncDatabase.getAll(sql, [JSON.stringify(notes)])
-  await waitUntil(async () => (await rows()).length === 0, "the text to leave")
-}
-
-/** Cuts the first line of a note, with all that is under it, and pastes it at the end of another one. */
-const carry = async (client: TestClient, from: string, to: string, isCopy = false) => {
-  const [id = ""] = topBlocks(client, from)
-  const blocks = specsFromTree(stateOf(client).trees.get(from)!, [id], !isCopy)
-  client.data.dispatch({ type: "delete", ids: [id] }, undefined, { objectId: from })
-  await settle(client)
-  const afterId = topBlocks(client, to).at(-1)!
-  client.data.dispatch({ type: "insertAfter", afterId, blocks }, undefined, { objectId: to })
-  await settle(client)
-}
-
-const deleteForGood = async (client: TestClient, note: string) => {
-  await client.data.trashObject(note)
-  await client.data.deleteForever([note])
-  await settle(client)
-}
-
 test.each<{
   way: string
   go: (client: TestClient, monday: string, tuesday: string, friday: string) => Promise<void>
@@ -522,12 +402,6 @@ test("a note stays in the trash when a line of it had been changed there", async
   })
 }, 60_000)
 
-interface SharedNote {
-  readonly laptop: TestClient
-  readonly note: string
-  readonly second: string
-}
-
 test.each<{
   what: string
   go: (shared: SharedNote) => unknown
@@ -605,381 +479,3 @@ test.each<{
   },
   60_000,
 )
-
-/** Whatever was sent has come back. */
-const hasAllBack = async (client: TestClient) => {
-  await settle(client)
-  const uploaded = () => client.data.syncDatabase.getAll("SELECT 1 FROM local_uploaded")
-  await expect.poll(uploaded, { timeout: 20_000 }).toEqual([])
-}
-
-test.each<{
-  what: string
-  /** What the laptop's user does after the first restore. */
-  go?: (shared: SharedNote) => unknown
-  /** Who comes first after the second one. */
-  first?: "laptop" | "phone"
-}>([
-  { what: "when the server is restored twice", first: "laptop" },
-  { what: "when it is the first to come after a second restore", first: "phone" },
-  {
-    what: "when their line was deleted between two restores",
-    go: async ({ laptop, note, second }) => {
-      laptop.data.dispatch({ type: "delete", ids: [second] }, undefined, { objectId: note })
-      await hasAllBack(laptop)
-    },
-    first: "phone",
-  },
-  {
-    what: "when their line was changed after the first restore, which the second one has yet to hear of",
-    go: async ({ laptop, note, second }) => {
-      laptop.goOffline()
-      write(laptop, note, second, "two or four")
-      await laptop.data.flushSaves()
-    },
-    first: "phone",
-  },
-  {
-    what: "when their note was deleted for good after the restore, and come back with all of it",
-    go: ({ laptop, note }) => deleteForGood(laptop, note),
-  },
-])(
-  "words that only a device has that was away are kept $what",
-  async ({ go, first }) => {
-    const { laptop, phone } = await openBoth()
-    const restore = await server.backUp()
-    const note = await sharePlan(laptop, phone, "one", "two")
-    await hasAllBack(laptop)
-    laptop.goOffline()
-    const [, second = ""] = topBlocks(phone, note)
-    write(phone, note, second, "two or three")
-    await hasAllBack(phone)
-    phone.goOffline()
-
-    await restore()
-    await laptop.goOnline()
-    await hasAllBack(laptop)
-    await go?.({ laptop, note, second })
-    if (first) {
-      laptop.goOffline()
-      await restore()
-    }
-    for (const client of first === "laptop" ? [laptop, phone] : [phone, laptop]) {
-      await client.goOnline()
-      await hasAllBack(client)
-    }
-    const texts = server.store!.db.prepare<[], string>(
-      `SELECT content FROM blocks JOIN objects ON objects.id = object_id
-      WHERE blocks.deleted_at IS NULL AND purged_at IS NULL
-      UNION SELECT changes FROM conflicts UNION SELECT before FROM history_rows`,
-    )
-    const all = texts.pluck().all().join()
-    expect(["one", "two or three"].filter(text => !all.includes(text))).toEqual([])
-  },
-  60_000,
-)
-
-/** What the earlier versions of a note say, the newest first. */
-const versionsOf = async ({ data }: TestClient, note: string): Promise<string[]> => {
-  const [, ...earlier] = await data.loadHistoryPoints(note)
-  const snapshots = await Promise.all(earlier.map(({ at }) => data.loadHistorySnapshot(note, at)))
-  return snapshots.map(({ blocks }) =>
-    blocks
-      .toSorted((a, b) => (a.sortKey < b.sortKey ? -1 : 1))
-      .map(({ content }) => contentPlainText(content))
-      .join(),
-  )
-}
-
-test("what devices had before a loss comes into the history of a note once, and changes no other version", async () => {
-  const account = await createAccount(server, "Ada")
-  const devices = [await openDevice(account), await openDevice(account), await openDevice(account)]
-  const [laptop, phone, tablet] = devices as [TestClient, TestClient, TestClient]
-  for (const client of devices) await startPage(client)
-  const note = await createNote(laptop, "Plan", line("one"), line("two"))
-  await openOn(devices, note)
-  await shows(phone, note, "one", "two")
-  const restore = await server.backUp()
-  const [one = "", two = ""] = topBlocks(laptop, note)
-  write(laptop, note, one, "one!")
-  write(laptop, note, two, "two or three")
-  for (const client of devices) await shows(client, note, "one!", "two or three")
-  for (const client of [phone, tablet]) client.goOffline()
-  write(laptop, note, two, "two or four")
-  await hasAllBack(laptop)
-
-  await restore()
-  await laptop.goOnline()
-  await hasAllBack(laptop)
-  write(laptop, note, one, "first")
-  await settle(laptop)
-  for (const client of [phone, tablet]) {
-    await client.goOnline()
-    await hasAllBack(client)
-  }
-  expect(await versionsOf(laptop, note)).toEqual([
-    "first,two or three",
-    "first,two or four",
-    "one!,two or four",
-    "one,two",
-  ])
-}, 60_000)
-
-test("a text that the server had lost stands beside what others have changed in its line since", async () => {
-  const { laptop, phone } = await openBoth()
-  const note = await sharePlan(laptop, phone, "one", "two")
-  await hasAllBack(laptop)
-  const restore = await server.backUp()
-  phone.goOffline()
-  const [, two = ""] = topBlocks(laptop, note)
-  write(laptop, note, two, "two or three")
-  await hasAllBack(laptop)
-  laptop.goOffline()
-
-  await restore()
-  await phone.goOnline()
-  await phone.data.syncDatabase.execute("UPDATE blocks SET kind = 'todo' WHERE id = ?", [two])
-  await hasAllBack(phone)
-  await laptop.goOnline()
-  await hasAllBack(laptop)
-  expect(linesOnServer(note)).toEqual(["one", "two or three"])
-  expect(server.store!.readRow("blocks", two)?.kind).toBe("todo")
-  expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
-}, 60_000)
-
-test("words that somebody writes offline into a line that the backup lacks, and others had deleted, are kept", async () => {
-  const { laptop, phone } = await openBoth()
-  const restore = await server.backUp()
-  const note = await sharePlan(laptop, phone, "one", "two")
-  await hasAllBack(laptop)
-  phone.goOffline()
-  const [, two = ""] = topBlocks(phone, note)
-  write(phone, note, two, "two or three")
-  await phone.data.flushSaves()
-  laptop.data.dispatch({ type: "delete", ids: [two] }, undefined, { objectId: note })
-  await hasAllBack(laptop)
-
-  await restore()
-  for (const client of [laptop, phone]) {
-    await client.goOnline()
-    await hasAllBack(client)
-  }
-  expect(linesOnServer(note)).toEqual(["one", "two or three"])
-}, 60_000)
-
-test("a line that was deleted and brought back after the backup isn't deleted again", async () => {
-  const { laptop, phone } = await openBoth()
-  const note = await sharePlan(laptop, phone, "one", "two")
-  const restore = await server.backUp()
-
-  phone.goOffline()
-  const [, two = ""] = topBlocks(phone, note)
-  write(phone, note, two, "two or three")
-  laptop.data.dispatch({ type: "delete", ids: [two] }, undefined, { objectId: note })
-  await settle(laptop)
-  await phone.goOnline()
-  await shows(laptop, note, "one", "two or three")
-  // The phone stays away, and the laptop no longer has the text.
-  phone.goOffline()
-  await letGoOf(laptop, note)
-  await restore()
-  await laptop.goOnline()
-  await settle(laptop)
-  expect(linesOnServer(note)).toEqual(["one", "two"])
-}, 60_000)
-
-test("a line stays in the backup when what it was joined to was changed elsewhere, too", async () => {
-  const { laptop, phone } = await openBoth()
-  const note = await sharePlan(laptop, phone, "one", "two")
-  const restore = await server.backUp()
-
-  const inNote = { objectId: note }
-  laptop.goOffline()
-  const [one = ""] = topBlocks(phone, note)
-  const text = [{ type: "text" as const, text: "only" }]
-  phone.data.dispatch({ type: "setContent", id: one, content: text }, undefined, inNote)
-  await settle(phone)
-  const [, two = ""] = topBlocks(laptop, note)
-  laptop.data.dispatch({ type: "mergeIntoPrevious", id: two }, undefined, inNote)
-  await laptop.goOnline()
-  await settle(laptop)
-  await restore()
-  for (const client of [phone, laptop]) await client.goOnline()
-  await settle(laptop)
-
-  const texts = server.store!.db.prepare<[], string>(
-    "SELECT content FROM blocks WHERE deleted_at IS NULL UNION SELECT changes FROM conflicts",
-  )
-  expect(texts.pluck().all().join()).toContain("two")
-}, 60_000)
-
-test("a file that was added after the backup comes back, also from a device that only looked at it", async () => {
-  const account = await createAccount(server, "Ada")
-  const [laptop, phone] = [await openDevice(account), await openDevice(account)]
-  const restore = await server.backUp()
-  const id = await laptop.data.storeAsset(new Blob(["a picture"], { type: "image/png" }))
-  await expect.poll(laptop.data.pendingAssetCount).toBe(0)
-  await phone.data.readAsset(id)
-  laptop.goOffline()
-  await restore()
-  await phone.goOnline()
-  const tablet = await openDevice(account)
-  const read = () => tablet.data.readAsset(id).then(file => file.text(), String)
-  await expect.poll(read, { timeout: 20_000 }).toBe("a picture")
-}, 60_000)
-
-test("what a server took in its last moment, and sent to nobody, comes back", async () => {
-  const laptop = await openDevice(await createAccount(server, "Ada"))
-  for (const id of ["note1", "note2"]) {
-    await laptop.data.syncDatabase.syncStream("object_body", { object_id: id }).subscribe()
-  }
-  await insertNote(laptop, "note1")
-  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
-  const restore = await server.backUp()
-  laptop.network.muteSockets()
-  await change(laptop, "note1", "Written last")
-  await insertNote(laptop, "note2")
-  await expect.poll(laptop.data.pendingChangeCount).toBe(0)
-  await restore()
-  await laptop.goOnline()
-  const expected = [
-    { id: "note1", title: "Written last", line: "Written last" },
-    { id: "note2", title: "Title of note2", line: "first" },
-  ]
-  const onServer = () => server.store!.db.prepare(select).all()
-  await expect.poll(onServer, { timeout: 20_000 }).toEqual(expected)
-  await holds(laptop, expected)
-}, 60_000)
-
-test("a server that is restored twice gets back what it had got back after the first time", async () => {
-  const laptop = await openDevice(await createAccount(server, "Ada"))
-  const { syncDatabase, pendingChangeCount } = laptop.data
-  await syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
-  await insertNote(laptop, "note1")
-  await expect.poll(pendingChangeCount).toBe(0)
-  const restore = await server.backUp()
-  await change(laptop, "note1", "Written later")
-  const received = () => syncDatabase.getAll("SELECT 1 FROM ps_oplog WHERE data LIKE '%later%'")
-  await expect.poll(received).toHaveLength(2)
-  // The device gives, and has yet to hear of it.
-  laptop.network.muteSockets()
-  await restore()
-  const expected = [{ id: "note1", title: "Written later", line: "Written later" }]
-  const onServer = () => server.store!.db.prepare(select).all()
-  await expect.poll(onServer, { timeout: 20_000 }).toEqual(expected)
-  await expect.poll(pendingChangeCount).toBe(0)
-  await restore()
-  await laptop.goOnline()
-  await expect.poll(onServer, { timeout: 20_000 }).toEqual(expected)
-  await holds(laptop, expected)
-}, 60_000)
-
-test("the text of a note that a device is letting go of comes back, too", async () => {
-  const laptop = await openDevice(await createAccount(server, "Ada"))
-  const { syncDatabase, pendingChangeCount } = laptop.data
-  await syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
-  const restore = await server.backUp()
-  await insertNote(laptop, "note1")
-  await expect.poll(pendingChangeCount).toBe(0)
-  await holds(laptop, [{ id: "note1", title: "Title of note1", line: "first" }])
-  // All that was written has come back, and is taken over.
-  await expect.poll(() => syncDatabase.getAll("SELECT 1 FROM ps_updated_rows")).toHaveLength(0)
-  laptop.goOffline()
-  // So far the sync client gets with a checkpoint that is broken off.
-  const received = "row_type = 'blocks' AND row_id = 'note1-line'"
-  await syncDatabase.execute(`DELETE FROM ps_oplog WHERE ${received}`)
-  await restore()
-  await laptop.goOnline()
-  const onServer = () => server.store!.db.prepare(select).all()
-  await expect
-    .poll(onServer, { timeout: 20_000 })
-    .toEqual([{ id: "note1", title: "Title of note1", line: "first" }])
-}, 60_000)
-
-test("of two texts for a line both are kept when one device was letting go of the note", async () => {
-  const { laptop, phone, restore } = await backUpSharedNote()
-  await change(laptop, "note1", "later")
-  const later = { id: "note1", title: "later", line: "later" }
-  for (const client of [phone, laptop]) await holds(client, [later])
-  await expect
-    .poll(() => laptop.data.syncDatabase.getAll("SELECT 1 FROM ps_updated_rows"))
-    .toHaveLength(0)
-  for (const client of [phone, laptop]) client.goOffline()
-  await laptop.data.syncDatabase.execute(
-    "DELETE FROM ps_oplog WHERE row_type = 'blocks' AND row_id = 'note1-line'",
-  )
-  await change(laptop, "note1", "by the laptop")
-  await change(phone, "note1", "by the phone")
-  await restore()
-  const { db } = server.store!
-  const texts = db.prepare("SELECT content FROM blocks UNION SELECT changes FROM conflicts").pluck()
-  for (const client of [laptop, phone]) {
-    await client.goOnline()
-    await expect.poll(client.data.pendingChangeCount, { timeout: 20_000 }).toBe(0)
-  }
-  const all = texts.all().join()
-  expect([all.includes("by the phone"), all.includes("by the laptop")]).toEqual([true, true])
-}, 60_000)
-
-const picture = Buffer.from("GIF89a, as far as anybody looks")
-
-const tripWithPicture = async (): Promise<ImportFile> => {
-  const content = await folderOf("obsidian", { "Trip.md": "![](a.gif)\n", "a.gif": picture })
-  return { source: "obsidian", fileName: "v.zip", content }
-}
-
-const readPicture = async ({ data }: TestClient) => {
-  const id = createHash("sha256").update(picture).digest("hex")
-  return data.readAsset(id).then(file => file.text(), String)
-}
-
-test("an import that was going on in the backup goes on, and brings the pictures that nobody has seen", async () => {
-  const account = await createAccount(server, "Ada")
-  const laptop = await openDevice(account)
-  const { isDone } = await startImport(server, account, await tripWithPicture())
-  const restore = await server.backUp()
-  await isDone()
-  await restore()
-  await isDone()
-  await laptop.goOnline()
-  expect(await readPicture(laptop)).toBe(picture.toString())
-}, 60_000)
-
-test("an import that the backup lacks brings its pictures again, and nothing twice", async () => {
-  const account = await createAccount(server, "Ada")
-  const laptop = await openDevice(account)
-  const restore = await server.backUp()
-  await (await startImport(server, account, await tripWithPicture())).isDone()
-  const blocks = () =>
-    server
-      .store!.db.prepare(
-        `SELECT object_id, blocks.id, props FROM blocks JOIN objects ON objects.id = object_id
-         WHERE title = 'Trip' AND blocks.deleted_at IS NULL`,
-      )
-      .all() as { object_id: string }[]
-  const imported = blocks()
-  const { syncDatabase } = laptop.data
-  await syncDatabase.syncStream("object_body", { object_id: imported[0]!.object_id }).subscribe()
-  await expect
-    .poll(() => syncDatabase.getAll("SELECT id FROM blocks WHERE kind = 'image'"))
-    .toHaveLength(1)
-  await restore()
-  await laptop.goOnline()
-  await expect.poll(blocks, { timeout: 20_000 }).toEqual(imported)
-  expect(await readPicture(laptop)).toContain("errors.assetNotInCloud")
-  await (await startImport(server, account, await tripWithPicture())).isDone()
-  expect(await readPicture(laptop)).toBe(picture.toString())
-  expect(blocks()).toEqual(imported)
-}, 60_000)
-
-test("a library whose package the backup lacks can be exported again at once", async () => {
-  const { id, cookie } = await createAccount(server, "Ada")
-  const startExport = async () =>
-    (await fetch(`${server.url}/api/exports`, { method: "POST", headers: { cookie } })).status
-  expect(await startExport()).toBe(202)
-  const job = () =>
-    server.store!.db.prepare("SELECT status FROM export_jobs WHERE user_id = ?").pluck().get(id)
-  await expect.poll(job, { timeout: 20_000 }).toBe("done")
-  await (await server.backUp())()
-  expect(await startExport()).toBe(202)
-}, 60_000)

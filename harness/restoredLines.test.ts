@@ -1,0 +1,188 @@
+import { expect, test } from "vitest"
+import { createNote, line, openOn, settle, shows, topBlocks, write } from "./openNotes.ts"
+import {
+  backUpSharedNote,
+  change,
+  hasAllBack,
+  holds,
+  insertNote,
+  letGoOf,
+  linesOnServer,
+  openBoth,
+  openDevice,
+  select,
+  server,
+  sharePlan,
+  versionsOf,
+} from "./restoredDevices.ts"
+import { createAccount, type TestClient } from "./testClient.ts"
+import { startPage } from "./testDevices.ts"
+
+test("what devices had before a loss comes into the history of a note once, and changes no other version", async () => {
+  const account = await createAccount(server, "Ada")
+  const devices = [await openDevice(account), await openDevice(account), await openDevice(account)]
+  const [laptop, phone, tablet] = devices as [TestClient, TestClient, TestClient]
+  for (const client of devices) await startPage(client)
+  const note = await createNote(laptop, "Plan", line("one"), line("two"))
+  await openOn(devices, note)
+  await shows(phone, note, "one", "two")
+  const restore = await server.backUp()
+  const [one = "", two = ""] = topBlocks(laptop, note)
+  write(laptop, note, one, "one!")
+  write(laptop, note, two, "two or three")
+  for (const client of devices) await shows(client, note, "one!", "two or three")
+  for (const client of [phone, tablet]) client.goOffline()
+  write(laptop, note, two, "two or four")
+  await hasAllBack(laptop)
+
+  await restore()
+  await laptop.goOnline()
+  await hasAllBack(laptop)
+  write(laptop, note, one, "first")
+  await settle(laptop)
+  for (const client of [phone, tablet]) {
+    await client.goOnline()
+    await hasAllBack(client)
+  }
+  expect(await versionsOf(laptop, note)).toEqual([
+    "first,two or three",
+    "first,two or four",
+    "one!,two or four",
+    "one,two",
+  ])
+}, 60_000)
+
+test("a text that the server had lost stands beside what others have changed in its line since", async () => {
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two")
+  await hasAllBack(laptop)
+  const restore = await server.backUp()
+  phone.goOffline()
+  const [, two = ""] = topBlocks(laptop, note)
+  write(laptop, note, two, "two or three")
+  await hasAllBack(laptop)
+  laptop.goOffline()
+
+  await restore()
+  await phone.goOnline()
+  await phone.data.syncDatabase.execute("UPDATE blocks SET kind = 'todo' WHERE id = ?", [two])
+  await hasAllBack(phone)
+  await laptop.goOnline()
+  await hasAllBack(laptop)
+  expect(linesOnServer(note)).toEqual(["one", "two or three"])
+  expect(server.store!.readRow("blocks", two)?.kind).toBe("todo")
+  expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
+}, 60_000)
+
+test("words that somebody writes offline into a line that the backup lacks, and others had deleted, are kept", async () => {
+  const { laptop, phone } = await openBoth()
+  const restore = await server.backUp()
+  const note = await sharePlan(laptop, phone, "one", "two")
+  await hasAllBack(laptop)
+  phone.goOffline()
+  const [, two = ""] = topBlocks(phone, note)
+  write(phone, note, two, "two or three")
+  await phone.data.flushSaves()
+  laptop.data.dispatch({ type: "delete", ids: [two] }, undefined, { objectId: note })
+  await hasAllBack(laptop)
+
+  await restore()
+  for (const client of [laptop, phone]) {
+    await client.goOnline()
+    await hasAllBack(client)
+  }
+  expect(linesOnServer(note)).toEqual(["one", "two or three"])
+}, 60_000)
+
+test("a line that was deleted and brought back after the backup isn't deleted again", async () => {
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two")
+  const restore = await server.backUp()
+
+  phone.goOffline()
+  const [, two = ""] = topBlocks(phone, note)
+  write(phone, note, two, "two or three")
+  laptop.data.dispatch({ type: "delete", ids: [two] }, undefined, { objectId: note })
+  await settle(laptop)
+  await phone.goOnline()
+  await shows(laptop, note, "one", "two or three")
+  // The phone stays away, and the laptop no longer has the text.
+  phone.goOffline()
+  await letGoOf(laptop, note)
+  await restore()
+  await laptop.goOnline()
+  await settle(laptop)
+  expect(linesOnServer(note)).toEqual(["one", "two"])
+}, 60_000)
+
+test("a line stays in the backup when what it was joined to was changed elsewhere, too", async () => {
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two")
+  const restore = await server.backUp()
+
+  const inNote = { objectId: note }
+  laptop.goOffline()
+  const [one = ""] = topBlocks(phone, note)
+  const text = [{ type: "text" as const, text: "only" }]
+  phone.data.dispatch({ type: "setContent", id: one, content: text }, undefined, inNote)
+  await settle(phone)
+  const [, two = ""] = topBlocks(laptop, note)
+  laptop.data.dispatch({ type: "mergeIntoPrevious", id: two }, undefined, inNote)
+  await laptop.goOnline()
+  await settle(laptop)
+  await restore()
+  for (const client of [phone, laptop]) await client.goOnline()
+  await settle(laptop)
+
+  const texts = server.store!.db.prepare<[], string>(
+    "SELECT content FROM blocks WHERE deleted_at IS NULL UNION SELECT changes FROM conflicts",
+  )
+  expect(texts.pluck().all().join()).toContain("two")
+}, 60_000)
+
+test("the text of a note that a device is letting go of comes back, too", async () => {
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  const { syncDatabase, pendingChangeCount } = laptop.data
+  await syncDatabase.syncStream("object_body", { object_id: "note1" }).subscribe()
+  const restore = await server.backUp()
+  await insertNote(laptop, "note1")
+  await expect.poll(pendingChangeCount).toBe(0)
+  await holds(laptop, [{ id: "note1", title: "Title of note1", line: "first" }])
+  // All that was written has come back, and is taken over.
+  await expect.poll(() => syncDatabase.getAll("SELECT 1 FROM ps_updated_rows")).toHaveLength(0)
+  laptop.goOffline()
+  // So far the sync client gets with a checkpoint that is broken off.
+  const received = "row_type = 'blocks' AND row_id = 'note1-line'"
+  await syncDatabase.execute(`DELETE FROM ps_oplog WHERE ${received}`)
+  await restore()
+  await laptop.goOnline()
+  const onServer = () => server.store!.db.prepare(select).all()
+  await expect
+    .poll(onServer, { timeout: 20_000 })
+    .toEqual([{ id: "note1", title: "Title of note1", line: "first" }])
+}, 60_000)
+
+test("of two texts for a line both are kept when one device was letting go of the note", async () => {
+  const { laptop, phone, restore } = await backUpSharedNote()
+  await change(laptop, "note1", "later")
+  const later = { id: "note1", title: "later", line: "later" }
+  for (const client of [phone, laptop]) await holds(client, [later])
+  await expect
+    .poll(() => laptop.data.syncDatabase.getAll("SELECT 1 FROM ps_updated_rows"))
+    .toHaveLength(0)
+  for (const client of [phone, laptop]) client.goOffline()
+  await laptop.data.syncDatabase.execute(
+    "DELETE FROM ps_oplog WHERE row_type = 'blocks' AND row_id = 'note1-line'",
+  )
+  await change(laptop, "note1", "by the laptop")
+  await change(phone, "note1", "by the phone")
+  await restore()
+  const { db } = server.store!
+  const texts = db.prepare("SELECT content FROM blocks UNION SELECT changes FROM conflicts").pluck()
+  for (const client of [laptop, phone]) {
+    await client.goOnline()
+    await expect.poll(client.data.pendingChangeCount, { timeout: 20_000 }).toBe(0)
+  }
+  const all = texts.all().join()
+  expect([all.includes("by the phone"), all.includes("by the laptop")]).toEqual([true, true])
+}, 60_000)
