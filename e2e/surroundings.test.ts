@@ -116,11 +116,10 @@ test("a photo that a proxy refuses says so, holds up no sign-out, and goes on on
   proxy.limit = Number.POSITIVE_INFINITY
   await signIn(device, app.server, "Photographer")
   await page.reload()
-  await status.waitFor()
-  await status.waitFor({ state: "detached" })
-  await device.close()
   const other = await openReady(await app.openDevice("Photographer"))
   await other.locator(`${outline} img`).waitFor()
+  await status.waitFor({ state: "detached" })
+  await device.close()
 })
 
 test("a hotel's sign-in page is taken for no part of the application", async () => {

@@ -1,5 +1,5 @@
 /** The structure of a note beside it: an outline or a mind map, to find one's way and to present. */
-import { Maximize2, Minimize2 } from "lucide-react"
+import { ListTree, type LucideIcon, Maximize2, Minimize2, Network } from "lucide-react"
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import {
@@ -13,6 +13,7 @@ import { getRouter, navigateToObject } from "#core/navigation/routes/router.ts"
 import { closePanelOnPhoneWeb } from "#core/navigation/tabs/panel.ts"
 import { markdownLookups } from "#data/objects/findObjects.ts"
 import { setPref, usePref } from "#data/prefs/preference.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -59,6 +60,14 @@ interface FoldOverride {
   readonly folded: Folded
   readonly known: ReadonlySet<string>
 }
+
+/** As icons the tools fit into one row of the panel. */
+const formOption = <Form extends string>(value: Form, label: MessageKey, Icon: LucideIcon) => ({
+  value,
+  label: <Icon aria-hidden className="size-3.5" />,
+  title: translate(label),
+  ariaLabel: translate(label),
+})
 
 const levels = [1, 2, 3, 4, 0] as const
 
@@ -278,8 +287,8 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
           value={form}
           onChange={next => setPref(treeFormPref, next)}
           options={[
-            { value: "outline", label: translate("treeView.formOutline") },
-            { value: "mindmap", label: translate("treeView.formMindmap") },
+            formOption("outline", "treeView.formOutline", ListTree),
+            formOption("mindmap", "treeView.formMindmap", Network),
           ]}
         />
         {shown && object && !fullscreen && (
