@@ -11,6 +11,6 @@ export default defineConfig({
     retry: 1,
     expect: { poll: { timeout: 45_000 } },
     // Browsers are heavy: a few at a time keep timings honest.
-    maxWorkers: 3,
+    maxWorkers: 4,
   },
 })
