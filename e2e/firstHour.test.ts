@@ -52,7 +52,7 @@ const signUp = async (page: AnyPage, url: string, name: string) => {
   await see(page, "#sign-in [name=password]")
   await write(page, name, "Tab", "a long password", "Enter")
   await see(page, "#sign-in [name=ticket]")
-  await page.click("#sign-in button")
+  await page.click("#sign-in form > button")
   await see(page, "body:not(:has([data-first-sync])) [data-block-text]")
 }
 
