@@ -1,4 +1,4 @@
-/** Objects that are asked for by name, and made when there is none. */
+/** Finds objects by their title, and makes those that don't exist. */
 
 import { articleIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -31,7 +31,10 @@ import {
 import { showSaveFailure } from "./recordChanges.ts"
 import { updateObjectFields } from "./updateObject.ts"
 
-/** The note of the day or the period that the title is, whatever the class. */
+/**
+ * The daily or period note, when the title is a day or a period; the class only decides what a bare
+ * year means.
+ */
 const ensureDated = async (title: string, classId: string): Promise<ObjectRecord | undefined> => {
   const period = parsePeriodKey(title, { year: classId === classIds.period })
   if (period) return loadedObject(await ensurePeriodNote(period))
@@ -42,7 +45,7 @@ const ensureDated = async (title: string, classId: string): Promise<ObjectRecord
   return undefined
 }
 
-/** For whoever wants the note that has the title, be it new or not. */
+/** The note with this title, found or newly made. */
 export const findOrCreateTitled = async (
   title: string,
   classId: string = classIds.concept,
@@ -56,7 +59,7 @@ export const findOrCreateTitled = async (
   return record
 }
 
-/** The id at once. A title that is a day or a period leads to the note of that time. */
+/** As `findOrCreateTitled`, but answers the id at once and writes a new note in the background. */
 export const resolveOrCreateId = (title: string, classId: string = classIds.concept): string => {
   const found = findNote(title)
   if (found) return found.id
@@ -67,7 +70,10 @@ export const resolveOrCreateId = (title: string, classId: string = classIds.conc
   return createInBackground(newObjectRecord(title, classId))
 }
 
-/** For a page that is being closed. Of two notes that are called the same the server renames one. */
+/**
+ * As `resolveOrCreateId`, for a page that is being closed and can't wait until all titles are
+ * known. If another note has the title, the server renames one of the two.
+ */
 export const idWhileLeaving = (title: string, classId: string): string => {
   const isDated = isDayString(title.trim()) || parsePeriodKey(title, { year: true })
   if (areTitlesKnown() || findNote(title) || isDated) return resolveOrCreateId(title, classId)
@@ -76,18 +82,20 @@ export const idWhileLeaving = (title: string, classId: string): string => {
   return record.id
 }
 
-/** What keeps something new from having the title: another object, or null for a text that can be none. */
+/**
+ * The object that already has this title; null when the title is empty, undefined when it is free.
+ */
 export const titleConflict = (title: string): ObjectRecord | null | undefined => {
   if (normalizeTitle(title) === "") return null
   return findNote(title) ?? liveObjectsCalled(title, false)[0]
 }
 
-/** Something new was made of the title, or nothing because of the conflict. */
+/** Either the new object, or the one that already has the title (null for an empty title). */
 export type TitleAnswer =
   | { readonly made: ObjectRecord; readonly conflict?: undefined }
   | { readonly conflict: ObjectRecord | null; readonly made?: undefined }
 
-/** For whoever wants something new of that title. The specs become the first blocks of its notes. */
+/** Makes a new object, unless the title is taken. The specs become its first blocks. */
 export const createTitled = async (
   title: string,
   classId: string,
@@ -100,7 +108,7 @@ export const createTitled = async (
   const { objects } = outlineStore.getState()
   const dated = classId === classIds.task ? undefined : await ensureDated(title, classId)
   if (dated) {
-    // It belongs to its day and not to where the title was typed.
+    // A daily or period note keeps its own class: it can't become an object of another one.
     if (objects.has(dated.id) || dated.objectClassId !== classId) return { conflict: dated }
     await updateObjectFields(dated.id, { properties })
     return { made: loadedObject(dated.id)! }
@@ -110,7 +118,9 @@ export const createTitled = async (
   return { made }
 }
 
-/** The object of an article of the article service; the same one on every device. */
+/**
+ * The object that stands for an article of the article service. Its id is the same on every device.
+ */
 export const ensureZevrinObject = async (
   article: ArticleMetadata & { readonly articleId: string },
 ): Promise<ObjectRecord> => {

@@ -18,7 +18,7 @@ import { dataStore } from "../store/dataStore.ts"
 import { setStoredClasses, storedClassesStore } from "./definitionStores.ts"
 import { showSaveFailure } from "./recordChanges.ts"
 
-/** Those that are stored, which the page may not show yet. */
+/** The classes in the database, which may be newer than those on the screen. */
 export const readClasses = async (): Promise<Map<string, ClassDefinition>> => {
   const { rows } = await dataStore.listClasses()
   return new Map(
@@ -32,14 +32,14 @@ export const readClasses = async (): Promise<Map<string, ClassDefinition>> => {
   )
 }
 
-/** What this page changes meanwhile is newer and stays. */
+/** A class that the user changes while the database is read is newer than the answer, and stays. */
 export const loadClasses = async (): Promise<void> => {
   const before = storedClassesStore.getState().stored
   const stored = await readClasses()
   if (storedClassesStore.getState().stored === before) setStoredClasses(stored)
 }
 
-/** Sets one class of those installed, or takes it out. */
+/** Adds, replaces or (without a definition) removes one class of this page. */
 const installClass = (id: string, definition: ClassDefinition | undefined): void => {
   const classes = new Map(storedClassesStore.getState().stored)
   if (definition) classes.set(id, definition)
@@ -71,7 +71,10 @@ export const persistClass = async (
   }
 }
 
-/** The notes on the screen follow at once. Answers how to take it back from those that nobody changed since. */
+/**
+ * Applies the migration to the loaded notes at once. Answers a function that takes it back from the
+ * notes that nobody has changed since.
+ */
 const migrateLoaded = (classId: string, migration: PropertyMigration): (() => void) => {
   const changes = [...outlineStore.getState().objects.values()].flatMap(before => {
     const properties =
@@ -88,7 +91,7 @@ const migrateLoaded = (classId: string, migration: PropertyMigration): (() => vo
 
 export type ClassEdit = (definition: ClassDefinition) => ClassDefinition
 
-/** Edits a class of the user's as it is now. False when nothing was written. */
+/** Edits the newest definition of one of the user's classes. False when nothing was written. */
 export const editClass = async (
   classId: string,
   edit: ClassEdit,

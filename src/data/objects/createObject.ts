@@ -24,10 +24,8 @@ import {
 } from "./seedBody.ts"
 
 /**
- * Shows a new object at once and writes it. Resolves with its first body when all is written; when
- * the write fails the object is gone again, and its name stands where texts led to it. Blocks that
- * the caller hands over are written together with the object, so that there never is one without the
- * other.
+ * Shows a new object at once and writes it together with its first blocks. Resolves with the
+ * object's body. If the write fails the object disappears again, and links to it become plain text.
  */
 export const persistNewObject = (
   record: ObjectRecord,
@@ -37,7 +35,7 @@ export const persistNewObject = (
 
 const writeNewObject = (record: ObjectRecord, body: BlockTree | null): Promise<BlockTree> => {
   const { id } = record
-  // In the queue before anyone sees the object: whatever is done to it is written after it.
+  // The object is queued before it is shown, so that every later edit of it is written after it.
   const written = dataStore.createObject({
     object: objectToRow(record),
     ...(body && { blocks: notesRows(id, body) }),
@@ -48,7 +46,7 @@ const writeNewObject = (record: ObjectRecord, body: BlockTree | null): Promise<B
   return finished
 }
 
-/** The id at once; a failure shows in the save state. */
+/** Answers the id at once; a failed write shows in the save state. */
 export const createInBackground = (record: ObjectRecord): string => {
   requireTitles()
   persistNewObject(record).catch(showSaveFailure)
@@ -85,7 +83,7 @@ const finishCreation = async (
     return emptyTree
   }
   if (!body) {
-    // The note is there, also where the disk had no room left for its template.
+    // The note exists even if its template could not be written, as on a full disk.
     return seedInitialBody(id, await initialTemplate(record)).catch(error => {
       showSaveFailure(error)
       return emptyTree
@@ -98,7 +96,10 @@ const finishCreation = async (
   return body
 }
 
-/** Texts may lead to the object already, and only its name would tell what somebody wrote there. */
+/**
+ * Links to an object that could not be written become its title, or the words that somebody wrote
+ * as a link would be lost.
+ */
 const writeNameForLinks = ({ id, title }: ObjectRecord): void => {
   const toText = ({ attrs, marks }: WikiLinkNode): TextNode => ({
     type: "text",
@@ -115,11 +116,14 @@ const writeNameForLinks = ({ id, title }: ObjectRecord): void => {
     const named = blocks.finish()
     if (named !== tree.blocks) setTree(key, { ...tree, blocks: named })
   }
-  // An undo would bring back a link to nothing.
+  // The steps of undo and redo change as well, or one would bring back a link to nothing.
   outlineStore.setState(state => changeInSteps(state, block => replaceLinks(block, id, toText)))
 }
 
-/** Another device or tab was first. Its record takes the place of ours, or ours would overwrite it. */
+/**
+ * Another device or tab has created the same object first. Its record replaces ours, or ours would
+ * overwrite it.
+ */
 const showStoredRecord = async (record: ObjectRecord): Promise<void> => {
   const [row] = await readObjectRows("WHERE id = ?", [record.id])
   const isUnchanged = outlineStore.getState().objects.get(record.id) === record

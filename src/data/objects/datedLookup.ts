@@ -12,7 +12,10 @@ import { initialTemplate, isUntouchedPlaceholder, seedInitialBody } from "./seed
 let spaceId = ""
 let loading: Promise<string> | null = null
 
-/** Empty until this page has synced once. Ids that devices share are only computed after that. */
+/**
+ * Empty until this page has synced once. Before that no ids may be computed that devices are to
+ * share.
+ */
 export const syncedSpaceId = (): string => spaceId
 
 export const loadSpaceId = (): Promise<string> => {
@@ -32,7 +35,7 @@ export const loadSpaceId = (): Promise<string> => {
 export const isDatedNote = ({ objectClassId }: ObjectRecord): boolean =>
   datedKeys.has(objectClassId)
 
-/** Looks among all objects of the device, and loads what it finds into the store. */
+/** Looks among all objects of the database, and loads the one that it finds into the store. */
 export const findDatedInDatabase = async (
   classId: string,
   key: "date" | "period",
@@ -53,8 +56,8 @@ export const findDatedInDatabase = async (
 }
 
 /**
- * Gives a new dated note its first body, unless the day has a note already: an empty new one then
- * leads there.
+ * Gives a new daily or period note its first body. If the database has another note of the same day
+ * or period, the new one, while still empty, leads to that instead.
  */
 export const checkDatedDuplicate = async (record: ObjectRecord): Promise<void> => {
   const { id, objectClassId } = record
@@ -69,7 +72,7 @@ export const checkDatedDuplicate = async (record: ObjectRecord): Promise<void> =
     return
   }
   const { rows } = await dataStore.readBlocks({ objectId: id })
-  // Asked after the read, during which the user may have begun to write.
+  // Checked after the read, since the user may have begun to write meanwhile.
   const isEmpty = !outlineStore.getState().trees.has(id) || isUntouchedPlaceholder(id) !== null
   if (rows.length || !isEmpty) return
   outlineStore.setState(({ redirects }) => ({ redirects: redirects.set(id, otherId) }))

@@ -21,7 +21,7 @@ import { findNoteTitled, liveObjectsOf } from "./findObjects.ts"
 
 const searches = new Map<string, Promise<string>>()
 
-/** Asked twice at once, it searches and creates once. */
+/** Callers that ask at the same time share one search and one creation. */
 const findOrCreateDated = (
   key: string,
   findLoaded: () => string | undefined,
@@ -63,7 +63,7 @@ const findDated = (classId: string, key: "date" | "period", value: string): stri
 
 /**
  * Today's note has the same id on every device, so that two devices make one note of it. Undefined
- * for other days, and while that id is not known or was used up.
+ * for other days, while the space isn't known, and when the id was used before.
  */
 const dailyNoteIdFor = (date: string): string | undefined => {
   const spaceId = syncedSpaceId()
@@ -86,7 +86,7 @@ export const ensureDailyNote = (date: string = todayString()): Promise<string> =
     () => newDailyNote(date),
   )
 
-/** The id at once; a new note is written in the background. */
+/** Answers the id at once; a new note is written in the background. */
 export const dailyNoteIdNow = (date: string = todayString()): string =>
   findDailyNote(date) ?? createInBackground(newDailyNote(date))
 
@@ -94,22 +94,22 @@ const answeredIds = new Map<string, string>()
 
 interface Attempt {
   readonly note: Promise<string | undefined>
-  /** Somebody needs the note now. */
+  /** Makes the note now, without waiting for the server any longer. */
   readonly hurry: () => void
 }
 
 const attempts = new Map<string, Attempt>()
 
-/** The note that this page showed for the day was removed on another device. */
+/** Whether another device has removed the note that this page showed for the day. */
 const wasRemovedElsewhere = (date: string): boolean => {
   const id = answeredIds.get(date)
   return id !== undefined && !outlineStore.getState().objects.has(id) && !deletedHere.has(id)
 }
 
 /**
- * The day's note, made only after the device has learned what the others did, or once it is `needed`: the
- * server may be away for days. Undefined when the note was removed elsewhere: it isn't made again behind
- * the user's back.
+ * Today's note. It is made only after this device has learned what the others did, or once `needed`
+ * resolves, as the server may be away for days. Undefined when another device has removed the note:
+ * it isn't made again behind the user's back.
  */
 export const ensureTodayOnceCaughtUp = (
   date: string = todayString(),

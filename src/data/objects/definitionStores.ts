@@ -13,11 +13,16 @@ export const storedClassesStore = createStateStore<{
   readonly stored: ReadonlyMap<string, ClassDefinition>
 }>({ stored: new Map() })
 
-/** Also for views that only name a class, as the user may rename it. */
+/**
+ * Redraws the view when a class changes. Views that only show a class's name need it too, as the
+ * user may rename the class.
+ */
 export const useStoredClasses = (): ReadonlyMap<string, ClassDefinition> =>
   useStateStore(storedClassesStore, ({ stored }) => stored)
 
-/** Equal ones change nothing: nearly every view depends on them. */
+/**
+ * Classes that are equal to the known ones change nothing, since nearly every view depends on them.
+ */
 export const setStoredClasses = (stored: ReadonlyMap<string, ClassDefinition>): void => {
   if (sameValue([...stored], [...storedClassesStore.getState().stored])) return
   installCustomClasses(stored)
@@ -31,7 +36,7 @@ export type TemplateChoice = string
 
 export interface OfficialTemplate {
   readonly name: string
-  /** The template keys that it serves. */
+  /** The template keys for which it can be chosen. */
   readonly scopes: readonly string[]
   readonly blocks: readonly BlockSpec[]
 }
@@ -40,7 +45,7 @@ type Skeletons = ReadonlyMap<string, readonly BlockSpec[]>
 
 export const officialTemplatesStore = createStateStore<{
   readonly templates: readonly OfficialTemplate[]
-  /** What the parts of an object begin with, by part. */
+  /** What the parts of a new object begin with, by part. */
   readonly skeletons: Skeletons
 }>({ templates: [], skeletons: new Map() })
 
@@ -55,11 +60,11 @@ export const officialTemplateFor = (key: string): OfficialTemplate | undefined =
 export const partSkeleton = (part: ObjectPart): readonly BlockSpec[] =>
   officialTemplatesStore.getState().skeletons.get(part) ?? blankSpecs
 
-/** For `isUntouchedPart`: what every part beyond the notes begins with. */
+/** What every part beyond the notes begins with, as `isUntouchedPart` wants to know it. */
 export const partSkeletons = (): Skeletons =>
   new Map(extraParts.map(part => [part, partSkeleton(part)]))
 
-/** The template that new pages get. A choice that is gone gives way to the official one. */
+/** The template that new pages get. If the chosen one no longer exists, it is the official one. */
 export const resolveTemplateChoice = (
   key: string,
   stored: TemplateChoice | null | undefined,

@@ -7,7 +7,9 @@ import { showSaveFailure } from "./recordChanges.ts"
 
 const setting = { key: "favorites", scope: "space" } as const
 
-/** What is changed here meanwhile is newer and stays. */
+/**
+ * Favourites that the user changes while the database is read are newer than the answer, and stay.
+ */
 export const loadFavorites = async (): Promise<void> => {
   const before = outlineStore.getState().favorites
   const { value } = await dataStore.getSetting(setting)
@@ -34,7 +36,7 @@ const saveFavorites = async (
   } catch (error) {
     if (outlineStore.getState().favorites === ids) setFavorites(before)
     showSaveFailure(error)
-    // Others may have changed them since.
+    // Other tabs or devices may have changed the favourites since.
     await loadFavorites().catch(() => {})
     return false
   }
@@ -42,7 +44,7 @@ const saveFavorites = async (
 
 export const setFavoritesList = (ids: readonly string[]): Promise<boolean> => saveFavorites(ids)
 
-/** What another tab has done to the list since stays. */
+/** Changes that another tab has made to the list since stay. */
 export const reorderFavorites = (ids: readonly string[]): Promise<boolean> =>
   saveFavorites(ids, outlineStore.getState().favorites)
 
@@ -53,7 +55,7 @@ export const toggleFavoriteObject = (objectId: string): Promise<boolean> => {
   return reorderFavorites(others.length < favorites.length ? others : [objectId, ...favorites])
 }
 
-/** Restored objects return to where they were among those that stayed. */
+/** Puts each restored object back below the favourite that stood above it before. */
 export const reinsertFavorites = (
   current: readonly string[],
   before: readonly string[],

@@ -1,4 +1,7 @@
-/** Finding loaded objects by what they are called. Tags and all other objects have names apart. */
+/**
+ * Finding loaded objects by title or alias. Tags have names of their own: a tag and a note may be
+ * called the same.
+ */
 import { AppError } from "#model/errors/appError.ts"
 import { liveOfClass } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -8,13 +11,15 @@ import { onceState } from "#model/store/stateStore.ts"
 import { isTag, nameKeysOf, objectsCalled, objectsQuotedAs } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 
-/** While only today's page is here, there may be another object of any title. */
+/** False while only today's page is loaded: another object may then have any title. */
 export const areTitlesKnown = (): boolean => outlineStore.getState().savingAhead === null
 
 export const titlesKnown = (): Promise<void> =>
   new Promise(resolve => onceState(outlineStore, areTitlesKnown, resolve))
 
-/** For who can't wait: the text then stays a text. */
+/**
+ * Throws while titles aren't known, for callers that can't wait. What they read stays plain text.
+ */
 export const requireTitles = (): void => {
   if (!areTitlesKnown()) throw new AppError("errors.notesBeingRead")
 }
@@ -22,11 +27,11 @@ export const requireTitles = (): void => {
 export const loadedObject = (id: string): ObjectRecord | undefined =>
   outlineStore.getState().objects.get(id)
 
-/** Also one that was merged into another since. */
+/** The object of a link, also when it was merged into another one since. */
 const linkedObject = (id: string): ObjectRecord | undefined =>
   loadedObject(resolveRedirect(id, outlineStore.getState().redirects))
 
-/** What the writers of Markdown ask about the objects that a text links to. */
+/** What the writers of Markdown ask about the objects of links. */
 export const markdownLookups = {
   objectTitle: (id: string): string => linkedObject(id)?.title ?? id,
   isTag: (id: string): boolean => {
@@ -35,7 +40,7 @@ export const markdownLookups = {
   },
 }
 
-/** Those of a class need no look at the others. */
+/** Faster than a search of all objects: the store keeps them by class. */
 export const liveObjectsOf = (classId: string): ObjectRecord[] => [
   ...liveOfClass(outlineStore.getState().objects, classId).values(),
 ]
@@ -47,7 +52,7 @@ export const liveObjects = (): ObjectRecord[] =>
 export const liveObjectsCalled = (name: string, tags: boolean): ObjectRecord[] =>
   objectsCalled(outlineStore.getState().objects, name).filter(object => isTag(object) === tags)
 
-/** The same spelling wins over one that only counts as the same name. */
+/** A title that is spelled the same wins over one that only has the same `titleKey`. */
 const findTitled = (title: string, tags: boolean): ObjectRecord | undefined => {
   const key = titleKey(title)
   const found = liveObjectsCalled(title, tags).filter(object => nameKeysOf(object).title === key)

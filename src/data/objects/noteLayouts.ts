@@ -65,7 +65,7 @@ const layoutDefaults = (
   ...(Object.keys(types).length > 0 && { types }),
 })
 
-/** Leaves out whatever isn't a layout. */
+/** Leaves out every value that isn't a layout. */
 export const parseNoteLayouts = (text: string | null): NoteLayoutDefaults => {
   const stored = parseJsonText(text)
   if (!isRecord(stored)) return {}
@@ -89,7 +89,7 @@ export const withSystemLayout = (
   system: NoteLayout,
 ): NoteLayoutDefaults => ({ ...defaults, system })
 
-/** Without a layout the class follows the system's again. */
+/** With null the class follows the layout of the whole space again. */
 export const withTypeLayout = (
   { system, types = {} }: NoteLayoutDefaults,
   classId: string,
@@ -99,7 +99,7 @@ export const withTypeLayout = (
   return layoutDefaults(system, layout ? { ...others, [classId]: layout } : others)
 }
 
-/** How many notes would look different. */
+/** How many notes would be shown in the other layout. */
 export const countLayoutChanges = (
   objects: Iterable<ObjectRecord>,
   before: NoteLayoutDefaults,
@@ -117,11 +117,11 @@ export const countLayoutChanges = (
 
 interface LayoutOverride {
   readonly id: string
-  /** The own layout that the note had. */
+  /** The layout that was set for the note itself before the change. */
   readonly before: NoteLayout | null
 }
 
-/** The notes that don't have this own layout yet. */
+/** The notes whose own layout isn't this one, each with the layout that it has now. */
 export const layoutOverrides = (
   objects: Iterable<ObjectRecord>,
   layout: NoteLayout | null,
@@ -131,8 +131,8 @@ export const layoutOverrides = (
     .map(object => ({ id: object.id, before: ownLayout(object) }))
 
 /**
- * True when any note was written. Their times stay: choosing a layout is no work on a note, and would
- * put it on top of every list of recent ones.
+ * True when any note was written. The notes' times stay, or all of them would move to the top of
+ * the lists of recent notes.
  */
 export const writeNoteLayouts = async (
   entries: readonly { readonly id: string; readonly layout: NoteLayout | null }[],

@@ -1,6 +1,6 @@
 /**
  * Changes of object records show at once and are written afterwards. A change that could not be
- * written is taken back, but never at the price of a later one.
+ * written is taken back, unless a later one already stands on it.
  */
 
 import { objectToRow } from "#exchange/rowMappers.ts"
@@ -26,7 +26,9 @@ export const chunksOf = <T>(items: readonly T[]): T[][] =>
 export const showSaveFailure = (error: unknown): void =>
   setSaveState("error", makeIssue("errors.saveObject", { v0: toIssue(error) }))
 
-/** What was there before records that could not be written while a later change stood on them. */
+/**
+ * Records that could not be written but have a later change on top, each with the record before it.
+ */
 const beforeUnwritten = new WeakMap<ObjectRecord, ObjectRecord>()
 
 const writtenBefore = ({ before }: RecordChange): ObjectRecord => {
@@ -37,7 +39,7 @@ const writtenBefore = ({ before }: RecordChange): ObjectRecord => {
   return written
 }
 
-/** `after` is an earlier part of the same change; when that fails, this one isn't written. */
+/** `after` is an earlier part of the same change: if that fails, nothing is written here. */
 export const writeChanges = async (
   changes: readonly RecordChange[],
   after?: Promise<unknown>,
@@ -58,7 +60,7 @@ export const writeChange = async (change: RecordChange): Promise<void> => {
   })
 }
 
-/** Takes back the changes that still stand. */
+/** Takes back the changes that no later one stands on. */
 const revertChanges = (changes: readonly RecordChange[]): void => {
   const { objects } = outlineStore.getState()
   const reverted: ObjectRecord[] = []
@@ -89,7 +91,7 @@ export const saveTogether = async (changes: readonly RecordChange[]): Promise<bo
 export const saveInChunks = async (changes: readonly RecordChange[]): Promise<string[]> => {
   const chunks = chunksOf(changes)
   const writes: Promise<void>[] = []
-  // All are asked for at once, so that a page that is being closed has them noted.
+  // All chunks are queued at once, so that a page that is being closed has them in its journal.
   for (const chunk of chunks) writes.push(writeChanges(chunk, writes.at(-1)))
   const results = await Promise.allSettled(writes)
   const failed = results.findIndex(({ status }) => status === "rejected")

@@ -18,18 +18,18 @@ import { defaultTemplateChoice, loadTemplateBody } from "./templateChoice.ts"
 
 interface InitialBody {
   readonly specs: readonly BlockSpec[]
-  /** Says where the blocks come from; their ids depend on it. */
+  /** Names the template; the ids of the blocks are computed from it. */
   readonly templateLabel: string
 }
 
-/** What a new object starts with by the user's choice for its class. */
+/** The template that the user has chosen for new objects of this class. */
 export const initialTemplate = async (record: ObjectRecord): Promise<InitialBody> => {
   if (record.objectClassId === classIds.template) return { specs: [], templateLabel: "blank" }
   const key = templateKeyOf(record.objectClassId, record.properties)
   const choice = hasNotes(classOfTemplateKey(key)) ? defaultTemplateChoice(key) : "blank"
   if (choice === "blank") return { specs: [], templateLabel: choice }
   const specs = await loadTemplateBody(key, choice).catch(error => {
-    // The note is there all the same, and offers its templates as long as it is empty.
+    // The note exists without its template, and offers templates as long as it is empty.
     toastFailure(error)
     return []
   })
@@ -39,7 +39,7 @@ export const initialTemplate = async (record: ObjectRecord): Promise<InitialBody
   }
 }
 
-/** The same object and template give the same blocks on every device. */
+/** The same object and template give blocks with the same ids on every device. */
 export const firstBody = (objectId: string, { specs, templateLabel }: InitialBody): BlockTree =>
   treeFromSpecs(
     assignTemplateIds({ objectId, part: "notes", templateLabel, salt: "create" }, specs),
@@ -62,7 +62,7 @@ export const seedInitialBody = async (objectId: string, body: InitialBody): Prom
   return tree
 }
 
-/** The one empty line that a note shows until it has a body, while nobody has written in it. */
+/** The one empty line that stands in for a missing body; null once somebody has written in it. */
 export const isUntouchedPlaceholder = (objectId: string): { readonly blockId: string } | null => {
   const blocks = outlineStore.getState().trees.get(objectId)?.blocks
   if (blocks?.size !== 1) return null
@@ -71,7 +71,7 @@ export const isUntouchedPlaceholder = (objectId: string): { readonly blockId: st
   return localEditMarks(objectId).blocks.size ? null : { blockId: block.id }
 }
 
-/** Shows the real body in place of an untouched placeholder, and takes the caret along. */
+/** Shows the real body in place of an untouched placeholder, and moves the caret into it. */
 export const adoptSeededTree = (objectId: string, tree: BlockTree): void => {
   const placeholder = isUntouchedPlaceholder(objectId)
   if (!placeholder) return

@@ -1,4 +1,6 @@
-/** Tags form a tree by their titles: "Travel/Japan" lies under "Travel", which exists as well. */
+/**
+ * Tags form a tree by their titles: "Travel/Japan" lies under "Travel", and "Travel" is a tag too.
+ */
 
 import { objectFromRow } from "#exchange/rowMappers.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -20,7 +22,7 @@ import { showSaveFailure } from "./recordChanges.ts"
 
 const liveTags = (): ObjectRecord[] => liveObjectsOf(classIds.tag)
 
-/** Parents that are named by an alias of a tag become that tag's title. */
+/** A parent that is named by an alias gets the title of that tag. */
 export const resolveTagPath = (
   path: string,
   tags: readonly ObjectRecord[],
@@ -50,13 +52,13 @@ export const resolveTagPath = (
   return `${parent}/${segments.at(-1)}`
 }
 
-/** A typed tag title as it is stored. */
+/** A title as the user typed it becomes the one to store. */
 export const tagPath = (title: string, exceptId?: string): string => {
   const segments = title.split("/").map(segment => segment.trim())
   return resolveTagPath(segments.filter(Boolean).join("/"), liveTags(), exceptId)
 }
 
-/** From the top down: "a" and "a/b" for "a/b/c". */
+/** The tags above a title, from the top down: "a" and "a/b" for "a/b/c". */
 export const tagParentPaths = (title: string): string[] =>
   titlePathSteps(title)
     .slice(0, -1)
@@ -66,7 +68,7 @@ const tagPathTaken = (path: string): boolean => liveObjectsCalled(path, true).le
 
 const newTag = (title: string): ObjectRecord => newObjectRecord(title, classIds.tag)
 
-/** Answers how many were missing. */
+/** Answers how many tags were created. */
 const createMissingTags = async (paths: readonly string[]): Promise<number> => {
   let created = 0
   for (const path of paths) {
@@ -85,7 +87,7 @@ export const ensureTag = async (title: string): Promise<ObjectRecord> => {
   await titlesKnown()
   const path = tagPath(title)
   if (!findTag(path)) await createParentTags(path)
-  // Somebody else may have created it meanwhile.
+  // Another caller may have created the tag meanwhile.
   const found = findTag(path)
   if (found) return found
   const tag = newTag(path)
@@ -93,7 +95,10 @@ export const ensureTag = async (title: string): Promise<ObjectRecord> => {
   return tag
 }
 
-/** For texts that name tags: the id is there at once, and new tags are written in the background. */
+/**
+ * How writers of text find tags: the id is answered at once, and a new tag is written in the
+ * background.
+ */
 export const tagFinder = {
   find: (title: string): string | undefined => findTag(tagPath(title))?.id,
   ensure: (title: string): string => {
@@ -108,7 +113,7 @@ export const tagFinder = {
 
 let parentsEnsured: Promise<number> | null = null
 
-/** Creates what is missing above the tags of the whole space, once per page. */
+/** Creates all missing parent tags of the space, once per page. */
 export const ensureTagParents = (): Promise<number> => {
   parentsEnsured ??= createMissingParents().catch(error => {
     parentsEnsured = null

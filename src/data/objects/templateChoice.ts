@@ -1,4 +1,4 @@
-/** Templates: which there are for a kind of note, which one new notes get, and what stands in it. */
+/** Templates: which ones exist for a kind of note, which one new notes get, and their blocks. */
 
 import { notesTreeOf } from "#exchange/treesFromRows.ts"
 import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
@@ -62,14 +62,15 @@ export const setDefaultTemplate = (key: string, choice: TemplateChoice): Promise
   defaultTemplates.set(new Map(defaultTemplates.get()).set(key, choice))
 
 const storedNotesTree = async (objectId: string): Promise<BlockTree> => {
-  // The wait comes first, since a read that waits would hold up every write behind it.
+  // Waits outside of the queue first: a read that waits for the server would hold up every write
+  // behind it.
   const { bodyUnknown } = await dataStore.waitBody({ objectId })
-  // Without its text it would pass for an empty template.
+  // A template whose text isn't on this device would look empty.
   if (bodyUnknown) throw new AppError("templates.notHere")
   return notesTreeOf((await dataStore.readBlocks({ objectId })).rows, objectId)
 }
 
-/** What somebody ticks in one note says nothing about the next, unless the task itself still repeats. */
+/** Ticks in the template mean nothing for a new note, except on a task that still repeats. */
 const withOwnTasks = (specs: readonly BlockSpec[]): readonly BlockSpec[] =>
   specs.map(({ children, ...spec }) => ({
     ...(spec.kind === "task" ? asOwnTask(spec) : spec),
@@ -88,7 +89,9 @@ const asOwnTask = (spec: BlockSpec): BlockSpec => {
   return repeats ? spec : { ...spec, kind: "todo", content: textToContent(task?.title ?? "") }
 }
 
-/** As it is laid into a note. Fails while the text of the template is not on this device. */
+/**
+ * The blocks of a template, ready for a note. Fails while the template's text isn't on this device.
+ */
 export const loadTemplateBody = async (
   key: string,
   choice: TemplateChoice,
@@ -101,6 +104,6 @@ export const loadTemplateBody = async (
   return specs.length ? withLineToWriteIn(withOwnTasks(specs)) : blankSpecs
 }
 
-/** The words for a new note would have no place among tabs, tables and pictures alone. */
+/** A template of tabs, tables and pictures alone gets a line, so that there is a place to write. */
 const withLineToWriteIn = (specs: readonly BlockSpec[]): readonly BlockSpec[] =>
   specs.some(({ kind }) => kindCaps(kind).holds === "text") ? specs : [...specs, ...blankSpecs]

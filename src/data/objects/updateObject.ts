@@ -15,16 +15,19 @@ import { createParentTags, tagPath } from "./tags.ts"
 export interface ObjectPatch {
   readonly title?: string
   readonly objectClassId?: string
-  /** Laid over the properties that the object has. */
+  /** Laid over the present properties of the object; the others stay. */
   readonly properties?: ObjectProperties
-  /** What the task log gets or loses with it: both are written, or neither. */
+  /** Entries that the task log gets or loses with the change. Both are written, or neither. */
   readonly log?: TaskLogChange | undefined
 }
 
-/** Gets the names that are taken; nothing is written then. */
+/** Called with the titles that are taken; nothing is written then. */
 type OnTitleConflicts = (conflicts: readonly TitleConflict[]) => void
 
-/** True when the change was written. What lies below a title follows a new one. */
+/**
+ * True when the change was written. Titles below a renamed one, as "Travel/Japan" is below
+ * "Travel", change with it.
+ */
 export const updateObjectFields = async (
   objectId: string,
   patch: ObjectPatch,
@@ -46,7 +49,10 @@ export const updateObjectFields = async (
   return written
 }
 
-/** True when it was written: to a live database, and only a definition that holds. */
+/**
+ * True when the definition was written. Refused for a database in the trash and for an invalid
+ * definition.
+ */
 export const setDatabaseDefinition = async (
   objectId: string,
   definition: unknown,
@@ -101,7 +107,7 @@ const renameWithCascade = (
   return saveWithoutConflicts([change, ...following], onConflicts)
 }
 
-/** Each new record is held against all others as they will be. */
+/** Compares each new record with all other objects, including the changed ones. */
 const saveWithoutConflicts = async (
   changes: readonly RecordChange[],
   onConflicts?: OnTitleConflicts,
@@ -119,7 +125,7 @@ const saveWithoutConflicts = async (
   return false
 }
 
-/** Changes many objects alike; answers the ids of those that were written. */
+/** Makes the same change to many objects; answers the ids of those that were written. */
 export const updateObjectsBatch = async (
   ids: Iterable<string>,
   change: (record: ObjectRecord, now: number) => ObjectRecord,

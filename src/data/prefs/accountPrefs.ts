@@ -3,16 +3,15 @@ import { storedText } from "./localValues.ts"
 import { definePref, type PrefCodec, type PrefDefinition } from "./preference.ts"
 
 interface AccountPrefPlace {
-  /** Of this device's copy in local storage. */
+  /** The key of this device's copy in local storage. */
   readonly key: string
-  /** Whether a change made on another device shows at once, or only at the next read. */
+  /** Whether changes from another device show at once, or only when the value is next read. */
   readonly followRemote: boolean
 }
 
 /**
- * The preferences that belong to the user and not to the device, by the name of their row among the
- * account's settings. All of them sync. A new one is a line here, and `accountPref` with its name
- * where it is used.
+ * The preferences that follow the user to other devices, by the name of their row in the account's
+ * settings. To add one, add a line here and call `accountPref` with its name where it is used.
  */
 const places = {
   colorTheme: { key: themeKeys.theme, followRemote: true },
@@ -42,7 +41,7 @@ const places = {
 export const accountPref = <T>(item: keyof typeof places, codec: PrefCodec<T>): PrefDefinition<T> =>
   definePref(codec, { scope: "account", item, ...places[item] })
 
-/** What syncs is the stored text, whatever it means. */
+/** The sync of preferences handles the stored texts and doesn't need to understand them. */
 export const accountPrefTexts = Object.entries(places).map(([item, { key }]) => ({
   item,
   key,

@@ -73,7 +73,7 @@ export const setAgencyCollapsed = (agencyCollapsed: boolean): void => {
 
 export const toggleWideLayout = (): void => change({ wide: !getState().wide })
 
-/** The places that a full width is of use to. */
+/** The pages on which the user can choose the full width. */
 export const wideLayoutRoute = (path: string): boolean =>
   path.startsWith("/o/") ||
   path === "/health-check" ||
@@ -82,7 +82,7 @@ export const wideLayoutRoute = (path: string): boolean =>
 
 // The property table of one object
 
-/** Those of a task start open: its dates and its state are what it is opened for. */
+/** The properties of a task start open, since people open a task to see its dates and state. */
 export const arePropertiesCollapsed = (
   { propertiesCollapsed, toggled }: EditorPrefsState,
   { id, objectClassId }: Pick<ObjectRecord, "id" | "objectClassId">,
@@ -107,12 +107,14 @@ export const followLinkStyle = (): void => {
   })
 }
 
-/** While it is on, a press on a text only reads it. The native shells switch it. */
+/** While it is on, pressing a text doesn't start editing. The native shells switch it. */
 export const readingModePref = devicePref<boolean>(
   "plenk-os:reading-mode",
   textCodec({ parse: raw => raw === "on", serialize: isOn => (isOn ? "on" : null) }),
 )
 
-/** Whoever just reads gets no caret that nobody asked for: a phone would show its keyboard. */
+/**
+ * Whether the application may set the caret by itself. On a phone that would bring up the keyboard.
+ */
 export const getsCaretUnasked = (): boolean =>
   !hasCoarsePointerOnly() && !currentPref(readingModePref)

@@ -1,8 +1,8 @@
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 
 /**
- * Every use of the browser's local storage goes through here and never throws: it may be switched
- * off, full, or missing altogether.
+ * Local storage, or null where the browser has none or forbids it. All uses of it go through this
+ * file and never throw, since it may also be full.
  */
 export const safeLocalStorage = (): Storage | null => {
   try {
@@ -12,7 +12,7 @@ export const safeLocalStorage = (): Storage | null => {
   }
 }
 
-/** As `safeLocalStorage`, for what ends with the tab. */
+/** As `safeLocalStorage`, for values that end with the tab. */
 export const safeSessionStorage = (): Storage | null => {
   try {
     return globalThis.sessionStorage ?? null
@@ -21,7 +21,7 @@ export const safeSessionStorage = (): Storage | null => {
   }
 }
 
-/** Runs when another tab or window of this browser has changed the value. */
+/** Calls `run` when another tab or window of this browser changes the value. */
 export const onStoredElsewhere = (key: string, run: () => void): void => {
   if (typeof addEventListener !== "function") return
   addEventListener("storage", event => {
@@ -31,13 +31,13 @@ export const onStoredElsewhere = (key: string, run: () => void): void => {
 
 interface StoredValue<T> {
   read(): T
-  /** Whether the value was stored. */
+  /** False when the value could not be stored. */
   write(value: T): boolean
   remove(): boolean
 }
 
 interface StoredText extends StoredValue<string | null> {
-  /** Tells a missing text from a storage that cannot be read. */
+  /** Unlike a plain read, tells a missing text from a storage that can't be read. */
   tryRead(): { ok: true; text: string | null } | { ok: false }
 }
 
@@ -72,7 +72,7 @@ export const storedText = (key: string, storageNow = safeLocalStorage): StoredTe
   }
 }
 
-/** `restore` answers a valid value whatever it is given, null included. */
+/** `restore` must answer a valid value for any input, including null. */
 export const storedJson = <T>(
   key: string,
   restore: (value: unknown) => T,
@@ -86,10 +86,10 @@ export const storedJson = <T>(
   }
 }
 
-/** As long as browsers allow. */
+/** The longest time that browsers allow. */
 const cookieAge = 400 * 24 * 60 * 60
 
-/** An empty value removes it. Without cookies nothing happens. */
+/** An empty value removes the cookie. */
 export const writeCookie = (name: string, value: string, path: string): void => {
   if (typeof document === "undefined") return
   const secure = location.protocol === "https:" ? "; Secure" : ""

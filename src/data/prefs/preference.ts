@@ -4,9 +4,9 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textsIn } from "#shared/lib/textOf.ts"
 import { onStoredElsewhere, storedJson, storedText } from "./localValues.ts"
 
-/** How a value lies in local storage; null stands for no text at all. */
+/** How a value is written to local storage as text; null means that no text is stored. */
 export interface PrefCodec<T> {
-  /** May throw; the preference then has its fallback. */
+  /** May throw: the preference then takes its fallback. */
   parse(raw: string | null): T
   serialize(value: T): string | null
   fallback(): T
@@ -18,7 +18,7 @@ export const textCodec = <T>(codec: {
   fallback?: () => T
 }): PrefCodec<T> => ({ fallback: () => codec.parse(null), ...codec })
 
-/** `restore` answers a valid value whatever it is given, null included. */
+/** `restore` must answer a valid value for any input, including null. */
 export const jsonCodec = <T>(restore: (value: unknown) => T): PrefCodec<T> => ({
   parse: raw => restore(parseJsonText(raw)),
   serialize: value => JSON.stringify(value),
@@ -28,27 +28,27 @@ export const jsonCodec = <T>(restore: (value: unknown) => T): PrefCodec<T> => ({
 /** A small value of one user, kept under its key in local storage. */
 export interface PrefDefinition<T> {
   readonly key: string
-  /** Values of the account follow the user to other devices. */
+  /** "account" values follow the user to other devices. */
   readonly scope: "device" | "account"
-  /** The name of its row among the account's settings. */
+  /** The name of the value's row in the account's settings; null for values of the device. */
   readonly item: string | null
-  /** Whether a change made on another device shows at once, or only at the next read. */
+  /** Whether changes from another device show at once, or only when the value is next read. */
   readonly followRemote: boolean
   readRaw(): string | null
   writeRaw(raw: string | null): boolean
   read(): T
-  /** Tells a value that cannot be read from the default. */
+  /** Unlike `read`, tells a value that can't be read from the default. */
   tryRead(): { ok: true; value: T } | { ok: false }
   /** Writes on this device only; `setPref` also saves to the account. */
   write(value: T): boolean
   toRaw(value: T): string | null
 }
 
-/** For lists of preferences of all kinds. */
+/** A preference of any type, for lists. */
 // biome-ignore lint/suspicious/noExplicitAny: the value's type differs from entry to entry.
 type AnyPref = PrefDefinition<any>
 
-/** For `devicePref` and `accountPref`. */
+/** Used by `devicePref` and `accountPref`, which the rest of the application calls. */
 export const definePref = <T>(
   codec: PrefCodec<T>,
   place: Pick<PrefDefinition<T>, "key" | "scope" | "item" | "followRemote">,
@@ -88,9 +88,12 @@ export const devicePref = <T>(key: string, codec: PrefCodec<T>): PrefDefinition<
 
 // Values of the account
 
-/** The account's rows of preferences: raw texts by item. */
+/** Access to the account's rows of preferences, as raw texts by item. */
 export interface AccountPrefRows {
-  /** Null stands for a row that holds no text, and in place of the map for an account that isn't here. */
+  /**
+   * A null text is a row without text. Null instead of the map means that the account isn't known
+   * yet.
+   */
   load(): Promise<ReadonlyMap<string, string | null> | null>
   save(item: string, raw: string | null): Promise<void>
   watch(onChange: () => void): () => void
@@ -99,7 +102,7 @@ export interface AccountPrefRows {
 const unsyncedKeys = storedJson("plenk-os:prefs-unsynced", textsIn)
 
 let accountRows: AccountPrefRows | null = null
-/** How often a preference was set in this page; only the last save of a key settles it. */
+/** How often each key was set in this page, so that only its last save marks it as synced. */
 const writes = new Map<string, number>()
 
 export const setAccountPrefRows = (rows: AccountPrefRows): void => {
@@ -117,8 +120,8 @@ export const takeUnsyncedKeys = (): string[] => {
 }
 
 /**
- * The key is listed as unsynced until its value has reached the account's row, so that a page that
- * closes meanwhile saves it next time, and rows read in between don't overwrite it.
+ * The key stays listed as unsynced until the account's row has its value. If the page closes before
+ * that, the next one saves it, and rows that are read meanwhile don't overwrite it.
  */
 export const saveAccountPref = async (
   key: string,
@@ -144,7 +147,7 @@ export const saveAccountPref = async (
 
 const followers = new Map<string, Set<() => void>>()
 
-/** Runs the callback when a change from another device reaches one of the following preferences. */
+/** Runs the callback when another device has changed one of the preferences with `followRemote`. */
 export const onPrefsFollowRemote = (
   prefs: readonly AnyPref[],
   callback: () => void,
@@ -152,7 +155,7 @@ export const onPrefsFollowRemote = (
   const keys = prefs.filter(pref => pref.followRemote).map(pref => pref.key)
   for (const key of keys) {
     const callbacks = followers.get(key) ?? new Set()
-    // The tabs of a browser share their values, so there is nothing new for them in the account's.
+    // Other tabs share local storage with this one, so their changes are heard there.
     if (!followers.has(key)) onStoredElsewhere(key, () => tellFollowers([key]))
     followers.set(key, callbacks.add(callback))
   }
@@ -161,7 +164,7 @@ export const onPrefsFollowRemote = (
   }
 }
 
-/** Each callback runs once, however many of its preferences changed. */
+/** Runs each callback once, however many of its preferences changed. */
 export const tellFollowers = (changedKeys: Iterable<string>): void => {
   const callbacks = new Set<() => void>()
   for (const key of changedKeys) {
@@ -176,7 +179,7 @@ type LivePref<T> = StateStore<{ readonly value: T }>
 
 const liveStores = new Map<string, LivePref<unknown>>()
 
-/** The value as the running views see it, from the first use on. */
+/** The store behind `usePref`, made at the first use of the preference. */
 export const livePref = <T>(pref: PrefDefinition<T>): LivePref<T> => {
   const known = liveStores.get(pref.key)
   if (known) return known as LivePref<T>
@@ -189,7 +192,7 @@ export const livePref = <T>(pref: PrefDefinition<T>): LivePref<T> => {
 export const currentPref = <T>(pref: PrefDefinition<T>): T =>
   liveStores.has(pref.key) ? livePref(pref).getState().value : pref.read()
 
-/** Stores the raw text here and, for a preference of the account, there too. */
+/** Stores the raw text on this device and, for a preference of the account, also in its row. */
 const writePrefRaw = (pref: AnyPref, raw: string | null): void => {
   pref.writeRaw(raw)
   if (pref.item !== null) void saveAccountPref(pref.key, pref.item, raw)
@@ -200,7 +203,7 @@ export const setPref = <T>(pref: PrefDefinition<T>, value: T): void => {
   if (liveStores.has(pref.key)) livePref(pref).setState({ value })
 }
 
-/** With `select`, the view is drawn again only when the selected part is another value. */
+/** With `select`, the view is only drawn again when the selected part changes. */
 export function usePref<T>(pref: PrefDefinition<T>): T
 export function usePref<T, Part>(pref: PrefDefinition<T>, select: (value: T) => Part): Part
 export function usePref<T>(

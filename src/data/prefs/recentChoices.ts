@@ -1,4 +1,4 @@
-/** What was picked last, which menus offer first. */
+/** The emoji and tags that the user picked last, which menus offer first. */
 
 import { readIcon } from "#model/links/iconsAndCovers.ts"
 import { textsIn } from "#shared/lib/textOf.ts"
@@ -34,7 +34,7 @@ const keptTags = 30
 const readIds = (value: unknown): readonly string[] =>
   [...new Set(textsIn(value))].slice(0, keptTags)
 
-/** The ids of the tags that were used last, newest first. Tags may have been deleted since. */
+/** The ids of the tags that were used last, newest first. Some of the tags may be deleted. */
 export const recentTagsPref = accountPref<readonly string[]>("recentTags", jsonCodec(readIds))
 
 export const recordRecentTag = (id: string): void => {

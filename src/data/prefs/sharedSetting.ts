@@ -9,47 +9,50 @@ import type { PrefDefinition } from "./preference.ts"
 interface SettingOptions<T> {
   readonly key: string
   readonly scope: SettingScope
-  /** Answers a valid value whatever is stored; null stands for nothing. */
+  /** Must answer a valid value for any text; null means that nothing is stored. */
   readonly parse: (text: string | null) => T
   readonly serialize?: (value: T) => string
-  /** The value as this device last knew it, for the time before the stored one is read. */
+  /** A preference that keeps the last known value, to be shown until the database is read. */
   readonly copy?: PrefDefinition<T>
-  /** For what changes many times a second: how long it has to rest before it is written. */
+  /**
+   * For values that change many times a second: milliseconds without a change before the value is
+   * written.
+   */
   readonly delay?: number
   readonly onFailure?: (error: unknown) => void
-  /** What could not be saved stays, and is saved with the next change. */
+  /** Keeps a value that could not be saved, and saves it with the next change. */
   readonly keepsUnsaved?: true
 }
 
 export interface SharedSetting<T> {
   readonly store: StateStore<{
     readonly value: T
-    /** False until the stored value was read. Nothing is written before. */
+    /** False until the stored value was read; until then nothing is written. */
     readonly ready: boolean
   }>
   readonly get: () => T
-  /** Ends when the value was written, or taken back after a failure. */
+  /** Resolves when the value was written, or taken back after a failure. */
   readonly set: (value: T) => Promise<void>
   readonly load: () => Promise<void>
-  /** For settings of the user. Those of the space are read again together. */
+  /** For settings of the user only: settings of the space are read again together. */
   readonly watch: () => () => void
 }
 
 interface Version<T> {
   readonly value: T
-  /** What it was made from, until it is stored. */
+  /** The version that this one was made from; null once this one is stored. */
   before: Version<T> | null
   isAsked: boolean
   hasFailed?: true
 }
 
-/** The last one that the database has, or will have when all that was asked before is done. */
+/** The newest version that didn't fail to be written, at or before the given one. */
 const written = <T>(version: Version<T>): Version<T> =>
   version.hasFailed && version.before ? written(version.before) : version
 
 /**
- * A setting that is also changed elsewhere: on the user's other devices, or by whoever shares the space.
- * It shows at once and is written afterwards. What others have changed since it was read stays.
+ * A setting that other devices and people may change too. A new value shows at once and is written
+ * afterwards, without undoing what others have changed since it was read.
  */
 export const sharedSetting = <T>({
   key,
@@ -81,7 +84,8 @@ export const sharedSetting = <T>({
     if (version.isAsked || !before || !store.getState().ready) return
     version.isAsked = true
     try {
-      // Asked for in its turn: what failed until then is written with this one.
+      // Evaluated when the write's turn has come. A version that failed by then isn't in the
+      // database, so its change is written again with this one.
       const seen = () => serialize(written(before).value)
       await dataStore.setSetting({ key, scope, value: serialize(value), seen })
       version.before = null
@@ -104,7 +108,7 @@ export const sharedSetting = <T>({
     while (!latest.isAsked && store.getState().ready) await pause(delay)
     const before = latest
     const { value: text } = await dataStore.getSetting({ key, scope })
-    // What was changed meanwhile is newer than the answer.
+    // The user has changed the value during the read, so the answer is outdated.
     if (latest !== before) return load()
     if (!before.isAsked) {
       store.setState({ ready: true })
