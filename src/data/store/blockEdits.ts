@@ -1,6 +1,7 @@
 /**
- * While someone writes in a block, another device or tab may change it too, and the row is then newer
- * than what the writer saw. Such a change isn't taken back by the way.
+ * Joins edits of blocks with newer rows. While someone writes in a block, another device or tab may
+ * change it, and the database then has a row that the writer hasn't seen. An edit must not undo
+ * such a change by the way.
  */
 import type { LockContext } from "@powersync/common"
 import { mergeRow, sameColumn, textColumns } from "#exchange/mergeRow.ts"
@@ -13,7 +14,7 @@ import { idList, inIds, readBlockRows } from "./rowReads.ts"
 /** What one write does to the blocks of some objects. */
 export interface BlockWrites {
   readonly upserts: readonly BlockRow[]
-  /** The blocks as they were before the edit, for those that the user saw. */
+  /** The blocks as the user saw them before the edit; new blocks have none. */
   readonly seen?: readonly BlockRow[] | undefined
   readonly objects: readonly { readonly objectId: string; readonly deletes: readonly string[] }[]
 }
@@ -24,7 +25,7 @@ interface UnseenChange {
   readonly stored: BlockRow | undefined
 }
 
-/** Who writes a block that isn't there for them has seen no text in it. */
+/** The row that a new block is compared with: its writer has seen no text in it. */
 const unseenBlock = (row: BlockRow): BlockRow => ({
   ...row,
   kind: "text",
@@ -33,7 +34,7 @@ const unseenBlock = (row: BlockRow): BlockRow => ({
   collapsed: 0,
 })
 
-/** By block id; most edits meet none. */
+/** The blocks whose stored rows differ from what the user saw, by id. Most edits have none. */
 export const findUnseenChanges = async (
   tx: LockContext,
   written: readonly BlockRow[],
@@ -47,7 +48,7 @@ export const findUnseenChanges = async (
   return new Map(
     seen.flatMap(row => {
       const stored = storedById.get(row.id)
-      // One that comes from another object is only moved.
+      // A block that another object has under this id is moved here, and has no unseen change.
       if (!known.has(row.id) && stored?.object_id !== row.object_id) return []
       return sameBlockRow(stored, row) ? [] : [[row.id, { seen: row, stored }] as const]
     }),
@@ -57,11 +58,11 @@ export const findUnseenChanges = async (
 /** An edited block as it is written. */
 interface WrittenBlock {
   readonly row: BlockRow
-  /** The columns in which it takes the place of something unseen. */
+  /** The columns in which the edit replaces a value that the user hasn't seen. */
   readonly over: readonly string[]
 }
 
-/** The edited block, with the newer values wherever it wasn't edited. */
+/** The edited block, with the stored values in all columns that the edit didn't change. */
 export const keepUnseenChange = (
   edited: BlockRow,
   change: UnseenChange | undefined,
@@ -79,8 +80,8 @@ const differing = ({ seen, stored }: UnseenChange): readonly string[] =>
   blockDataColumns.filter(name => !stored || !sameColumn(name, seen[name], stored[name]))
 
 /**
- * Tells the server what the edits were made from. `written` are the rows that this transaction wrote;
- * it deleted the others.
+ * Tells the server which version the user saw when making the edits. `written` are the rows that
+ * this transaction wrote; the other blocks in `changes` were deleted.
  */
 export const uploadWhatWasSeen = async (
   tx: LockContext,
@@ -104,29 +105,36 @@ export const uploadWhatWasSeen = async (
         ...Object.fromEntries(columns.map(column => [column, seen[column]])),
       },
     }
-    // No row, no trigger: without this the block would come back with the rest of its note.
+    // The device has no row to delete, so no trigger queues the deletion, and the block would come
+    // back with the rest of its note.
     if (!stored && !block) await queueEdit(tx, "DELETE", base)
     else bases.push(base)
   }
   await tellEditBases(tx, bases, maxIdBefore)
 }
 
-// Edits that come late, from a page that was closed before they were written. Whatever has changed since
-// then, in another tab or on another device, is newer and stays.
+// Late edits, which a closed page could not write in time. What another tab or device has changed
+// since then is newer, and stays.
 
-/** What is to be done about a block. Nothing is when it has come to the same without that. */
+/** What to do with one late edit. Nothing at all if the stored row already says the same. */
 interface Outcome {
   readonly written?: BlockRow
-  /** What the edit was made from; the row as it is now where the rest of it was taken from that. */
+  /**
+   * The version that the edit counts as made from: the stored row, or the one that the user saw if
+   * the row is gone.
+   */
   readonly base?: BlockRow
-  /** Text that had to give way to a newer one. */
+  /** Text of the edit that gives way to a newer text. */
   readonly overtaken?: OvertakenEdit
 }
 
-/** What brings a deleted line back. Folding it or moving it among its siblings doesn't. */
+/**
+ * A deleted line comes back when the late edit changed one of these. Folding it or moving it among
+ * its siblings isn't enough.
+ */
 const revivingColumns = ["content", "props", "object_id", "part", "parent_id"] as const
 
-/** `seen` is the block as it was before the edit, absent for a new one. */
+/** `seen` is the block as it was before the edit; a new block has none. */
 const lateEdit = (
   edited: BlockRow,
   seen: BlockRow | undefined,
@@ -149,7 +157,7 @@ const lateEdit = (
   }
 }
 
-/** What is left to be written of these blocks. */
+/** The part of the late writes that still has to be done. */
 export const lateBlockWrites = async (
   tx: LockContext,
   { upserts, seen = [], objects }: BlockWrites,
@@ -158,7 +166,7 @@ export const lateBlockWrites = async (
   const rows = await readBlockRows(`b.id ${inIds}`, [idList(ids)], tx)
   const [storedById, seenById] = [rows, seen].map(each => new Map(each.map(row => [row.id, row])))
   const outcomes = upserts.map(row => lateEdit(row, seenById!.get(row.id), storedById!.get(row.id)))
-  /** Nobody has written in it since. */
+  /** Whether the text of the deleted block is still the one that the user saw. */
   const isAsSeen = (id: string) => {
     const [row, stored] = [seenById!.get(id), storedById!.get(id)]
     return (

@@ -43,15 +43,18 @@ export const loadBlocks = ({
 
 const urgentWaitMs = 3000
 
-/** A device takes most of what is new only after its uploads, and those may be many. */
+/**
+ * While changes are uploaded there is no early end of the wait, since a device takes most downloads
+ * only after its uploads.
+ */
 const openingWaitMs = (): number | undefined => {
   const { connected, dataFlowStatus } = syncDatabase.currentStatus
   return connected && dataFlowStatus.uploading ? undefined : urgentWaitMs
 }
 
 /**
- * What a note is opened with: short, and ahead of other downloads. `isNested`: only a line of it shows
- * somewhere, with many others.
+ * Waits for the body of a note that is being opened: ahead of other downloads, but not for long.
+ * `isNested`: the note itself isn't opened, only a line of it shows somewhere.
  */
 export const waitBody = async ({
   objectId,
@@ -68,7 +71,7 @@ export const waitBody = async ({
         : { urgent: true, opened: true, waitMs: openingWaitMs() },
     )
   if (bodyStreamHasSynced(objectId)) {
-    // It is here, and is read before the device is told to go on following it.
+    // The body is here, so the note is read first and followed afterwards.
     setTimeout(() => follow().catch(() => {}))
     return { bodyUnknown: false, cached: true }
   }
@@ -101,7 +104,7 @@ interface PlacedBlock {
   readonly objectId: string
 }
 
-/** Where blocks lie that are shown by reference, as far as the references have arrived. */
+/** The notes in which the blocks lie, for those whose references have arrived on this device. */
 export const placesOfBlocks = (ids: readonly string[]): Promise<PlacedBlock[]> =>
   syncDatabase.getAll<PlacedBlock>(
     `SELECT DISTINCT target_id AS id, target_object_id AS objectId FROM refs
@@ -110,8 +113,8 @@ export const placesOfBlocks = (ids: readonly string[]): Promise<PlacedBlock[]> =
   )
 
 /**
- * The blocks that there are. For others the bodies are fetched in which they must lie; `pending` are
- * those whose body could not be had.
+ * The blocks with these ids. If some aren't on the device, the notes that should hold them are
+ * fetched; `pending` are the blocks whose note could not be fetched.
  */
 export const getBlocks = async ({
   ids,
@@ -137,7 +140,7 @@ export const getBlocks = async ({
 
 // Writing
 
-/** What is written of a block that the database doesn't have, by column. */
+/** The value of each column for a block that is new to the database. */
 const inserted = {
   id: row => row.id,
   space_id: () => currentSpaceId(),
@@ -157,7 +160,10 @@ const inserted = {
 const insertedColumns = Object.keys(inserted)
 const insertedReaders = Object.values(inserted)
 
-/** All rows travel as one parameter: in the browser that takes half the time of one call for each. */
+/**
+ * All rows travel as one JSON parameter: in the browser that takes half the time of one call per
+ * row.
+ */
 const insertStatement = `INSERT INTO blocks (${insertedColumns.join(", ")})
   SELECT ${insertedColumns.map((_, index) => `value ->> ${index}`).join(", ")}
   FROM json_each(?) WHERE true`
@@ -170,7 +176,10 @@ export const insertBlocks = async (tx: LockContext, rows: readonly BlockRow[]) =
   await tx.execute(`${insertStatement} ON CONFLICT (id) DO NOTHING`, [insertedValues(rows)])
 }
 
-/** Equal data in another spelling stays as it is stored, or a move would upload the text as well. */
+/**
+ * Where the new text only spells the same JSON differently, the stored text is kept. Otherwise a
+ * moved block would upload its whole text.
+ */
 const withStoredTexts = async (tx: LockContext, rows: readonly BlockRow[]) => {
   const stored = await tx.getAll<Pick<BlockRow, "id" | "content" | "props">>(
     `SELECT id, content, props FROM blocks WHERE id ${inIds}`,
@@ -188,7 +197,10 @@ const withStoredTexts = async (tx: LockContext, rows: readonly BlockRow[]) => {
   })
 }
 
-/** A block that exists takes all values but its times; of those only `updated`, when asked to. */
+/**
+ * Inserts the blocks, or updates them except for their times; with `updated` also the time of the
+ * last change.
+ */
 export const upsertBlocks = async (
   tx: LockContext,
   rows: readonly BlockRow[],
@@ -210,7 +222,7 @@ export const upsertBlocks = async (
   ])
 }
 
-/** `quiet` writes are no edit of the user: the object doesn't count as changed. */
+/** `quiet` writes weren't made by the user: the object's time of change stays. */
 export const apply = ({
   objectId,
   upserts,
@@ -222,7 +234,7 @@ export const apply = ({
 }: {
   readonly objectId: string
   readonly deletes: readonly string[]
-  /** Objects that give blocks to this one or get some from it; their blocks are among the upserts. */
+  /** Other objects that lose blocks, or whose blocks are among the upserts as well. */
   readonly others?: BlockWrites["objects"]
   readonly quiet?: boolean
 } & Pick<BlockWrites, "upserts" | "seen"> &
@@ -253,8 +265,8 @@ const writeBlocks = async (
   if (rows.length > 0) await upsertBlocks(tx, rows)
   for (const { objectId, deletes } of objects) {
     if (deletes.length === 0) continue
-    // A block may have moved to another object since it went from this one. When the whole object was
-    // merged into another, it is still the same line.
+    // Only blocks that are still in this object are deleted, not those that moved to another one
+    // since. After a merge the same lines are in the object that this one went into.
     const merged = resolveRedirect(objectId, await readRedirects(tx))
     await tx.execute(`DELETE FROM blocks WHERE id ${inIds} AND object_id IN (?, ?)`, [
       idList(deletes),
@@ -271,7 +283,7 @@ const writeBlocks = async (
   return { written }
 }
 
-/** The first content of an object. Nothing is written when it has any. */
+/** Writes the first blocks of an object, unless it has some already. */
 export const seedBody = ({
   objectId,
   blocks,

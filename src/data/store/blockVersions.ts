@@ -1,7 +1,7 @@
 import { sameColumn } from "#exchange/mergeRow.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 
-/** What a block row says, apart from its times. */
+/** The columns of a block without its times. */
 export const blockDataColumns = [
   "object_id",
   "part",
@@ -13,6 +13,6 @@ export const blockDataColumns = [
   "props",
 ] as const satisfies readonly (keyof BlockRow)[]
 
-/** Whether two rows say the same, whenever they were written. */
+/** Whether two rows are equal apart from their times. */
 export const sameBlockRow = (a: BlockRow | undefined, b: BlockRow | undefined): boolean =>
   a && b ? blockDataColumns.every(column => sameColumn(column, a[column], b[column])) : a === b

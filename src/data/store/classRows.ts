@@ -10,7 +10,7 @@ import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readObjectRows } from "./rowReads.ts"
 
 interface ClassRow {
-  /** The id of the class, which is not that of its row. */
+  /** The id of the class; the row itself has another one. */
   readonly id: string
   /** JSON text. */
   readonly definition: string
@@ -26,7 +26,9 @@ const propertiesOf = (row: ObjectRow): ObjectProperties => JSON.parse(row.proper
 
 interface ClassEdit extends WriteArgs {
   readonly row: ClassRow
-  /** The definition that the new one was made from. What others have changed since then stays. */
+  /**
+   * The definition that the new one was made from. Changes that others have made since then stay.
+   */
   readonly seen?: string
   readonly cleanup?: PropertyMigration | null
 }
@@ -38,8 +40,8 @@ const rebasedDefinition = (stored: string, edited: string, { seen, late }: Class
 }
 
 /**
- * With `cleanup`, the stored values of the class's objects follow the change of its definition.
- * Answers the objects that this changed.
+ * Writes a class. With `cleanup`, the values that its objects have are changed to fit the new
+ * definition; answers these objects.
  */
 export const saveClass = (edit: ClassEdit): Promise<{ objects: ObjectRow[] }> =>
   writeTransaction(async tx => {
@@ -49,7 +51,8 @@ export const saveClass = (edit: ClassEdit): Promise<{ objects: ObjectRow[] }> =>
       "SELECT id, definition, updated_at FROM object_classes WHERE class_id = ?",
       [id],
     )
-    // Values were to go with a definition that has changed since.
+    // A late definition that has no `seen`, or changes values as well, can't be merged with a newer
+    // one: the newer one stays.
     const isOvertaken = seen === undefined || cleanup
     if (stored && isOvertaken && isNewerThan(stored, late)) return { objects: [] }
     if (stored) {
@@ -88,7 +91,7 @@ const showsClass = (row: ObjectRow, classId: string): boolean => {
   )
 }
 
-/** Refused while anything uses the class. Its templates go with it; their ids are answered. */
+/** Fails while anything uses the class. Deletes its templates as well, and answers their ids. */
 export const deleteClass = ({ id }: { id: string }): Promise<{ templates: string[] }> =>
   writeTransaction(async tx => {
     const concerned = await readObjectRows(

@@ -53,7 +53,7 @@ import { dataStoreQueue, makeUpFor, type Operation, writeTransaction } from "./r
 import { getSetting, setSetting } from "./settingRows.ts"
 import type { LeftWrite } from "./writeJournal.ts"
 
-/** `firstId`: the note that the address names, if any. */
+/** `firstId` is the note that the page's address names. */
 const open = async ({ firstId }: { firstId?: string }): Promise<{ sqliteVersion: string }> => {
   await openSyncDatabase(currentAccount()?.user.id ?? "", firstId)
   const [version] = await Promise.all([
@@ -75,7 +75,7 @@ const caughtUp = async () => {
   return {}
 }
 
-/** Parameters are asked for when the statement's turn has come, after all writes before it. */
+/** A query or command. `params` is called when its turn has come, after all earlier writes. */
 interface Statement {
   readonly sql: string
   readonly params?: () => readonly unknown[]
@@ -85,7 +85,9 @@ const queryRows = async <Row>({ sql, params }: Statement): Promise<{ rows: Row[]
   rows: await syncDatabase.getAll<Row>(sql, [...(params?.() ?? [])]),
 })
 
-/** Those that a closed page has left come with their values. */
+/**
+ * A statement that a closed page didn't finish is stored with its values in place of the function.
+ */
 interface WrittenStatement extends Pick<Statement, "sql"> {
   readonly params?: Statement["params"] | readonly unknown[]
 }
@@ -108,9 +110,9 @@ const nothing = async () => ({})
 type SnapshotWrites = typeof import("./snapshotWrites.ts")
 
 /**
- * Merging and converting take much code and are rare. They hold for what was there when they were
- * asked for, so no later page makes up for them, and they end with what the database has, which a page
- * in memory can't show.
+ * Merging and converting have their code loaded at first use, as they are rare. Their result
+ * depends on the moment, so no later page repeats them, and they are impossible in a page that
+ * works in memory only.
  */
 const snapshotWrite = <Name extends keyof SnapshotWrites>(name: Name) => ({
   run: (async (args: never) => {
@@ -125,9 +127,10 @@ const snapshotWrite = <Name extends keyof SnapshotWrites>(name: Name) => ({
 })
 
 /**
- * All that screens and commands do with the device database, and what they ask the server. A new
- * operation is one line: what it runs, how it queues, and its answer where nothing may be written.
- * What writes does so in one `writeTransaction`, and is then made up for when its page is closed.
+ * All operations on the device's database, and the questions to the server. A new one is a line
+ * here: its function, how it queues, and its answer when the page works in memory only. An
+ * operation that writes uses one `writeTransaction`; if its page is closed too early, the next page
+ * repeats it.
  */
 const operations = {
   open: { run: open, queue: "waits", inMemory: "runs" },
@@ -192,7 +195,7 @@ const operations = {
 
 type Operations = typeof operations
 
-/** The operations, each as a function that queues as its record says. */
+/** The operations as functions, each of which queues as its line says. */
 export const dataStore = Object.fromEntries(
   Object.entries(operations).map(([name, operation]) => [
     name,
@@ -200,13 +203,13 @@ export const dataStore = Object.fromEntries(
   ]),
 ) as unknown as { [Name in keyof Operations]: Operations[Name]["run"] }
 
-/** Writes what a closed page has left, and what has not changed since. */
+/** Repeats a write that a closed page didn't finish, without undoing what has changed since. */
 export const writeLeft = async (left: LeftWrite): Promise<void> => {
   if (!Object.hasOwn(operations, left.name)) throw new TypeError(`no operation ${left.name}`)
   await makeUpFor(operations[left.name as keyof Operations], left)
 }
 
-/** Plain statements in the order of all other operations. */
+/** Plain SQL statements, queued like all other operations. */
 export const queuedSql = {
   rows: async <Row>(sql: string, params?: Statement["params"]): Promise<Row[]> =>
     (await dataStore.queryRows<Row>({ sql, params })).rows,

@@ -1,7 +1,8 @@
 /**
- * The server merges an edit by what it was made from. The triggers tell it of the stored row; when the
- * page had something else on the screen, that has to be said instead. Otherwise the edit would pass for
- * an answer to the newer text, and nobody would hear of the conflict.
+ * The server merges an edit by comparing it with the version that it was made from. The triggers of
+ * the database name the stored row as this version. When the user saw another one, that has to be
+ * corrected here: otherwise the edit would pass for an answer to text that its writer has never
+ * seen, and replace it without a conflict.
  */
 import type { LockContext } from "@powersync/common"
 import { isoToMs } from "#exchange/rowMappers.ts"
@@ -13,11 +14,14 @@ type Columns = Readonly<Record<string, string | null>>
 export interface EditBase {
   readonly table: "blocks" | "objects"
   readonly id: string
-  /** What was on the screen, of the columns that were something else in the database. */
+  /** The values that the user saw, for the columns in which the stored row differed. */
   readonly seen: Columns
 }
 
-/** With it the server holds an edit against all others, also those of another tab of this device. */
+/**
+ * In place of a version number: the server compares the edit with all others, also those from other
+ * tabs of this device.
+ */
 const noVersion = -1
 
 interface QueuedEdit {
@@ -27,12 +31,12 @@ interface QueuedEdit {
 }
 
 /**
- * The versions that were written over unseen, by row. Until the server answers with a newer one, whoever
- * writes on still hasn't seen what it held.
+ * Versions of rows that were overwritten unseen. Further edits of such a row are corrected too,
+ * until the server sends a newer version.
  */
 const unseenVersions = new Map<string, number | undefined>()
 
-/** Corrects what this transaction has queued, which begins after `maxIdBefore`. */
+/** Corrects the edits that this transaction has queued, which are those above `maxIdBefore`. */
 export const tellEditBases = async (
   tx: LockContext,
   bases: readonly EditBase[],
@@ -66,7 +70,9 @@ export const tellEditBases = async (
   await tx.executeBatch(`UPDATE ${uploadQueueTable} SET data = ? WHERE id = ?`, corrected)
 }
 
-/** Queues an edit that no trigger sees, since it changes no row of this device. */
+/**
+ * Queues an edit for the server that changes no row of this device, so that no trigger queues it.
+ */
 export const queueEdit = (
   db: Pick<LockContext, "execute">,
   op: "PATCH" | "DELETE",
@@ -85,26 +91,29 @@ export interface OvertakenEdit extends EditBase {
 }
 
 /**
- * Text that comes only now, when the row has newer one already. The row stays as it is, and the server
- * sets the text aside, where it can be found.
+ * Sends text that comes too late for a row with newer text. The row stays as it is, and the server
+ * sets the late text aside as a conflict.
  */
 export const queueOvertaken = (
   db: Pick<LockContext, "execute">,
   { edited, ...base }: OvertakenEdit,
 ) => queueEdit(db, "PATCH", base, edited)
 
-// Values that are written whole
+// Values that are replaced as a whole
 
-/** An edit made on what was seen, for what is stored by now. Both changes hold, and the later one first. */
+/**
+ * Merges an edit with what others have stored since. If both changed the same, the edit wins,
+ * unless it comes late.
+ */
 export const rebaseEdit = (
   { seen, edited, stored }: Readonly<Record<"seen" | "edited" | "stored", unknown>>,
   isLate: boolean,
 ): unknown => (isLate ? mergeValue(seen, edited, stored) : mergeValue(seen, stored, edited))
 
-/** A page may have written a row shortly after it had asked for the next write of it. */
+/** How long after asking for a write its own page may still have written the same row. */
 const ownWritesMs = 5000
 
-/** Whether the row was written after the late write was asked for. */
+/** Whether somebody has written the row after the late write was asked for. */
 export const isNewerThan = (
   { updated_at }: { readonly updated_at: string | null },
   late: number | undefined,

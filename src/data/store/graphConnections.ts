@@ -21,19 +21,22 @@ export const loadGraphConnections = (dataVersion: number): Promise<readonly Grap
 
 export interface GraphConnections {
   readonly connections: readonly GraphConnection[]
-  /** False until there was a first answer. */
+  /** False until the first answer. */
   readonly ready: boolean
-  /** The last load failed; the connections are those before it. */
+  /** Set when the last load failed; the connections are then those of the load before. */
   readonly error?: string
   readonly retry: () => void
 }
 
-/** Whoever types beside a graph saves again and again, mostly without a new link. */
+/** Someone who types beside a graph saves again and again, mostly without a new link. */
 const pauseBetweenReads = 1000
 
 const none: Omit<GraphConnections, "retry"> = { connections: [], ready: false }
 
-/** Keeps up with the data, and keeps the very same list while the links are the same. */
+/**
+ * The links between objects, read again after changes of the data. The list stays the same one
+ * while no link changes.
+ */
 export const useGraphConnections = (): GraphConnections => {
   const isLoading = useOutlineStore(state => state.saveState === "loading")
   const dataVersion = useOutlineStore(state => state.dataVersion)

@@ -12,16 +12,16 @@ import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds } from "./rowReads.ts"
 
 /**
- * Who links to what. The server keeps one row of `refs` for every link in a block, so these reads
- * know of notes whose bodies aren't on this device.
+ * Queries about links. The server keeps a row in `refs` for every link in a block, so these queries
+ * also know the notes whose text isn't on this device.
  */
 
-/** Links in the trash lead nowhere. */
+/** Links from objects in the trash don't count. */
 const liveRefs = "refs r JOIN objects o ON o.id = r.object_id AND o.deleted_at IS NULL"
 
 const inNotes = "coalesce(r.part, 'notes') = 'notes'"
 
-/** The live objects outside the set that link into it. */
+/** The live objects that link into the given set from outside of it. */
 export const incomingLinkSources = async ({
   ids,
 }: {
@@ -36,7 +36,7 @@ export const incomingLinkSources = async ({
   return { ids: rows.map(({ id }) => id) }
 }
 
-/** How many references each block of the object has. */
+/** How often each block of the object is referenced. */
 export const blockRefCounts = async ({
   objectId,
 }: {
@@ -59,9 +59,9 @@ export interface GraphConnection {
 let lastConnections = { text: "[]", list: [] as readonly GraphConnection[] }
 
 /**
- * Objects in the trash are among them; views of the graph know which those are. As long as the links
- * are the same, so is the list: it comes as one text, since reading tens of thousands of rows after
- * every save would be felt by whoever writes.
+ * All links between objects, including those in the trash, which the views of the graph leave out.
+ * The rows come as one text: to read tens of thousands of them one by one after every save would
+ * slow down typing.
  */
 export const graphConnections = async (): Promise<{
   connections: readonly GraphConnection[]
@@ -95,7 +95,7 @@ export const tagRefs = async (): Promise<{
   ),
 })
 
-/** Which objects outside the targets link to which of them. */
+/** The pairs of a target and an object, outside the targets, that links to it. */
 export const linkingObjects = async ({
   targets,
 }: {
@@ -116,18 +116,21 @@ const sourceBodies = 50
 
 export interface LinkingBlockRows {
   readonly rows: HitBlockRow[]
-  /** Linking notes whose text isn't on this device, with the number of their blocks that link. */
+  /** Linking notes whose text isn't on this device, with the number of their linking blocks. */
   readonly absent: { readonly id: string; readonly n: number }[]
 }
 
 interface LinkingBlocksRead {
-  /** Linking notes that the user is about to see. */
+  /** Linking notes that the user is about to see, and whose text is therefore fetched first. */
   readonly shownSources?: readonly string[]
-  /** Fetches no texts, and so answers without the network. */
+  /** Doesn't fetch any texts, and so answers without the network. */
   readonly atOnce?: boolean
 }
 
-/** Has the texts of the notes that were changed last, and of those that the user is about to see. */
+/**
+ * Fetches the texts of the linking notes that were changed last, and of those that the user is
+ * about to see.
+ */
 const fetchSources = async (
   condition: string,
   params: readonly string[],
@@ -158,7 +161,8 @@ const backlinkRows = async (
   const [rows, absent] = await takeTurn(() =>
     Promise.all([
       syncDatabase.getAll<Record<string, unknown>>(
-        // The path ends a chain at blocks that two devices have put under each other.
+        // The path keeps the query from going round for ever, if two devices have put two blocks
+        // under each other.
         `WITH RECURSIVE chain (hit, id, depth, path) AS (
           SELECT DISTINCT r.block_id, r.block_id, 0, r.block_id FROM ${liveRefs} WHERE ${condition}
           UNION ALL
@@ -184,12 +188,12 @@ const backlinkRows = async (
       hit: row.hit as string,
       depth: row.depth as number,
     })),
-    // A text that is here without any block has lost them a moment ago.
+    // If the whole text is here without such a block, the note has just lost its links.
     absent: absent.filter(({ id }) => !bodyStreamHasSynced(id)),
   }
 }
 
-/** A tag asks for its child tags as well. */
+/** The blocks that link to an object. For a tag, `alsoIds` are its child tags. */
 export const backlinks = async ({
   objectId,
   alsoIds = [],

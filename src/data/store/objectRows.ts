@@ -39,12 +39,12 @@ export const objectRedirects = async (): Promise<{ redirects: PersistentMap<stri
   redirects: await readRedirects(),
 })
 
-/** More would take as long as reading them all. */
+/** With more objects than this, to read them all takes no longer. */
 const mostOfDay = 1000
 
 /**
- * What the page of a day shows: its note and the ones that this links to, all tasks, and what was made or
- * changed since. None when that is much, as after an import.
+ * The objects that the page of a day shows: the day's note, the notes that it links to, all tasks,
+ * and what was made or changed since. None if these are too many, as after an import.
  */
 export const objectsOfDay = async ({
   day,
@@ -68,8 +68,8 @@ export const objectsOfDay = async ({
 }
 
 /**
- * The live objects of a dated class that have the value under the property, and others that have it
- * for a title: a day may have been written as an ordinary page.
+ * The live objects that stand for a day or period: those of its class, and ordinary notes with the
+ * day or period as their title.
  */
 export const findDated = async ({
   classId,
@@ -118,7 +118,7 @@ interface AskedCreation extends NewObject {
   readonly reject: (error: unknown) => void
 }
 
-/** Answers those that weren't there. */
+/** Answers the creations whose object didn't exist yet. */
 const insertNewObjects = (creations: readonly AskedCreation[]): Promise<ReadonlySet<NewObject>> =>
   writeTransaction(
     async tx => {
@@ -148,18 +148,18 @@ const writeCreations = async (creations: readonly AskedCreation[]): Promise<void
     const added = await insertNewObjects(creations)
     for (const creation of creations) creation.resolve(added.has(creation) ? {} : { existed: true })
   } catch (error) {
-    // One that can't be written doesn't take the others along.
+    // One object that can't be written must not keep the others from being written.
     if (creations.length > 1) for (const creation of creations) await writeCreations([creation])
     else creations[0]?.reject(error)
   }
 }
 
-/** What is created in the same moment, as by a paste full of links. */
+/** Objects that are created in the same moment, as by a paste full of links. */
 let createdTogether: AskedCreation[] | null = null
 
 /**
- * Leaves everything as it is when the object exists. Opening and closing a transaction takes the device
- * many times as long as writing an object, so the objects of one moment share one.
+ * Writes a new object, unless it exists already. A transaction takes much longer than writing one
+ * object, so objects that are created in the same moment share one.
  */
 export const createObject = (
   { object, blocks = [] }: NewObject,
@@ -185,7 +185,7 @@ type StoredRow = Pick<ObjectRow, "id" | "title" | "properties"> & {
   readonly updated_at: string | null
 }
 
-/** Objects that aren't stored are left out. `seen` are the objects as they were before the change. */
+/** Writes the objects that exist. `seen` are the objects as they were before the change. */
 export const updateObjectRows = async (
   tx: LockContext,
   rows: readonly ObjectRow[],
@@ -220,7 +220,7 @@ export const updateObjectRows = async (
     `UPDATE objects SET title = ?, class_id = ?, properties = ?, deleted_at = ?, updated_at = ?
     WHERE id = ?`,
     edits.map(({ old, row }) => {
-      // What lies in the trash keeps the time at which it went there.
+      // An object that is in the trash already keeps the time at which it went there.
       const deletedAt = row.deleted_at === null ? null : old.deleted_at || msToIso(row.deleted_at)
       const properties = keepEqualJsonText(old.properties, row.properties)
       const updatedAt = msToIso(row.last_updated)
@@ -248,8 +248,9 @@ const writeLogChanges = async (tx: LockContext, changes: readonly TaskLogChange[
 interface ObjectWriteArgs extends WriteArgs {
   readonly log?: readonly TaskLogChange[] | undefined
   /**
-   * The objects as the user saw them: what has changed since then and isn't edited stays. It is asked
-   * when the write's turn has come, as changes before it may have failed by then.
+   * The objects as the user saw them: what others have changed since then, and the user didn't
+   * edit, stays. A function is called when the write's turn has come, since earlier changes may
+   * have failed by then.
    */
   readonly seen?: (() => readonly ObjectRow[]) | readonly ObjectRow[]
 }
@@ -275,7 +276,10 @@ export const updateObject = ({
 }: { readonly object: ObjectRow } & ObjectWriteArgs) =>
   updateObjects({ objects: [object], ...args })
 
-/** The server removes the blocks of a deleted object. Late, one that was restored since stays. */
+/**
+ * The server removes the blocks of a deleted object. A late deletion spares objects that were
+ * restored since.
+ */
 export const deleteObjectsForever = async ({
   ids,
   late,
@@ -298,11 +302,13 @@ type StoredObject = Pick<
 >
 
 interface ObjectEdit {
-  /** The edited object, with the newer values wherever it wasn't edited. */
+  /** The edited object, with the stored values wherever the user didn't edit it. */
   readonly row: ObjectRow
-  /** What the edit was made from, where it writes over something that it hadn't seen. */
+  /**
+   * The values that the edit was made from, where it replaces something that the user hasn't seen.
+   */
   readonly bases: readonly EditBase[]
-  /** Text that had to give way to a newer one. */
+  /** Text of the edit that gives way to a newer text. */
   readonly overtaken?: OvertakenEdit
 }
 
@@ -318,8 +324,8 @@ const dataOf = ({ title, object_class_id, properties, deleted_at }: StoredObject
 })
 
 /**
- * Joins an edit with what others have written since it was begun. What only one side changed holds; of
- * what both did, the edit, unless it comes late, from a page that was closed before it was written.
+ * Merges an edit with what others have written since the user saw the object. Where both changed
+ * the same, the edit wins, unless it comes late, from a page that was closed before it was written.
  */
 const mergeObjectEdit = (
   edited: ObjectRow,
@@ -347,7 +353,7 @@ const mergeObjectEdit = (
     ...(isRecord(aside.properties) && {
       properties: withValuesOf(stored.properties, seen.properties, Object.keys(aside.properties)),
     }),
-    // An edit of a note that someone has put in the trash meanwhile brings it back.
+    // When someone has put the note in the trash meanwhile, the edit brings it back.
     ...(seen.deleted_at === null && stored.deleted_at !== null && { deleted_at: null }),
   }
   return {
@@ -356,7 +362,7 @@ const mergeObjectEdit = (
   }
 }
 
-/** The properties with those of this name from another version. */
+/** The properties, with the named ones replaced by those of another version. */
 const withValuesOf = (properties: string, other: string, names: readonly string[]): string => {
   const values = recordOf(other)
   return JSON.stringify({
@@ -365,7 +371,10 @@ const withValuesOf = (properties: string, other: string, names: readonly string[
   })
 }
 
-/** The object has left the device. What was edited in it goes where the object went. */
+/**
+ * For an object that is no longer on this device: the server gets the edited texts, and puts them
+ * where the object went.
+ */
 const uploadForGone = async (tx: LockContext, edited: ObjectRow, seen: ObjectRow) => {
   if (edited.title === seen.title && sameStored(seen.properties, edited.properties)) return
   const base = { table: "objects", id: edited.id, seen: textsOf(seen) } as const

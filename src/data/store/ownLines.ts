@@ -1,7 +1,7 @@
 /**
- * Two devices have begun the same empty line without a word of each other. These are two lines and no
- * two versions of one. The server takes the text of the first; the other device gives its own a line
- * beside that, and the pages that hold the text follow it there.
+ * Two devices may begin to write in the same empty line without knowing of each other. The server
+ * takes the text of the first. The second device moves its own words into a new line beside it, and
+ * pages that still show the old line follow them there.
  */
 import type { LockContext } from "@powersync/common"
 import type { BlockRow } from "#exchange/rowMappers.ts"
@@ -26,14 +26,20 @@ const sameText = (a: unknown, b: unknown): boolean =>
 const empty = "[]"
 
 interface OwnWords {
-  /** The line as this device has written it, as far as it says; null when it has deleted it again. */
+  /**
+   * The line with the edits that this device has queued for it; null when its last one deletes the
+   * line.
+   */
   readonly written: Row | null
   readonly text: unknown
-  /** Their places in the upload queue. */
+  /** The ids of these edits in the upload queue. */
   readonly edits: readonly number[]
 }
 
-/** Each edit says what it was made from. One of another text is an edit of what the others wrote. */
+/**
+ * Collects the queued edits of a line up to the first one that was made from another text: from
+ * there on they edit what the others wrote.
+ */
 const queuedWords = async (tx: LockContext, lineId: unknown): Promise<OwnWords> => {
   const queued = await tx.getAll<{ id: number; data: string }>(
     `SELECT id, data FROM ${uploadQueueTable}
@@ -54,7 +60,10 @@ const queuedWords = async (tx: LockContext, lineId: unknown): Promise<OwnWords> 
   return { written, text, edits }
 }
 
-/** At the end of a list it comes after all that the others have gone on to write there. */
+/**
+ * The sort key for a line right after the given one. At the end of a list it is the key of this
+ * moment, so that it comes after everything that the others have gone on to write there.
+ */
 const keyBeside = async (tx: LockContext, line: Row): Promise<string> => {
   const key = String(line.sort_key)
   const { next } = await tx.get<{ next: string | null }>(
@@ -75,7 +84,7 @@ const addLine = async (tx: LockContext, line: Row): Promise<string> => {
   return id
 }
 
-/** As the server has it, which is nothing to be uploaded. */
+/** Writes the line as the server has it, without queueing that for the server. */
 const showTaken = async (tx: LockContext, taken: Row): Promise<void> => {
   const maxIdBefore = await uploadQueueMaxId(tx)
   const changes = columns.map(name => `${name} = ?`).join(", ")
@@ -90,7 +99,7 @@ const leaveLine = async (tx: LockContext, taken: Row): Promise<void> => {
   const { written, text, edits } = await queuedWords(tx, taken.id)
   const stored = await tx.getOptional<Row>("SELECT content FROM blocks WHERE id = ?", [taken.id])
   await tx.execute(`DELETE FROM ${uploadQueueTable} WHERE id ${inIds}`, [JSON.stringify(edits)])
-  // Words that came late are only in the queue, and the row is that of the others already.
+  // Words that came late are only in the queue: the row already has the text of the others.
   const isShown = stored !== null && sameText(stored.content, text)
   if (isShown) await showTaken(tx, taken)
   if (!written || (sameText(text, empty) && !isMediaKind(written.kind as string | null))) return
@@ -102,7 +111,7 @@ const leaveLine = async (tx: LockContext, taken: Row): Promise<void> => {
     "INSERT INTO local_own_words (own_id, line_id, content, props) VALUES (?, ?, ?, ?)",
     [own, taken.id, line.content ?? null, line.props ?? null],
   )
-  // What this device has put under the line was written under its own words.
+  // Lines that this device has put under the old line belong to its own words, and move with them.
   await tx.execute(
     `UPDATE blocks SET parent_id = ? WHERE parent_id = ? AND id IN (
       SELECT data ->> 'id' FROM ${uploadQueueTable} WHERE data -> 'data' ->> 'parent_id' = ?)`,
@@ -110,7 +119,10 @@ const leaveLine = async (tx: LockContext, taken: Row): Promise<void> => {
   )
 }
 
-/** False when the answer to an upload names no line that others have begun. */
+/**
+ * Handles the answer to an upload, which names the lines that others had begun before. False when
+ * there are none.
+ */
 export const leaveTakenLines = async (
   database: SyncDatabase,
   answer: unknown,
@@ -129,8 +141,9 @@ interface OwnLine extends Pick<BlockRow, "content" | "props"> {
 }
 
 /**
- * A page that has yet to hear of it writes on in the old line. By then the device may have let go of the
- * note, and knows only from here which words were its own.
+ * Redirects writes from pages that don't know yet that their words have moved to a line of their
+ * own. `local_own_words` tells which words these were, even when the note has left the device by
+ * now.
  */
 export const followOwnLines = async (
   tx: LockContext,
@@ -154,8 +167,8 @@ export const followOwnLines = async (
   })
   if (!followed.length) return writes
   const written = new Set(upserts.map(({ id }) => id))
-  // Who has undone or deleted the words may have found them again in their own line, and gone on there.
-  // What the page has in the old line by now was begun anew.
+  // If the page writes in the new line as well, it knows where its words are, and what it has in
+  // the old line is a new text.
   const isKnown = ({ own_id }: OwnLine) => written.has(own_id)
   const left = new Set(followed.filter(isKnown).map(({ line_id }) => line_id))
   const ownIds = new Map(followed.map(({ line_id, own_id }) => [line_id, own_id]))
@@ -173,7 +186,7 @@ export const followOwnLines = async (
   const kinds = new Map(upserts.map(({ id, kind }) => [id, kind]))
   const seenNow = (row: BlockRow): BlockRow => {
     if (!left.has(row.id)) return follow(row)
-    // A picture was there with its kind, and has gone along with it.
+    // The user saw a picture there, which has moved to the new line together with its kind.
     const kind = isMediaKind(row.kind) ? (kinds.get(row.id) ?? row.kind) : row.kind
     return { ...row, kind, content: empty, props: null }
   }

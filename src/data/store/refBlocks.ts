@@ -13,7 +13,9 @@ import { idList, inIds, readBlockRows } from "./rowReads.ts"
 
 const loading = new Map<string, Promise<void>>()
 
-/** Blocks whose notes could not be had when they were asked for, with the ids of these notes. */
+/**
+ * Blocks that were asked for and whose notes could not be fetched, each with the id of its note.
+ */
 const awaited = new Map<string, string>()
 
 const referencedBlock = (row: BlockRow): ReferencedBlock => {
@@ -21,7 +23,7 @@ const referencedBlock = (row: BlockRow): ReferencedBlock => {
   return { objectId: row.object_id, content, kind, props }
 }
 
-/** Puts them into the outline store. */
+/** Loads the blocks into the outline store. */
 export const loadRefBlocks = async (blockIds: Iterable<string>): Promise<void> => {
   const asked = [...new Set(blockIds)]
   const ids = asked.filter(id => !loading.has(id))
@@ -30,7 +32,7 @@ export const loadRefBlocks = async (blockIds: Iterable<string>): Promise<void> =
   await Promise.all(asked.map(id => loading.get(id)))
 }
 
-/** As `livingNote`, also for a block that only the database or the server knows. */
+/** As `livingNote`, but also looks in the database and asks the server. */
 export const findLivingNote = async ({
   objectId,
   blockId,
@@ -38,13 +40,13 @@ export const findLivingNote = async ({
   const find = (place: NamedPlace) => livingNote(outlineStore.getState(), place)
   if (blockId && !find({ blockId })) {
     await loadRefBlocks([blockId])
-    // A note that is still on its way here says so itself.
+    // If the note that holds the block is still on its way here, its page says so.
     return find({ blockId }) ?? find({ objectId: awaited.get(blockId) }) ?? find({ objectId })
   }
   return find({ objectId, blockId })
 }
 
-/** For what is drawn: a reference that cannot be had stays as it is. */
+/** Loads a block for a view. If it can't be loaded, the view stays as it is. */
 export const showRefBlock = (id: string): void => {
   loadRefBlocks([id]).catch(() => {})
 }
@@ -64,11 +66,14 @@ const fetchRefBlocks = async (ids: readonly string[]): Promise<void> => {
   }
 }
 
-/** For other notes a missing block says nothing. */
+/** Only for a note that is wholly on this device does a missing block mean a deleted one. */
 const isNoteHere = async (objectId: string): Promise<boolean> =>
   bodyStreamHasSynced(objectId) || createdHereNotBack(objectId)
 
-/** To be called when blocks have changed: nothing else follows those of notes that aren't loaded. */
+/**
+ * Reads the referenced blocks again. To be called when blocks have changed, since those of notes
+ * that aren't loaded aren't updated otherwise.
+ */
 export const refreshRefBlocks = async (): Promise<void> => {
   const { refBlocks } = outlineStore.getState()
   const ids = [...new Set([...refBlocks.keys(), ...awaited.keys()])]
@@ -90,7 +95,10 @@ export const refreshRefBlocks = async (): Promise<void> => {
   if (found.size) setRefBlocks(found)
 }
 
-/** To be called when references have changed: only they tell in which note a new device finds a block. */
+/**
+ * Looks again for blocks that were missing. To be called when references have changed, since only
+ * they tell a new device in which note a block lies.
+ */
 export const findMissingRefBlocks = async (): Promise<void> => {
   const { refBlocks } = outlineStore.getState()
   const missing = [...refBlocks].flatMap(([id, block]) => (block ? [] : [id]))

@@ -17,31 +17,34 @@ import { setHindrance } from "./writingPages.ts"
 export interface Operation {
   readonly run: (args: never, writes: NotedTurn) => Promise<unknown>
   /**
-   * `waits`: it runs when all that was asked before is done, and what comes after waits for it.
-   * `inSteps`: it takes turns itself, by `takeTurn`, as it waits for the server between them.
-   * `free`: it only waits or asks the server, so it neither waits for a turn nor holds one.
+   * `waits`: runs after all earlier operations, and later ones wait for it. `inSteps`: takes turns
+   * itself, by `takeTurn`, because it waits for the server between them. `free`: only waits or asks
+   * the server, and needs no turn.
    */
   readonly queue: "waits" | "inSteps" | "free"
-  /** What it answers where nothing may be written. What only reads simply `runs`. */
+  /** The answer when the page works in memory only. Operations that only read simply run. */
   readonly inMemory: "runs" | (() => Promise<unknown>)
-  /** False for a write that the next page must not make up for when this one is closed. */
+  /** False for a write that no later page may repeat when this page is closed too early. */
   readonly isNoted?: false
 }
 
-/** What the arguments of every write may hold. */
+/** Arguments that every write may have. */
 export interface WriteArgs {
-  /** An earlier part of the same change: when that fails, this one does, too, and writes nothing. */
+  /**
+   * An earlier part of the same change: if that fails, this write fails as well, and changes
+   * nothing.
+   */
   readonly after?: Promise<unknown> | undefined
   /**
-   * Set for a write that a closed page has left: when that had asked for it. What was changed since
-   * then, in another tab or on another device, stays.
+   * Set when a write of a closed page is repeated: the time at which that page asked for it. What
+   * others have changed since then stays.
    */
   readonly late?: number
 }
 
 // Turns
 
-/** The writes of one transaction, by the ids under which they are noted. */
+/** The writes that share one transaction, by their ids in the write journal. */
 export interface NotedTurn {
   readonly ids: readonly string[]
   readonly isLate: boolean
@@ -53,8 +56,8 @@ export const noWrites: NotedTurn = { ids: [], isLate: false }
 let turn = noWrites
 
 /**
- * Runs the work after all work that asked before, so that a read sees the writes before it. A
- * failure goes to whoever asked. Work that runs in a turn must not wait for another one.
+ * Runs the work after all work that was queued before, so that a read sees the writes before it.
+ * Work that runs in a turn must not wait for another turn: that would never come.
  */
 export const takeTurn = <Result>(work: () => Promise<Result>, writes = noWrites): Promise<Result> =>
   inTurn(() => {
@@ -62,12 +65,12 @@ export const takeTurn = <Result>(work: () => Promise<Result>, writes = noWrites)
     return work()
   })
 
-/** Another tab has written what a closed page had left. */
+/** The write is in the database already, since another tab has repeated it. */
 class WrittenAlready extends Error {}
 
 /**
- * The one transaction that a write of the data store has. It stores the write's id, so that whoever
- * finds the note of a closed page can tell whether the database has got it.
+ * The transaction of a write; each write has exactly one. The write's id is stored with it, so that
+ * a later page, which finds the write in the journal, can tell whether it was done.
  */
 export const writeTransaction = <Result>(
   work: (tx: LockContext) => Promise<Result>,
@@ -90,7 +93,10 @@ export const writeTransaction = <Result>(
 
 let isInMemory = false
 
-/** For a page that may keep nothing: from now on it is answered as if its changes were written. */
+/**
+ * For a page that can't open its database and goes on in memory: from now on its changes are
+ * answered as if they were written.
+ */
 export const stopWriting = (): void => {
   isInMemory = true
   keepNotedWrites()
@@ -123,7 +129,8 @@ export const dataStoreQueue = async (
   } catch (error) {
     if (error instanceof AppError) throw error
     setHindrance("fails", true)
-    // Whoever has left the page can't be told, and the next one, or another tab, may have room.
+    // A page that the user has left can't show a failure, and another page may have more luck with
+    // the write. So this waits until the page is seen again.
     await pageInSight()
     if (write.isTaken()) return inMemory()
     throw error
@@ -132,7 +139,7 @@ export const dataStoreQueue = async (
   }
 }
 
-/** Writes what a closed page has left. */
+/** Repeats a write that a closed page didn't finish. */
 export const makeUpFor = async (operation: Operation, left: LeftWrite): Promise<void> => {
   try {
     await runWrite(operation, { ...left.args, late: left.at }, left.id)

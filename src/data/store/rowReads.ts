@@ -10,21 +10,20 @@ import {
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 
-/** Reads ask the database or, as part of a write, its transaction. */
+/** The database or, for reads that are part of a write, its transaction. */
 export type RowReader = Pick<LockContext, "getAll">
 
 /**
- * A condition on any number of ids with one parameter, their `idList`: a question mark for each
- * would end at some 32,000.
+ * A condition on any number of ids that takes one parameter, their `idList`. With a question mark
+ * for each id SQLite would end at some 32,000.
  */
 export const inIds = "IN (SELECT value FROM json_each(?))"
 
 export const idList = (ids: Iterable<string>): string => JSON.stringify([...ids])
 
 /**
- * All rows come as one text. In the browser each value that leaves the database costs a call of its
- * own, and those take most of the time of a long read. The columns' names are left out: they would be a
- * third of it.
+ * Reads all rows as one JSON text without column names. In the browser every value that leaves the
+ * database costs a call, and these calls take most of the time of a long read.
  */
 const readRows = async (
   db: RowReader,
@@ -54,13 +53,13 @@ export const readObjectRows = async (
   return rows.map(objectRowFromSql)
 }
 
-/** What lies in the trash is there too. */
+/** Includes the objects in the trash. */
 export const readAllObjectRows = (db?: RowReader): Promise<ObjectRow[]> =>
   readObjectRows("", [], db)
 
 /**
- * The condition is about the table `b`. Rows come in the order of their ids, so that blocks with
- * equal order keys stand in the same order on every device.
+ * The condition is about the table `b`. Rows are sorted by id, so that blocks with equal sort keys
+ * stand in the same order on every device.
  */
 export const readBlockRows = async (
   condition: string,
@@ -72,7 +71,9 @@ export const readBlockRows = async (
   return rows.map(blockRowFromSql)
 }
 
-/** The object that a merged object went into, by its old id. */
+/**
+ * For objects that were merged: their old ids, each with the id of the object that they went into.
+ */
 export const readRedirects = async (
   db: RowReader = syncDatabase,
 ): Promise<PersistentMap<string>> => {

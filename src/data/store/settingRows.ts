@@ -5,8 +5,8 @@ import { isNewerThan, rebaseEdit } from "./editBases.ts"
 import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 
 /**
- * Settings that several devices edit lie in one row per item, so that two devices changing
- * different items of one value both keep their change.
+ * One row of a setting. Settings with several items have a row for each, so that two devices that
+ * change different items both keep their change.
  */
 interface SettingEntry {
   readonly item: string
@@ -38,11 +38,11 @@ const hasText = (value: unknown, name: string): value is Members =>
 
 interface SettingForm {
   split(value: unknown): SettingEntry[]
-  /** Gets at least one row. */
+  /** Builds the value from its rows, of which there is at least one. */
   join(rows: readonly SettingEntry[]): unknown
   /**
-   * The value of an entry that was added to the `known` ones, now that others are stored. Only for forms
-   * whose entries have an order.
+   * For settings whose entries have an order: moves an entry that was added behind `known` others
+   * behind those that are stored now.
    */
   place?(value: unknown, known: number, stored: readonly SettingEntry[]): unknown
 }
@@ -108,7 +108,7 @@ const forms: Readonly<Record<string, SettingForm>> = {
       const placed = rows.map(row => (isRecord(row.value) ? row.value : {}))
       return placed.sort((a, b) => posOf(a) - posOf(b)).map(entry => entry.theme)
     },
-    // What was put behind those that one knew goes behind all.
+    // An entry that was added at the end of the known list goes to the end of the stored one.
     place: (value, known, stored) => {
       const pos = posOf(value)
       const next = Math.max(known, ...stored.map(row => posOf(row.value) + 1))
@@ -119,7 +119,7 @@ const forms: Readonly<Record<string, SettingForm>> = {
 
 const formOf = (key: string): SettingForm => (Object.hasOwn(forms, key) ? forms[key]! : whole)
 
-/** Fails when the text is not JSON. Of entries with the same item the last one holds. */
+/** Fails when the text isn't JSON. If two entries have the same item, the last one counts. */
 export const splitSettingValue = (key: string, json: string): SettingEntry[] => {
   const entries = formOf(key).split(JSON.parse(json))
   return [...new Map(entries.map(entry => [entry.item, entry])).values()]
@@ -128,7 +128,7 @@ export const splitSettingValue = (key: string, json: string): SettingEntry[] => 
 export const joinSettingRows = (key: string, rows: readonly SettingEntry[]): string | null =>
   rows.length > 0 ? JSON.stringify(formOf(key).join(rows)) : null
 
-/** What to write and which items to remove so that the wanted entries stand. */
+/** The rows to write and the items to delete, so that the stored rows become the wanted ones. */
 const diffSettingRows = (
   stored: readonly SettingEntry[],
   wanted: readonly SettingEntry[],
@@ -174,7 +174,7 @@ interface NewSetting extends Pick<WriteArgs, "late"> {
   readonly scope: SettingScope
   /** JSON text, like `seen`. */
   readonly value: string
-  /** The value that the new one was made from. What others have changed since then stays. */
+  /** The value that the new one was made from. Changes that others have made since then stay. */
   readonly seen?: string
 }
 
@@ -237,7 +237,7 @@ export const getSetting = async ({
 })
 
 interface AskedSetting extends Omit<NewSetting, "seen">, WriteArgs {
-  /** A function answers for the moment of the write, after all writes that were asked for before. */
+  /** A function is called when the write's turn has come, after all earlier writes. */
   readonly seen?: string | (() => string)
 }
 

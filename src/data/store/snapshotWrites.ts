@@ -37,7 +37,7 @@ import {
 } from "./snapshots.ts"
 import { changeOver, isWritten, type Snapshots } from "./workedOver.ts"
 
-/** What differs between two snapshots, by id. */
+/** The rows and values that differ between two snapshots. */
 const snapshotChange = ({ before, after }: Snapshots) => {
   const blocksBefore = snapshotBlockRows(before)
   const blocksAfter = snapshotBlockRows(after)
@@ -55,7 +55,7 @@ const snapshotChange = ({ before, after }: Snapshots) => {
       before.redirects && after.redirects
         ? changedKeys(before.redirects, after.redirects, Object.is)
         : [],
-    /** Null when they stay as they are. */
+    /** Null when the favourites stay as they are. */
     favorites: isReordered ? after.favorites : null,
   }
 }
@@ -77,7 +77,7 @@ const readObjects = async (tx: LockContext, ids: readonly string[]) => {
   return new Map(rows.map(row => [row.id, objectFromRow(row)]))
 }
 
-/** Whether all that the change touches is still stored as it was before. */
+/** Whether everything that the change touches is still stored as it was before. */
 const isStoredAsBefore = async (tx: LockContext, change: SnapshotChange): Promise<boolean> => {
   const { before, after, blocksBefore, objectIds, blockIds, redirectIds } = change
   const objects = await readObjects(tx, objectIds)
@@ -89,10 +89,11 @@ const isStoredAsBefore = async (tx: LockContext, change: SnapshotChange): Promis
     [idList([...snapshotObjectIds(before), ...deleted]), idList(blockIds)],
     tx,
   )
-  // Built into outlines like the snapshot, which shows a block without a parent at the top.
+  // Built into outlines first, as the snapshot was: that puts blocks whose parent is missing at the
+  // top.
   const blocks = snapshotBlockRows({ trees: treesFromRows(rows) })
   if (!blockIds.every(id => sameBlockRow(blocks.get(id), blocksBefore.get(id)))) return false
-  // What was written into an object since would go with it.
+  // Text that others have written in an object since would be deleted with it.
   const isWrittenSince = (row: BlockRow) =>
     deleted.has(row.object_id) &&
     !blocksBefore.has(row.id) &&
@@ -134,8 +135,8 @@ const writeChange = async (tx: LockContext, change: SnapshotChange): Promise<voi
 }
 
 /**
- * Writes what differs between two snapshots, all of it or nothing. When any of it was changed
- * meanwhile, it fails with the code, and nobody's edit is overwritten.
+ * Writes the difference between two snapshots, all of it or nothing. If anybody has changed a part
+ * of it meanwhile, it fails with the given code.
  */
 const writeSnapshotChanges = async (
   before: StoreSnapshot,
@@ -149,7 +150,7 @@ const writeSnapshotChanges = async (
     if (!(await isStoredAsBefore(tx, change))) throw new AppError(code)
     await check?.(tx)
     await writeChange(tx, change)
-    // The server takes all of it or refuses all of it, too.
+    // Makes the server, too, accept all of it or nothing.
     await markAtomicTransaction(tx, maxIdBefore)
   })
 }
@@ -164,10 +165,10 @@ export const mergeSnapshot = async ({
 }
 
 interface WrittenSnapshots {
-  /** What was there before, and what is there now: others may have changed more than this. */
+  /** What was stored before, which may hold changes of others that this page hasn't shown yet. */
   readonly stored: StoreSnapshot
   readonly snapshot: StoreSnapshot
-  /** What was written: it can be taken back, and made again. */
+  /** What was written, for undo and redo. */
   readonly change: Snapshots
 }
 
@@ -203,7 +204,7 @@ export const mergeObjects = async ({
   })
 }
 
-/** Undo and redo of a merge. */
+/** Undoes or repeats a merge. */
 export const mergeHistory = async (step: Snapshots): Promise<WrittenSnapshots> => {
   const ids = snapshotObjectIds(step.before, step.after)
   await requireBodies(ids)
@@ -224,11 +225,14 @@ export const convertSnapshot = async ({
   return takeTurn(async () => ({ snapshot: await readObjectsSnapshot(ids) }))
 }
 
-/** Which of the objects that the step takes away others refer to, besides the lines and notes that it changes itself. */
+/**
+ * The objects that the step deletes although others still refer to them. References from lines and
+ * objects of the step itself don't count.
+ */
 const linkedElsewhere = async ({ before, after }: Snapshots): Promise<ReadonlySet<string>> => {
   const gone = [...before.objects.keys()].filter(id => !after.objects.has(id))
   const own = idList(snapshotBlockRows(before).keys())
-  // The index comes from the server, and knows the notes whose text isn't here.
+  // `refs` comes from the server and includes notes whose text isn't on this device.
   const rows = await syncDatabase.getAll<{ id: string }>(
     `SELECT value AS id FROM json_each(?) WHERE EXISTS (
       SELECT 1 FROM refs WHERE target_id = value AND NOT block_id ${inIds}
@@ -243,8 +247,8 @@ const linkedElsewhere = async ({ before, after }: Snapshots): Promise<ReadonlySe
 }
 
 /**
- * A conversion, its undo and its redo. The blocks of a new note leave the device after the upload, and
- * undoing compares them.
+ * Writes a conversion, its undo or its redo. Undoing compares the blocks of the new note, which may
+ * have left the device after their upload, so the bodies are fetched first.
  */
 export const convertApply = async (step: Snapshots): Promise<WrittenSnapshots> => {
   const ids = snapshotObjectIds(step.before, step.after)

@@ -28,7 +28,7 @@ const objectsFromRows = (rows: readonly ObjectRow[]): PersistentMap<ObjectRecord
 export const readFavorites = async (db: RowReader = syncDatabase): Promise<string[]> =>
   JSON.parse((await readSetting(db, "favorites", "space")) ?? "[]")
 
-/** All outlines of the objects. One that exists and has no blocks gets an empty one. */
+/** All outlines of the objects. An object without any block gets one empty outline. */
 const readTreesOf = async (
   ids: readonly string[],
   objects: ReadonlyMap<string, unknown>,
@@ -83,7 +83,7 @@ export const snapshotBlockRows = ({
   return rows
 }
 
-/** Whenever they were written. The server gives a new object a creation time of its own. */
+/** Compares all but the creation time, which the server sets anew for a new object. */
 export const sameObject = (a: ObjectRecord | undefined, b: ObjectRecord | undefined): boolean =>
   a === b || (!!a && !!b && sameBlockData({ ...a, createdAt: 0 }, { ...b, createdAt: 0 }))
 
@@ -96,13 +96,16 @@ export const changedKeys = <V>(
 
 // Guards
 
-/** What is merged or converted must be here as a whole. */
+/** Merging and converting need the whole text of all objects on this device. */
 export const requireBodies = async (ids: Iterable<string>): Promise<void> => {
   await waitOnline()
   if (!(await waitForBodies(ids))) throw new AppError("errors.needOnline")
 }
 
-/** What only the write itself can tell: a title taken meanwhile, a note that became a favourite. */
+/**
+ * Checks that only the write itself can make: whether a title was taken meanwhile, or a note became
+ * a favourite.
+ */
 export const convertGuard =
   (before: StoreSnapshot, after: StoreSnapshot) =>
   async (tx: LockContext): Promise<void> => {

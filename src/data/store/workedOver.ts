@@ -1,4 +1,4 @@
-/** Takes a change of several notes back, or makes it again, after somebody has worked on in them. */
+/** Undoes or repeats a change of several notes after people have gone on working in them. */
 import {
   type Block,
   type BlockTree,
@@ -13,7 +13,9 @@ import { mergeValue } from "#shared/lib/sameValue.ts"
 import { sameBlockRow } from "./blockVersions.ts"
 import { sameObject, snapshotBlockRows } from "./snapshots.ts"
 
-/** What differs between the two is written; what else they hold tells where it belongs. */
+/**
+ * Two states of some objects. Only their difference is written; the rest tells where it belongs.
+ */
 export interface Snapshots {
   readonly before: StoreSnapshot
   readonly after: StoreSnapshot
@@ -24,7 +26,10 @@ type Trees = StoreSnapshot["trees"]
 const treesOf = (trees: Trees, objectId: string): Trees =>
   new Map([...trees].filter(([key]) => parseTreeKey(key).objectId === objectId))
 
-/** Empty lines come by themselves, and so do the headings of parts. */
+/**
+ * Whether the block holds anything that somebody wrote: empty lines and the headings of parts don't
+ * count.
+ */
 export const isWritten = (block: Block, part: ObjectPart): boolean =>
   part === "notes" ? saysSomething(block) : hasBodyContent(block)
 
@@ -41,7 +46,7 @@ const areLinesAsBefore = (before: Trees, stored: Trees): boolean => {
   )
 }
 
-/** The outline with other ids for its blocks, and without those that get none. */
+/** The outline with new ids for its blocks. Blocks for which `idOf` answers null are left out. */
 const withIds = (tree: BlockTree, idOf: (id: string) => string | null): BlockTree => {
   const blocks = emptyTree.blocks.edit()
   const children = emptyTree.children.edit()
@@ -59,15 +64,16 @@ const withIds = (tree: BlockTree, idOf: (id: string) => string | null): BlockTre
 }
 
 /**
- * The change as it has to be made over what is stored now. Properties that were changed since stay, and
- * an object that it would delete goes to the trash with all that was written in it. Lines that come back
- * out of such an object are copies if any of its lines was touched. All else has to be as it was.
+ * Fits the change to what is stored now. Properties that were changed since stay. An object that
+ * the change would delete goes to the trash instead if anybody has worked on it; if they changed
+ * its lines, the lines that the change moves out of it are copies. Everything else must be as it
+ * was before.
  */
 export const changeOver = (
   { before, after }: Snapshots,
   stored: StoreSnapshot,
   now: number,
-  /** Objects that others refer to by now. */
+  /** Objects that others refer to by now, and that therefore must not be deleted. */
   linked: ReadonlySet<string> = new Set(),
 ): Snapshots => {
   const [objectsBefore, objectsAfter] = [before.objects.edit(), after.objects.edit()]
@@ -110,7 +116,7 @@ export const changeOver = (
     const next = after.objects.get(id)
     if (next) {
       objectsBefore.set(id, object)
-      // Where both have changed something, the later change holds.
+      // Where both the change and somebody since have changed the same, the later one wins.
       objectsAfter.set(id, mergeValue(was, next, object) as ObjectRecord)
     } else if (!after.redirects?.has(id)) {
       const haveLinesStayed = areLinesAsBefore(treesOf(before.trees, id), treesOf(stored.trees, id))
