@@ -13,16 +13,16 @@ export interface AccountUser {
   readonly phone: string | null
 }
 
-/** What the server answers to the question who is signed in; members beyond these are kept. */
+/** The server's answer to the question who is signed in. Members beyond these are kept as well. */
 export interface AccountRecord {
-  /** "ok" when the account may use the application. */
+  /** "ok" when the user may use the application. */
   readonly access: string
   readonly user: AccountUser
   readonly avatarUrl?: string | null
   readonly singleUser?: boolean
-  /** Tells an empty device which notes it will open. */
+  /** The user's space, and the note with which a new device begins. */
   readonly space?: { readonly id: string; readonly homeObjectId: string | null }
-  /** Where the user manages the account itself. */
+  /** The page on which the user manages the account itself. */
   readonly casdoorAccountUrl?: string | null
 }
 
@@ -36,7 +36,7 @@ export const setCurrentAccount = (me: AccountRecord | null): void => {
   setRequestAccount(me?.user?.id ?? null)
 }
 
-/** A sign-out left the notes on the device. */
+/** Set while the notes of a signed-out user stay on the device. */
 const keptCopy = storedText("plenk-os:kept-copy")
 
 export const markKeptCopy = (): void => {
@@ -50,7 +50,7 @@ const hasUserId = (value: unknown): boolean =>
 
 const requestTimeoutMs = 15_000
 
-/** Nobody who can open the notes anyway should wait for a server that may never answer. */
+/** A user whose notes may be opened without asking the server doesn't wait long for its answer. */
 const knownAccountTimeoutMs = 4000
 
 export const requestAccount = (timeoutMs = requestTimeoutMs): Promise<Response> =>
@@ -67,7 +67,7 @@ export const fetchAccount = async (): Promise<AccountRecord | null> => {
   }
   if (!response.ok) throw new Error(`auth/me ${response.status}`)
   const body: unknown = await response.json()
-  // Networks with a sign-in page of their own answer everything with 200.
+  // Networks with a sign-in page of their own answer every request with 200 and that page.
   if (!isRecord(body) || typeof body.access !== "string") throw new Error("auth/me: no account")
   if (body.access === "ok" && !hasUserId(body)) throw new Error("auth/me: no user")
   const me = body as unknown as AccountRecord
@@ -91,13 +91,13 @@ const cachedAccountCheck = (record: unknown, now: number): CachedAccountCheck =>
   if (typeof confirmedAt !== "number" || !Number.isFinite(confirmedAt)) {
     return { kind: "trusted", confirmedAt: now, backfilled: true }
   }
-  // A time far ahead means that the device's clock was turned back.
+  // Such a time lies far ahead if the device's clock was turned back since.
   return confirmedAt > now + dayMs || confirmedAt < now - trustedForMs
     ? { kind: "expired", confirmedAt }
     : { kind: "trusted", confirmedAt, backfilled: false }
 }
 
-/** The trusted cached account, which becomes the account of this page; null without one. */
+/** The cached account if it is still trusted; it then becomes the account of this page. */
 export const cachedAccount = (now = Date.now()): AccountRecord | null => {
   const stored = lastAccount.read()
   const check = cachedAccountCheck(stored, now)
@@ -109,7 +109,7 @@ export const cachedAccount = (now = Date.now()): AccountRecord | null => {
   return me
 }
 
-/** Somebody else may have signed in since. */
+/** Another user may have signed in since the account was cached. */
 export const forgetCachedAccount = (): void => {
   lastAccount.remove()
 }
@@ -117,11 +117,14 @@ export const forgetCachedAccount = (): void => {
 export const isCachedAccountExpired = (now = Date.now()): boolean =>
   cachedAccountCheck(lastAccount.read(), now).kind === "expired"
 
-/** The page that signs in, and comes back to what was asked for. */
+/** The address of the sign-in page, which then leads back to the present address. */
 export const loginAddress = (): string =>
   `/api/auth/login?${new URLSearchParams({ redirect: `/app/${location.hash}`, language: currentLanguage() })}`
 
-/** Answers from where on the server has lost the operations that the device knows, if it has. */
+/**
+ * Signs out. `lastOp` is the last operation of the server that this device knows; from it the
+ * server can tell whether it has lost some.
+ */
 export const signOutRequest = async (lastOp = ""): Promise<unknown> => {
   const response = await apiFetch(
     `/api/auth/logout?lastOp=${lastOp}`,
@@ -135,7 +138,7 @@ export const signOutRequest = async (lastOp = ""): Promise<unknown> => {
   return isRecord(body) ? body.restoredFrom : null
 }
 
-/** How to name an account to a person who may have several. */
+/** A name for an account that tells it from other accounts of the same person. */
 export const accountLabel = (user: Partial<AccountUser>): string | null => {
   const name = user.displayName?.trim() || null
   const contact = user.email?.trim() || user.phone?.trim() || null

@@ -30,7 +30,10 @@ const dbOwner = storedJson(ownerKey, (value): DbOwner | null =>
 
 export const readDbOwner = (): DbOwner | null => dbOwner.read()
 
-/** Whether the page has found nobody's notes on the device. Their owner is known before they are there. */
+/**
+ * Whether nobody's notes were on the device when the page was loaded. The owner is stored before
+ * the notes arrive.
+ */
 export const isNewDevice = readDbOwner() === null
 
 export const forgetDbOwner = dbOwner.remove
@@ -38,24 +41,29 @@ export const forgetDbOwner = dbOwner.remove
 export const rememberDbOwner = (userId: string): void => {
   const user = currentAccount()?.user
   if (user?.id === userId) dbOwner.write(ownerOf({ ...user }))
-  // Earlier versions have left something there by which the password can be guessed.
+  // Earlier versions stored something in this cookie from which the password can be guessed.
   writeCookie("plenk-os-account", "", "/api/auth/login")
 }
 
-/** Whether the notes on the device are those of this page's account. */
+/** Whether the notes on the device belong to this page's account. */
 export const isDeviceOurs = (): boolean => readDbOwner()?.id === currentAccount()?.user.id
 
 const leaving = createListeners()
 
-/** Runs when somebody's notes leave the device: whatever names them there goes as well. */
+/**
+ * Registers a listener for the moment when somebody's notes leave the device, to remove other
+ * things that name them.
+ */
 export const onNotesLeave = leaving.add
 export const tellNotesLeave = leaving.tell
 
-/** Runs when another tab has emptied the database, or filled it for somebody. */
+/**
+ * Calls the listener when another tab has emptied the database or filled it for another account.
+ */
 export const onOtherTabsOwner = (listener: () => void): void =>
   onStoredElsewhere(ownerKey, listener)
 
-/** Reminds the person at the sign-in card whose notes are on this device. */
+/** The sentence on the sign-in card that says whose notes are on this device. */
 export const ownerHint = (): string | null => {
   const owner = readDbOwner()
   if (!owner) return null
@@ -87,7 +95,10 @@ export interface AccountSwitchHold {
     readonly pending: number | null
     /** The server has lost the owner's account, and these may be the last copies of the notes. */
     readonly isLost: boolean
-    /** Whether somebody may have the notes, by the password of their owner. */
+    /**
+     * Asks the server whether this is the password of the notes' owner, which opens the notes to
+     * others as well.
+     */
     readonly prove: (password: string) => Promise<DeviceOwnerState>
   } | null
 }
@@ -101,19 +112,22 @@ const askForOwner = async (id: string, password?: string): Promise<DeviceOwnerSt
       headers: { "content-type": "application/json" },
       body: JSON.stringify({ id, password }),
     },
-    // The server lets a password wait when many have been tried.
+    // The server answers late when many passwords have been tried.
     { timeoutMs: password === undefined ? 15_000 : 60_000 },
   )
   if (!response.ok) throw new Error(`auth/device-owner ${response.status}`)
   return (await response.json()).state
 }
 
-/** While held, the open waits and the guard asks what to do with the other account's changes. */
+/**
+ * While `held` is set, opening the database waits, and a dialog asks what to do with the other
+ * account's changes.
+ */
 export const accountSwitchStore = createStateStore<AccountSwitchHold>({ held: null })
 
 let release: (() => void) | null = null
 
-/** Resolves once the database may be cleared for the user. */
+/** Resolves once the database may be emptied for the user. */
 export const holdAccountSwitch = async (
   ownerId: string,
   userId: string,
@@ -127,7 +141,7 @@ export const holdAccountSwitch = async (
     pending = (await countPending()) + pendingAssetCount() + refusedAssetCount()
   } catch {}
   const record = readDbOwner()
-  // The record in local storage may be gone while the database still names its owner.
+  // Local storage may have lost the owner while the database still names one.
   const owner = ownerId || record?.id || null
   if (!isLost && switchDecision({ owner, userId, pending }) !== "hold") return
   reporter.breadcrumb("account-switch", "held: unuploaded changes from another account", {
@@ -147,8 +161,8 @@ export const holdAccountSwitch = async (
 }
 
 /**
- * The user gives the other account's changes up, unless they are `taken` into this one; `discard` drops
- * what lies outside the database.
+ * Ends the wait. The other account's changes are given up, unless they were `taken` into this one.
+ * `discard` deletes what lies outside of the database.
  */
 export const releaseAccountSwitch = async (
   discard: () => unknown,
@@ -172,7 +186,7 @@ export const releaseAccountSwitch = async (
   goOn()
 }
 
-/** Looks into the device database without opening it for anyone. */
+/** Questions to the device's database that can be asked before it is opened for an account. */
 export interface DatabaseProbe {
   init(): Promise<unknown>
   hasMetaTable(): Promise<boolean>
@@ -182,7 +196,7 @@ export interface DatabaseProbe {
   hasSpace(): Promise<boolean>
 }
 
-/** Whether an account could take this database over without anybody losing anything. */
+/** Whether the account may use this database without anyone losing notes. */
 export const canDatabaseServeAccount = async (
   probe: DatabaseProbe,
   userId: unknown,

@@ -3,7 +3,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { currentAccount, requestAccount } from "./account.ts"
 
-/** Which request met the 401. */
+/** The kind of request that the server answered with 401. */
 type ExpirySource = "upload" | "credentials" | "assets"
 
 interface SessionExpiryState {
@@ -20,12 +20,12 @@ export const isSessionExpired = (): boolean => sessionExpiryStore.getState().exp
 
 let sessionExpiredHook = () => {}
 
-/** Runs each time the session turns expired. */
+/** The hook runs each time the session expires. */
 export const setSessionExpiredHook = (hook: () => void): void => {
   sessionExpiredHook = hook
 }
 
-/** Uploads and tokens wait from now on; true the first time. */
+/** From now on uploads and requests for tokens wait. True if the session hadn't expired before. */
 export const markSessionExpired = (source: ExpirySource): boolean => {
   if (isSessionExpired()) return false
   sessionExpiryStore.setState({ expired: true, source })
@@ -48,7 +48,7 @@ export const handleUploadStatus = (
 ): UploadStatusClass => {
   const kind = classifyUploadStatus(status)
   if (kind === "expired") markSessionExpired("upload")
-  // The same upload is tried for ever, but one report of it is enough.
+  // The same upload is sent again and again, but reported only once.
   if (kind === "badRequest" && !reportedUploads.has(operationId)) {
     reportedUploads.add(operationId)
     reporter.reportError(new Error("上传被后端拒绝（400）：请求格式不对，前端的 bug"), {
@@ -61,7 +61,9 @@ export const handleUploadStatus = (
 const resumePauseMs = 30_000
 let lastResume = Number.NEGATIVE_INFINITY
 
-/** Goes on when the same account has signed in again, for instance in another tab. */
+/**
+ * Ends the expired state when the same account has signed in again, for instance in another tab.
+ */
 export const resumeSession = async (now = Date.now()): Promise<boolean> => {
   if (!isSessionExpired() || now - lastResume < resumePauseMs) return false
   lastResume = now

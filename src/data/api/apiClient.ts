@@ -4,7 +4,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { clientBuild, markClientOutdated, parseBuildNumber, setMinBuild } from "./clientVersion.ts"
 
-/** The server asks for patience; also after the retries that it asked for. */
+/** The server is busy, and was still busy after the retries. */
 export class ServerBusyError extends AppError {
   override name = "ServerBusyError"
 
@@ -64,7 +64,10 @@ const withTimeout = (init: RequestInit, timeoutMs?: number): RequestInit =>
     ? init
     : { ...init, signal: AbortSignal.timeout(timeoutMs) }
 
-/** A request to somewhere else than the application's server, without its build header. */
+/**
+ * A request to another server than the application's, without the header that names this client's
+ * build.
+ */
 export const plainFetch = (
   address: string,
   { timeoutMs, ...init }: PlainRequestInit = {},
@@ -73,9 +76,9 @@ export const plainFetch = (
 interface ApiFetchOptions {
   /** Only for requests without an abort signal of their own. */
   readonly timeoutMs?: number
-  /** How often a busy answer (429) is tried again; 2 if unset. */
+  /** How often a request that the server is too busy for (429) is repeated; 2 if unset. */
   readonly busyRetries?: number
-  /** False: an answer 426 says nothing about this client. */
+  /** False when an answer 426 doesn't mean that this client is outdated. */
   readonly outdated?: boolean
   readonly onUnauthorized?: () => void
 }
@@ -96,14 +99,17 @@ const noteOutdated = async (response: Response) => {
 let account: string | null = null
 
 /**
- * Requests name the account that the page is for. Another tab may have signed in as somebody else
- * meanwhile, who must neither get these notes nor be shown here.
+ * Names the page's account in every request. Another tab may have signed in as another user since,
+ * who must neither get these notes nor be shown here.
  */
 export const setRequestAccount = (userId: string | null): void => {
   account = userId
 }
 
-/** The server answers no request of a program with a page: a network asks to be signed in to. */
+/**
+ * The server never answers these requests with a web page, so a page comes from a network that asks
+ * to be signed in to.
+ */
 const isForeignAnswer = ({ ok, headers }: Response): boolean =>
   ok && /^text\/html/i.test(headers.get("content-type") ?? "")
 
@@ -117,7 +123,7 @@ export const apiFetch = async (
   const headers = new Headers(init.headers)
   headers.set("X-Client-Build", String(clientBuild))
   if (account) headers.set("X-Account", account)
-  // A stream is gone once it has been sent.
+  // A stream can't be sent twice.
   let retries = init.body instanceof ReadableStream ? 0 : busyRetries
   while (true) {
     const response = await fetch(address, { ...init, headers })
@@ -140,10 +146,10 @@ export const apiFetch = async (
 interface ApiRequestOptions extends ApiFetchOptions {
   /** The error to throw when the server cannot be reached. */
   readonly offline: () => Error
-  /** "pass": the caller handles a busy answer itself. */
+  /** "pass": the caller itself handles the answer of a busy server. */
   readonly busy?: "pass"
   readonly busy503?: boolean
-  /** The error to throw for a body that is not JSON; without it the body counts as empty. */
+  /** The error to throw for a body that isn't JSON; without it the body counts as empty. */
   readonly notJson?: () => Error
 }
 
@@ -153,7 +159,7 @@ export interface ApiAnswer {
   readonly body: Readonly<Record<string, unknown>>
 }
 
-/** An answer outside 2xx is no error here; the caller decides. */
+/** Doesn't throw for answers outside of 2xx: the caller decides what they mean. */
 export const apiRequest = async (
   address: string,
   init: RequestInit,
@@ -200,7 +206,9 @@ interface PutOptions {
   readonly networkError: () => Error
 }
 
-/** `fetch` cannot tell how much of a body has left, so this asks the older kind of request, if there is one. */
+/**
+ * Uses XMLHttpRequest, if there is one, since `fetch` can't tell how much of a body has been sent.
+ */
 export const putWithProgress = (
   address: string,
   body: Blob,

@@ -4,10 +4,10 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
-/** The number of this client's build, which the server may refuse as outdated. */
+/** The number of this client's build. The server may refuse it as outdated. */
 export const clientBuild = buildInfo.build
 
-/** A whole number above 0, or its digits. */
+/** Reads a whole number above 0, also from a string of digits. */
 export const parseBuildNumber = (value: unknown): number | null => {
   const build =
     typeof value === "string" && /^\s*\d+\s*$/.test(value)
@@ -32,7 +32,10 @@ export const parseVersionRecord = (value: unknown): VersionRecord | null => {
   return { build, commit: textOf(value.commit), version: textOf(value.version) }
 }
 
-/** Whether to offer the build: it is newer than the running one and than the one turned down. */
+/**
+ * Whether to offer the build to the user: it must be newer than the running one and than the last
+ * one that the user turned down.
+ */
 export const isNewerBuild = (
   record: VersionRecord | null,
   running: number,
@@ -45,12 +48,12 @@ type ShellUpdateState = "checking" | "waiting" | "stopped"
 const shellStates: readonly unknown[] = ["checking", "waiting", "stopped"]
 
 interface ClientVersionState {
-  /** Once true it stays true until the page reloads. */
+  /** Whether the server refuses this client; stays true until the page reloads. */
   readonly outdated: boolean
   /** The lowest build that the server accepts. */
   readonly minBuild: number | null
   readonly at: number | null
-  /** Found while a start-up gate was shown. */
+  /** The client was found to be outdated while a start-up screen was shown. */
   readonly atGate: boolean
   readonly shell: ShellUpdateState | null
 }
@@ -73,7 +76,7 @@ export const markClientOutdated = (now = Date.now()): boolean => {
   return true
 }
 
-/** The first answer holds. */
+/** Later answers don't change the number. */
 export const setMinBuild = (minBuild: number | null): void => {
   if (minBuild !== null && clientVersionStore.getState().minBuild === null) {
     clientVersionStore.setState({ minBuild })
@@ -82,7 +85,7 @@ export const setMinBuild = (minBuild: number | null): void => {
 
 export const markOutdatedAtGate = (): void => clientVersionStore.setState({ atGate: true })
 
-/** A shell never goes back to an earlier state, whatever it reports late. */
+/** Ignores reports that arrive late and would lead back to an earlier state. */
 export const setShellUpgradeState = (state: unknown): void => {
   if (!shellStates.includes(state)) return
   const known = clientVersionStore.getState().shell
@@ -101,7 +104,10 @@ const stageOfShell: Record<ShellUpdateState, OutdatedStage> = {
   stopped: "steps",
 }
 
-/** What the outdated screen says; shells that report nothing are judged by the time passed. */
+/**
+ * What the screen for outdated clients says. For shells that report nothing it depends on the time
+ * that has passed.
+ */
 export const outdatedStage = (
   platform: OutdatedPlatform,
   shell: ShellUpdateState | null,

@@ -1,4 +1,4 @@
-/** Searches of the server while somebody types, and what is said when they fail. */
+/** Searching on the server while the user types, and the messages when that fails. */
 import { AppError } from "#model/errors/appError.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -14,12 +14,12 @@ const isAbortError = (error: unknown): boolean =>
   typeof error === "object" && error !== null && (error as Error).name === "AbortError"
 
 interface DebouncedSearch {
-  /** Whether the text is searched for. */
+  /** Starts a search, unless the text is too short. Answers whether it did. */
   search(text: string): boolean
   cancel(): void
 }
 
-/** Searches while the user types: the last query after a pause, one request at a time. */
+/** After a pause in the typing it searches for the last query, one request at a time. */
 export const createDebouncedSearch = <Result>(
   run: (query: string, signal: AbortSignal) => Promise<Result>,
   onResult: (result: Result, query: string) => void,
@@ -73,7 +73,7 @@ export type SearchFailure = (typeof codes)[number]
 export const searchFailureCode = (error: unknown): SearchFailure | null =>
   codes.find(code => error instanceof AppError && error.issue.code === code) ?? null
 
-/** Tells the user, too. */
+/** As `searchFailureCode`, and shows the failure to the user. */
 export const toastSearchFailure = (error: unknown): SearchFailure | null => {
   const code = searchFailureCode(error)
   if (code && !showServerBusy(error)) showToast(translate(code), { id: "search-failed" })

@@ -1,13 +1,16 @@
-/** A proxy may refuse what the server would take: nginx anything above 1 MB, unless told otherwise. */
+/**
+ * A proxy may refuse requests that the server would take: unless configured otherwise, nginx
+ * refuses everything above 1 MB.
+ */
 import { translate } from "#model/i18n/translate.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 
 let isKnown = false
 
-/** Whether something of this page waits for somebody to raise the limit. */
+/** Whether an upload of this page waits until somebody raises the proxy's limit. */
 export const hasMetProxyLimit = (): boolean => isKnown
 
-/** Told once on each page: trying again doesn't help. */
+/** Shown only once per page, since trying again doesn't help. */
 export const tellProxyLimit = (): void => {
   if (isKnown) return
   isKnown = true

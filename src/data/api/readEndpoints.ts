@@ -26,7 +26,10 @@ const readEndpoint = async (
   return answer.body
 }
 
-/** For optional parts of a screen: only a busy server is worth telling, all else is null. */
+/**
+ * For optional parts of a screen: null for every failure, and only a busy server is shown to the
+ * user.
+ */
 const softRead = async (
   name: string,
   body: unknown,
@@ -40,7 +43,7 @@ const softRead = async (
   }
 }
 
-/** A block that matched, with whatever else the server tells about it. */
+/** A block that matched the search. The server may add further members. */
 export interface ServerHit {
   readonly id: string
   readonly object_id: string
@@ -52,7 +55,7 @@ export interface ServerHit {
   readonly [member: string]: unknown
 }
 
-/** Hits with the chains of blocks above them. */
+/** Hits together with the blocks above them. */
 export interface HitsInContext {
   readonly rows: ServerHit[]
   readonly ancestors: HitBlockRow[]
@@ -113,7 +116,7 @@ export const notePreviews = async (args: {
   return { previews: isRecord(body?.previews) ? body.previews : {} }
 }
 
-/** Which of the journal days have content; all of them when the server cannot say. */
+/** The days whose notes have content. If the server can't be asked, these are all of them. */
 export const calendarContent = async ({
   objectIds,
 }: {
@@ -135,7 +138,7 @@ export const relatedNotes = async ({
   result: await softRead("related", { objectId, limit }, signal),
 })
 
-/** When the server cannot say, every live object counts as having notes. */
+/** If the server can't be asked, every live object counts as having notes. */
 export const objectsWithNotesContent = async (
   liveObjectIds: () => Promise<string[]>,
 ): Promise<{ objectIds: string[]; fallback?: true }> => {
@@ -147,7 +150,8 @@ export const objectsWithNotesContent = async (
 export const requestArticlePreview = async (
   link: string,
 ): Promise<(ApiAnswer["body"] & { readonly articleId: string }) | null> => {
-  // The server follows the address, so nothing but the service's own may reach it.
+  // Only addresses of the article service are sent, since the server opens the address that it
+  // gets.
   const article = parseArticleUrl(link)
   if (!article) return null
   try {

@@ -16,18 +16,18 @@ const uploadToShow = (
   return inState("failed") ?? inState("uploading") ?? found[0] ?? null
 }
 
-/** The block below takes every press as one on itself. */
+/** A press on the status must not reach the block below, which would react to it. */
 const keepToSelf = (event: SyntheticEvent) => event.stopPropagation()
 
 const onPicture = "h-6 rounded-md bg-popover px-2 shadow-sm ring-1 ring-border"
 
-/** Tells whether the files of a block have reached the server yet; nothing once they have. */
+/** Shows whether the files of a block have reached the server; nothing once they have. */
 export const AssetUploadStatus = ({
   ids,
   placeOnPicture = "",
 }: {
   readonly ids: readonly string[]
-  /** The class that puts it over the picture; without one it is a line of text. */
+  /** A class that places the status on top of a picture; without one it is a line of text. */
   readonly placeOnPicture?: string
 }) => {
   useLanguage()

@@ -1,6 +1,6 @@
 /**
- * Pictures and other files of the notes. An asset never changes and is named by the SHA-256 of its
- * bytes; every device keeps those that it has seen.
+ * Pictures and other files in notes. An asset never changes, and its id is the SHA-256 of its
+ * bytes. Every device keeps the assets that it has shown.
  */
 import { dayMs } from "#model/dates/dayMath.ts"
 import { AppError } from "#model/errors/appError.ts"
@@ -10,7 +10,7 @@ import { queueAssetUpload } from "./assetUploads.ts"
 import { openDirectory } from "./fileDirectories.ts"
 import { pendingAssets, refusedAssets } from "./uploadState.ts"
 
-/** Trials with masses of generated notes keep their files apart. */
+/** Stress tests with generated notes keep their files in a directory of their own. */
 const assetDirectory = () => {
   const stress = new URLSearchParams(globalThis.location?.search).get("stress")
   const suffix = stress && /^\w+$/.test(stress) ? `-stress-${stress}` : ""
@@ -44,24 +44,24 @@ export const readLocalAsset = async (id: string): Promise<File> => {
   return (await assetDirectory()).read(id)
 }
 
-/** All that are on this device. */
+/** The ids of all assets on this device. */
 export const localAssetIds = async (): Promise<string[]> =>
   (await (await assetDirectory()).list()).filter(isAssetId)
 
-/** From this device, else from the server. */
+/** Reads the asset from this device, or else downloads it. */
 export const readAsset = async (id: string): Promise<Blob> => {
   const known = await readLocalAsset(id).catch(error => {
     if (error instanceof AppError) throw error
     return null
   })
-  // No asset is empty: such a file is what a crash while writing has left.
+  // No asset is empty: an empty file remains when the browser crashes while writing.
   if (known?.size) return known
   const content = await downloadCloudAsset(id)
   try {
     await storeAsset(content, id, { upload: false })
   } catch (error) {
     if (error instanceof AppError) throw error
-    // The device has no room for it, but it can be shown.
+    // The asset can be shown even if the device has no room to store it.
     return content
   }
   return readLocalAsset(id)
@@ -69,7 +69,7 @@ export const readAsset = async (id: string): Promise<Blob> => {
 
 const downloads = new Map<string, Promise<Blob>>()
 
-/** Whoever asks while a download runs shares it. */
+/** Callers that ask during a download share it. */
 const downloadCloudAsset = (id: string): Promise<Blob> => {
   const running = downloads.get(id)
   if (running) return running
@@ -91,8 +91,8 @@ const requestCloudAsset = async (id: string): Promise<Blob> => {
 const exportDirectory = () => openDirectory("plenk-os-exports")
 
 /**
- * The files of somebody who leaves the device, except those that the server doesn't have yet: another
- * tab may have added one just now. Nothing depends on it, so it never fails.
+ * Deletes the files of a user who leaves the device. Those that the server doesn't have yet stay,
+ * as another tab may have added them just now. Never fails, since nothing depends on it.
  */
 export const removeLocalFiles = async (): Promise<void> => {
   for (const open of [assetDirectory, exportDirectory]) {
@@ -106,7 +106,7 @@ export const removeLocalFiles = async (): Promise<void> => {
   }
 }
 
-/** Removes finished exports after a day. Nothing depends on it, so it never fails. */
+/** Deletes finished exports after a day. Never fails, since nothing depends on it. */
 export const cleanExports = async (): Promise<void> => {
   try {
     const directory = await exportDirectory()

@@ -16,7 +16,7 @@ import {
   setAssetUpload,
 } from "./uploadState.ts"
 
-/** The server will not take this file, however often it is sent. */
+/** The server refuses this file for good, however often it is sent. */
 class AssetApiError extends Error {
   override name = "AssetApiError"
   readonly code: string
@@ -34,7 +34,7 @@ type AssetReader = (id: string) => Promise<File>
 const unknownMime = "application/octet-stream"
 const retryMs = 30_000
 
-/** Reads the bytes of an asset; nothing is uploaded before start-up has set it. */
+/** Reads the bytes of an asset. Nothing is uploaded until start-up has set it. */
 let readFile: AssetReader | null = null
 let running = false
 let retryTimer: ReturnType<typeof setTimeout> | undefined
@@ -57,7 +57,7 @@ const enqueue = (assets: readonly PendingAsset[]) => {
   if (added.length) pendingAssets.write([...queued, ...added])
 }
 
-/** Nobody needs to know the types: whoever shows a file looks into it. */
+/** The type of the files may be unknown, since views find it in the bytes. */
 export const queueAssetUploads = (ids: readonly string[], mime = unknownMime): void => {
   enqueue(ids.map(id => ({ id, mime })))
   for (const id of ids) {
@@ -71,23 +71,26 @@ export const queueAssetUploads = (ids: readonly string[], mime = unknownMime): v
 export const queueAssetUpload = (id: string, mime: string): void =>
   queueAssetUploads([id], mime || undefined)
 
-/** Uploads what is queued, now and whenever the network returns. */
+/** Begins to upload the queued files, and goes on whenever the network returns. */
 export const startAssetUploads = (reader: AssetReader): void => {
   if (readFile) return
   readFile = reader
-  // The limit that they met may have been raised.
+  // Refused files are tried again, as the limit that they exceeded may have been raised.
   enqueue(refusedAssets.read())
   const { uploads } = assetUploadStore.getState()
   for (const { id } of pendingAssets.read()) if (!uploads.has(id)) setAssetUpload(id, waiting)
   onBrowserNetwork("online", () => void runAssetUploads())
-  // The tab that queued a file may be closed before it is sent.
+  // Takes over the files that another tab has queued, since that tab may be closed too early.
   onStoredElsewhere(pendingAssetsKey, () => {
     if (!running && pendingAssets.read().length) retryTimer ??= setTimeout(retryLater, retryMs)
   })
   void runAssetUploads()
 }
 
-/** For the user, who may have made room on the server: also takes up what was refused. */
+/**
+ * Runs when the user asks for another try, for instance after making room on the server. Also
+ * repeats the refused uploads.
+ */
 export const retryFailedUploads = (): void => {
   enqueue(refusedAssets.read())
   retryQueued()
@@ -101,7 +104,7 @@ const retryQueued = () => {
   void runAssetUploads()
 }
 
-/** For an account whose changes the user gives up. */
+/** Forgets all uploads of an account whose changes the user gives up. */
 export const clearAssetUploads = (): void => {
   pendingAssets.write([])
   refusedAssets.write([])
@@ -122,11 +125,14 @@ const runAssetUploads = async (): Promise<void> => {
   } finally {
     running = false
   }
-  // What was queued after the last look at the queue, before the other tabs had their turn.
+  // Files that were queued after the last look at the queue.
   if (retryTimer === undefined && pendingAssets.read().length) void runAssetUploads()
 }
 
-/** The tabs share the queue, and each would send the same file. A closed tab leaves it to the next. */
+/**
+ * All tabs share the queue, so only one of them sends at a time. When it is closed, the next tab
+ * goes on.
+ */
 const inOneTab = (work: () => Promise<void>): Promise<void> =>
   navigator.locks ? navigator.locks.request("plenk-os:asset-uploads", work) : work()
 
@@ -137,7 +143,7 @@ const uploadQueued = async (): Promise<void> => {
       return
     }
   }
-  // Another tab may have uploaded what this one saw waiting.
+  // Another tab may have uploaded files that this one still shows as waiting.
   for (const [id, { state }] of assetUploadStore.getState().uploads) {
     if (state === "waiting") setAssetUpload(id, null)
   }
@@ -148,7 +154,7 @@ const retryLater = () => {
   retryQueued()
 }
 
-/** False when the queue has to wait. */
+/** Uploads one file. False when the queue has to wait. */
 const uploadNext = async (asset: PendingAsset): Promise<boolean> => {
   const { id } = asset
   const show = (progress: number) => setAssetUpload(id, { state: "uploading", progress })
@@ -157,7 +163,7 @@ const uploadNext = async (asset: PendingAsset): Promise<boolean> => {
     await uploadAsset(asset, show)
     setAssetUpload(id, null)
   } catch (error) {
-    // Given up by the user while it was on its way.
+    // The user has given the file up while it was being sent.
     if (!isQueued(id)) {
       setAssetUpload(id, null)
       return true
@@ -177,7 +183,7 @@ const uploadNext = async (asset: PendingAsset): Promise<boolean> => {
 const giveUp = (why: string, reason: string, mime: string) =>
   reporter.reportWarning(`上传放弃：${why}`, { reason, mime })
 
-/** Nothing has failed yet while there is no way to the server. */
+/** Without a connection to the server a waiting upload isn't a failed one. */
 const isCutOff = (): boolean => !isBrowserOnline() || !syncDatabase.currentStatus.connected
 
 const isMissing = (error: unknown) =>
@@ -207,7 +213,8 @@ const uploadAsset = async (
     },
     networkError,
   })
-  // The server itself would have refused it before it was sent.
+  // The server refuses files that are too large before they are sent, so this 413 comes from a
+  // proxy.
   if (sent.status === 413) throw new ProxyLimitError("upload 413", "proxy_limit")
   if (!sent.ok) throw new Error(`upload ${sent.status}`)
   await postAsset("complete", { sha256: id })

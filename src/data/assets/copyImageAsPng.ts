@@ -6,11 +6,11 @@ const sizeOf = (value: unknown) => (typeof value === "number" ? value : 0)
 
 const drawAddress = async (address: string, { width, height }: BlockProps): Promise<Blob> => {
   const image = new Image()
-  // Of other sites the page may only read pictures that are free for all.
+  // Pictures of other sites can only be copied when the site allows it to everyone.
   image.crossOrigin = "anonymous"
   image.src = address
   await image.decode()
-  // Drawings may have no size of their own.
+  // An SVG may have no size of its own.
   const shownWidth = image.naturalWidth || sizeOf(width)
   const shownHeight = image.naturalHeight || sizeOf(height)
   if (!shownWidth || !shownHeight) throw new Error("no size")
@@ -38,5 +38,5 @@ const pngOf = async (props: BlockProps): Promise<Blob> => {
   return drawAddress(src, props)
 }
 
-/** Takes the settings of an image block. */
+/** `props` are those of an image block. */
 export const copyImageAsPng = (props: BlockProps): Promise<void> => copyPng(pngOf(props))

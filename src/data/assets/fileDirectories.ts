@@ -1,4 +1,4 @@
-/** Directories of files that belong to this device alone. */
+/** Directories for files that stay on this device. */
 import { areFilesInIndexedDb } from "../open/storagePlace.ts"
 import { openIndexedDbDirectory } from "./indexedDbDirectory.ts"
 
@@ -13,7 +13,7 @@ export interface FileDirectory {
 
 type DirectoryOpener = (name: string) => Promise<FileDirectory>
 
-/** In the part of the browser's file system that only this application sees. */
+/** Uses the browser's private file system, which only this application can see. */
 const openPrivateDirectory: DirectoryOpener = async name => {
   const root = await navigator.storage.getDirectory()
   const directory = await root.getDirectoryHandle(name, { create: true })
@@ -23,7 +23,7 @@ const openPrivateDirectory: DirectoryOpener = async name => {
     write: async (file, content) => {
       const handle = await directory.getFileHandle(file, { create: true })
       try {
-        // A stream that breaks off aborts the writing, which leaves the file as it was.
+        // If the stream breaks off, the file keeps its old content.
         await content.stream().pipeTo(await handle.createWritable())
       } catch (error) {
         const left = await handle.getFile().catch(() => null)
@@ -43,10 +43,10 @@ const openPrivateDirectory: DirectoryOpener = async name => {
 let opener: DirectoryOpener = async name =>
   areFilesInIndexedDb() ? openIndexedDbDirectory(name) : openPrivateDirectory(name)
 
-/** For places that have no such file system. */
+/** For tests and for browsers without a private file system. */
 export const setDirectoryOpener = (next: DirectoryOpener): void => {
   opener = next
 }
 
-/** Makes the directory when there is none yet. */
+/** Opens the directory, and makes it if needed. */
 export const openDirectory: DirectoryOpener = name => opener(name)

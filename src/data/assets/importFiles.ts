@@ -1,4 +1,4 @@
-/** Files that are picked, pasted or dropped become blocks. */
+/** Files that the user picks, pastes or drops become blocks. */
 
 import { imageMimeOf } from "#exchange/imageType.ts"
 import { fileSizeLimit } from "#exchange/serverTerms.ts"
@@ -29,7 +29,7 @@ const imageSizeLimit = Math.min(maxImageBytes, fileSizeLimit)
 
 /** A place in an outline, kept while a dialog is open or files are being read. */
 export interface InsertTarget {
-  /** The block to insert at. */
+  /** The block beside or in which to insert. */
   readonly id: string
   readonly pane: string
   readonly objectId: string
@@ -39,11 +39,11 @@ export interface InsertTarget {
 }
 
 export interface MediaInsertState {
-  /** Imports that run. */
+  /** How many imports are running. */
   readonly pending: number
   /** Why the last one failed, until the user has seen it. */
   readonly error: Issue | string | null
-  /** Where the open insert dialogs put their block; null while closed. */
+  /** For each insert dialog the place for its block; null while the dialog is closed. */
   readonly embedTarget: InsertTarget | null
   readonly databaseTarget: InsertTarget | null
   readonly templateTarget: InsertTarget | null
@@ -83,17 +83,20 @@ export const mediaTarget = (
 const blockAt = ({ id, objectId, part }: InsertTarget) =>
   outlineStore.getState().trees.get(treeKey(objectId, part))?.blocks.get(id)
 
-/** Who asks for a block at once goes on behind it; files take a while, and the hand may be elsewhere. */
+/**
+ * Where the user is when the new blocks arrive: writing at their place, selecting blocks, or
+ * elsewhere. Reading the files may have taken a while.
+ */
 type Hand = "writes" | "selects" | "elsewhere"
 
 const handAt = (
   { id }: InsertTarget,
   block: Block,
-  /** The block as it was when the files came. */
+  /** The block at that place as it was when the files were picked. */
   known: Block | undefined,
 ): Hand => {
   const { editing, selection } = outlineStore.getState()
-  // Whoever has written on in the line meanwhile stays there.
+  // Someone who has written in the line meanwhile keeps the caret there.
   if (editing) {
     const isWaiting = editing.id === id && (block === known || isPlainEmpty(block))
     return isWaiting ? "writes" : "elsewhere"
@@ -119,7 +122,8 @@ const insertBlocks = (
     shown?.objectId === objectId && normalizePart(shown.part) === part && shown.scope === scope
   const hand = isShown ? findHand(block) : "elsewhere"
   const op = { type: "insertMedia", id, blocks, place, scope } as const
-  // Letters are commands to selected blocks, and "d" deletes them.
+  // A new block isn't selected while the user writes, since letters are commands for selected
+  // blocks: "d" deletes them.
   if (hand === "writes")
     return dispatchAndFocus({ ...op, writeOn: true }, null, pane).select?.anchor
   if (hand === "selects") return dispatchAndSelect(op, pane).select?.anchor
@@ -127,8 +131,9 @@ const insertBlocks = (
 }
 
 /**
- * What is put in by whoever writes there, with the caret behind it. Also reaches a note that is no longer
- * on screen; fails when the place itself is gone. Answers the first of the blocks.
+ * Inserts blocks for a user who writes there, and puts the caret behind them. Works for notes that
+ * are no longer on screen, and fails when the place itself is gone. Answers the id of the first
+ * block.
  */
 export const insertMediaBlocks = (
   target: InsertTarget,
@@ -138,7 +143,7 @@ export const insertMediaBlocks = (
 // Reading files
 
 const imageSize = async (file: Blob) => {
-  // What has the first bytes of an image may still be damaged.
+  // A file may begin like an image and still be damaged.
   const picture = await createImageBitmap(file).catch(() => {
     throw new AppError("errors.imageFormat")
   })
@@ -173,8 +178,8 @@ export const fileAssetProps = async (file: File) => {
 }
 
 /**
- * Files that other parts of the application turn into blocks of their own, by their names. Until they
- * do, these are files like any other.
+ * Kinds of files that other parts of the application turn into blocks of their own. Without a
+ * registered importer they become files like any other.
  */
 const importerNames = { excalidraw: isDrawingPath }
 
@@ -208,7 +213,10 @@ export interface ImportOptions {
   readonly imagesOnly?: boolean
 }
 
-/** One file that cannot be taken doesn't keep the others out; the first such failure is told. */
+/**
+ * If some of the files can't be taken, the others are inserted all the same, and the first failure
+ * is shown.
+ */
 const importNow = async (
   files: readonly File[],
   target: InsertTarget,
@@ -232,13 +240,13 @@ const importNow = async (
 
 const inTurn = createQueue()
 
-/** Blocks of files are still to come. */
+/** Whether blocks of files are still to come. */
 export const isImporting = (): boolean => mediaInsertStore.getState().pending > 0
 
-/** Resolves when all imports begun so far have ended, well or not. */
+/** Resolves when all imports that have begun are over, whether they succeeded or failed. */
 export const importsSettled = (): Promise<void> => inTurn(() => {})
 
-/** The blocks come in the order of the calls. A failure is shown and never thrown. */
+/** Inserts blocks for the files, in the order of the calls. Shows failures and never throws. */
 export const importFiles = (
   files: Iterable<File>,
   target: InsertTarget,

@@ -1,7 +1,10 @@
 const databaseName = "plenk-os-files"
 const storeName = "files"
 
-/** Its key is the directory and the name. Private windows of Safari store bytes, but no files. */
+/**
+ * A file under the key [directory, name]. It is stored as bytes, since private windows of Safari
+ * can't store files.
+ */
 interface StoredFile {
   readonly content: ArrayBuffer
   readonly lastModified: number
@@ -15,7 +18,9 @@ const openDatabase = (): Promise<IDBDatabase> =>
     request.onerror = () => reject(request.error)
   })
 
-/** Opened each time: phones cut the connections of pages that they put to sleep. */
+/**
+ * Opens the database for each request, since phones cut the connections of pages in the background.
+ */
 const run = async <Result>(
   mode: IDBTransactionMode,
   ask: (store: IDBObjectStore) => IDBRequest<Result>,
@@ -33,7 +38,7 @@ const run = async <Result>(
   }
 }
 
-/** Stands in where a page can't write to files. */
+/** Keeps files in IndexedDB, for browsers whose file system a page can't write to. */
 export const openIndexedDbDirectory = (directory: string) => ({
   read: async (name: string) => {
     const file = await run<StoredFile | undefined>("readonly", files =>
@@ -48,7 +53,7 @@ export const openIndexedDbDirectory = (directory: string) => ({
   },
   remove: (name: string) => run("readwrite", files => files.delete([directory, name])),
   list: async () => {
-    // A list comes behind every text.
+    // In IndexedDB's order arrays come after all strings, so this range holds every name.
     const range = IDBKeyRange.bound([directory], [directory, []])
     const keys = await run("readonly", files => files.getAllKeys(range))
     return keys.map(key => (key as string[])[1]!)

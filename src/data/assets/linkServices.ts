@@ -1,4 +1,4 @@
-/** What other sites tell about a link: the title of a video, or an article to embed. */
+/** Asks other sites about a link: for the title of a video, or for an article to embed. */
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { parseArticleUrl } from "#model/links/articles.ts"
@@ -14,7 +14,10 @@ import { showErrorToast } from "#shared/lib/toasts.ts"
 import { plainFetch } from "../api/apiClient.ts"
 import { requestArticlePreview } from "../api/readEndpoints.ts"
 
-/** One request for each name and page; one that found nothing is made anew when asked again. */
+/**
+ * Remembers the answer for each name and page. A request that found nothing is repeated when asked
+ * again.
+ */
 const keepFound = <Found>() => {
   const answers = new Map<string, Promise<Found | null>>()
   return (name: string, request: () => Promise<Found | null>): Promise<Found | null> => {
@@ -42,7 +45,7 @@ export const fetchLinkMetadata = async (link: string): Promise<LinkMetadata | nu
   })
 }
 
-/** The block is there at once, and what its site tells of the page comes when it comes. */
+/** Adds the title and picture of the linked page to a block that is already shown. */
 export const describeLinkBlock = async (id: string, src: string): Promise<void> => {
   const meta = await fetchLinkMetadata(src)
   const found = meta && findBlock(outlineStore.getState().trees, id)
@@ -60,7 +63,10 @@ const fetchArticlePreview = async (link: string): Promise<ArticlePreview | null>
   return article && keepPreview(article.articleId, () => requestArticlePreview(link))
 }
 
-/** Turns a block that holds an article's link into the embedded article; false when it can't. */
+/**
+ * Turns a block with a link to an article into the embedded article. False when that isn't
+ * possible.
+ */
 export const linkToZevrinEmbed = async (
   blockId: string,
   link: string,
@@ -84,9 +90,9 @@ export const linkToZevrinEmbed = async (
   return changed
 }
 
-// Edits of a block that come after a wait, when the page may show something else
+// Edits of a block after a wait, by when the page may show something else
 
-/** The pane as long as it shows the block, else the note that holds it. */
+/** The pane if it still shows the block, else the note that holds the block. */
 const targetAfterWait = (id: string, pane: string): DispatchTarget => {
   const state = outlineStore.getState()
   const found = findBlock(state.trees, id)
@@ -95,8 +101,8 @@ const targetAfterWait = (id: string, pane: string): DispatchTarget => {
 }
 
 /**
- * Selects a block that was changed after a wait. Someone who writes in another one by then keeps the
- * caret: the next letters would be commands for the selected block.
+ * Selects the changed block, unless the user writes in another one by now: the next letters would
+ * be commands for the selected block.
  */
 const selectUnlessWriting =
   (id: string): AfterEdit =>

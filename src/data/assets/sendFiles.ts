@@ -1,11 +1,14 @@
-/** Sends the files that wait, for whoever can't go on without them. */
+/** Sends the waiting files for a caller that can't go on without them, such as a sign-out. */
 import { pause } from "#shared/lib/pause.ts"
 import { assetUploadStore, pendingAssets } from "./uploadState.ts"
 
-/** A file that failed is tried again within this time. */
+/** If no file gets any further for this long, the rest is given up. */
 const longestStandstillMs = 40_000
 
-/** Never 0 before the server has answered for all. */
+/**
+ * How many files are left, with parts of a file as fractions. Above 0 until the server has
+ * confirmed all of them.
+ */
 const countLeft = (): number => {
   const { uploads } = assetUploadStore.getState()
   return pendingAssets
@@ -13,7 +16,10 @@ const countLeft = (): number => {
     .reduce((left, { id }) => left + 1 - 0.9 * (uploads.get(id)?.progress ?? 0), 0)
 }
 
-/** Resolves when all are sent, or when none gets on any more. `onProgress` hears numbers from 0 to 1. */
+/**
+ * Resolves when all files are sent, or when none gets any further. `onProgress` gets numbers from 0
+ * to 1.
+ */
 export const sendFiles = async (
   onProgress: (sent: number) => void,
   isWanted: () => boolean = () => true,

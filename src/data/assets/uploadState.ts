@@ -2,7 +2,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { storedJson } from "../prefs/localValues.ts"
 
-/** A file that the server doesn't have yet; its bytes lie on this device. */
+/** A file that the server doesn't have yet. */
 export interface PendingAsset {
   readonly id: string
   readonly mime: string
@@ -21,7 +21,7 @@ const restoreAssets = (value: unknown): PendingAsset[] =>
 
 const storedAssets = (key: string) => {
   const stored = storedJson(key, restoreAssets)
-  /** Set while local storage takes no more: then the list lives as long as the page. */
+  /** The list while local storage can't take it; it is then lost with the page. */
   let unstored: readonly PendingAsset[] | null = null
   return {
     read: (): readonly PendingAsset[] => unstored ?? stored.read(),
@@ -37,8 +37,8 @@ export const pendingAssets = storedAssets(pendingAssetsKey)
 export const pendingAssetCount = (): number => pendingAssets.read().length
 
 /**
- * Files that the server or a proxy refused. They hold up neither the others nor a sign-out, but there is
- * no copy of them anywhere else.
+ * Files that the server or a proxy has refused. They delay neither other uploads nor a sign-out,
+ * but this device may have their only copy.
  */
 export const refusedAssets = storedAssets("plenk-os:refused-assets")
 
@@ -46,13 +46,13 @@ export const refusedAssetCount = (): number => refusedAssets.read().length
 
 export interface AssetUpload {
   readonly state: "waiting" | "uploading" | "failed"
-  /** From 0 to 1. */
+  /** A number from 0 to 1. */
   readonly progress: number
-  /** It failed at a proxy before the server. */
+  /** A proxy has refused the file as too large. */
   readonly isTooLarge?: boolean
 }
 
-/** The uploads that this page knows of, by asset id. An asset without an entry needs none. */
+/** The uploads that this page knows of, by asset id. Assets that aren't listed need no upload. */
 export interface AssetUploadState {
   readonly uploads: ReadonlyMap<string, AssetUpload>
 }
@@ -66,7 +66,7 @@ export const uploadCounts = ({
   return { active: uploads.size - failed, failed }
 }
 
-/** Null when the asset needs no upload any more. */
+/** Null removes the entry of an asset that needs no upload any more. */
 export const setAssetUpload = (id: string, upload: AssetUpload | null): void =>
   assetUploadStore.setState(({ uploads }) => {
     const next = new Map(uploads)

@@ -5,12 +5,12 @@ import { textOf } from "#shared/lib/textOf.ts"
 import { keepTrying } from "../sync/browserOnline.ts"
 import { readAsset, readLocalAsset } from "./assetFiles.ts"
 
-/** Types that a browser shows without running anything in them; XML may hold scripts, so no "+xml". */
+/** Types that a browser shows without running scripts. XML may contain scripts, hence no "+xml". */
 const harmless = /^(?:application\/pdf|text\/plain|(?:image|audio|video)\/[a-z\d.-]+)$/
 
 /**
- * The type under which a file may open in this origin. A row can claim any type, and a page would
- * run with all rights of the user.
+ * The type under which a file is opened. A row from the server can claim any type, and a web page
+ * would run with all rights of the user.
  */
 export const openableType = (mime: string): string => {
   const type = mime.split(";", 1)[0]!.trim().toLowerCase()
@@ -19,12 +19,15 @@ export const openableType = (mime: string): string => {
 
 const sampleBytes = 65_536
 
-/** Without being told, browsers take a text for Western European, and show Chinese as rubbish. */
+/**
+ * Adds UTF-8 to the type of a text. Without it browsers assume Western European, and show Chinese
+ * as garbage.
+ */
 export const withCharset = async (type: string, content: Blob): Promise<string> => {
   if (type !== "text/plain") return type
   try {
     const start = await content.slice(0, sampleBytes).arrayBuffer()
-    // The sample may end within a character.
+    // `stream`, because the sample may end in the middle of a character.
     new TextDecoder("utf-8", { fatal: true }).decode(start, { stream: true })
     return `${type};charset=utf-8`
   } catch {
@@ -38,8 +41,8 @@ interface ObjectUrl {
 }
 
 /**
- * An address under which this page reaches a content, as long as the view is shown. The key says what
- * `read` reads; an empty one stands for nothing.
+ * An address for a content, valid while the view is shown. The key names the content that `read`
+ * reads; an empty key means none.
  */
 export const useObjectUrl = (
   key: string,
@@ -59,7 +62,7 @@ export const useObjectUrl = (
         setResult({ key, src, failed: false })
       } catch (error) {
         if (isWanted) setResult({ key, src: "", failed: true })
-        // The device that has it may still be sending it.
+        // The device that has the file may still be uploading it.
         if (triesAgain) throw error
       }
     }
@@ -70,11 +73,11 @@ export const useObjectUrl = (
       if (src) URL.revokeObjectURL(src)
     }
   }, [key])
-  // What was read for an earlier key is never shown for this one.
+  // The address of an earlier key must never be shown for this one.
   return result.key === key ? result : { src: "", failed: false }
 }
 
-/** The browser shows a file by its type, and files on this device have none. */
+/** Adds a type, since files on this device have none and the browser needs one to show them. */
 const blobWithType = async (content: Blob, mime: string, fallbackMime: string): Promise<Blob> => {
   const type = openableType(mime || (await imageMimeOf(content)) || fallbackMime)
   return new Blob([content], { type: await withCharset(type, content) })
@@ -95,7 +98,7 @@ const useFileUrl = (
     from === "anywhere" && attempt === 0,
   )
 
-/** Takes the settings of a block; downloads the asset when it isn't on this device. */
+/** `asset` are the props of a block. The file is downloaded when it isn't on this device. */
 export const useAssetUrl = (
   asset: BlockProps | null | undefined,
   fallbackMime = "",
@@ -107,13 +110,13 @@ export const useAssetUrl = (
 
 interface AssetLoader {
   readonly src: string
-  /** "remote": not on this device, and nobody has asked for it yet. */
+  /** "remote": the file isn't on this device, and `load` hasn't been called yet. */
   readonly status: "checking" | "ready" | "remote" | "loading" | "error"
   readonly requested: boolean
   readonly load: () => void
 }
 
-/** For large files: they are downloaded only when `load` is called. */
+/** For large files, which are downloaded only when `load` is called. */
 export const useAssetLoader = (id: string | undefined, mime = ""): AssetLoader => {
   const wantedId = id ?? ""
   const [request, setRequest] = useState({ id: "", count: 0 })

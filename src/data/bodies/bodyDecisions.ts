@@ -1,27 +1,34 @@
 /**
- * Which note bodies this device follows. The service refuses a device that follows too many, and
- * every change of the set makes it start its stream anew, so both are kept within bounds.
+ * The body of a note is its blocks. This file decides which bodies the device follows. The sync
+ * service refuses a device that follows too many, and restarts the stream at every change of the
+ * set, so both numbers are limited.
  */
 
-/** Above `soft`, bodies are released down to `target`; at `hard` nothing new is followed at all. */
+/**
+ * Above `soft` followed bodies the device drops some until `target` remain; at `hard` it follows no
+ * new ones.
+ */
 export const bodyLimits = { soft: 500, hard: 600, target: 450 } as const
 
-/** A body that was released so recently isn't fetched again unless the user asks for it. */
+/** For this long a dropped body is only fetched again when the user asks for it. */
 export const recentReleaseMs = 600_000
 
 // Eviction
 
 interface HeldBodies {
-  /** Followed since an earlier page and not used in this one, in the order to release them. */
+  /**
+   * Bodies that an earlier page followed and this one hasn't used, in the order in which to drop
+   * them.
+   */
   readonly carried: Iterable<string>
-  /** Used in this page; `lastUsed` in epoch milliseconds. */
+  /** Bodies that this page has used; `lastUsed` in epoch milliseconds. */
   readonly used: Iterable<readonly [id: string, body: { readonly lastUsed: number }]>
   readonly isShown: (id: string) => boolean
-  /** Releasing a loaded note costs a download later, but nothing at this moment. */
+  /** Bodies of notes that this page has loaded are dropped last. */
   readonly isLoaded: (id: string) => boolean
 }
 
-/** The bodies to release so that `target` remain. What is on screen stays, whatever the count. */
+/** The bodies to drop so that `target` remain. Those on screen always stay. */
 export const evictionPlan = ({
   carried,
   used,
@@ -41,22 +48,25 @@ export const evictionPlan = ({
   return { carried: leaving, used: inOrder.slice(0, excess - leaving.length) }
 }
 
-// Churn
+// Limits for how often the set may change
 
 export const churnWindowMs = 600_000
 const busySecondsAllowed = 300
 const refollowsAllowed = 60
 const freezeMs = 600_000
 
-/** When bodies were followed lately, and whether that has become too much. */
+/** When this device has followed new bodies, and whether that has become too often. */
 export interface Churn {
-  /** Whole seconds of the epoch in which something the user asked for was followed. */
+  /** The seconds (since 1970) in which a body was followed at the user's request. */
   readonly busySeconds: readonly number[]
-  /** When a body was followed that had just been released; epoch milliseconds. */
+  /** The times when a body was followed that had only just been dropped, in epoch milliseconds. */
   readonly refollows: readonly number[]
-  /** Each time that it became too much, with the figures of that moment. */
+  /** The numbers at each moment when the limit was exceeded. */
   readonly trips: readonly { readonly busySeconds: number; readonly refollows: number }[]
-  /** Nothing is followed or released before this time; for ever after the second trip. */
+  /**
+   * The set must not change before this time. After the second excess it never may again in this
+   * page.
+   */
   readonly frozenUntil: number
 }
 
@@ -64,7 +74,7 @@ export const noChurn: Churn = { busySeconds: [], refollows: [], trips: [], froze
 
 export const isFrozen = ({ frozenUntil }: Churn, now: number): boolean => now < frozenUntil
 
-/** The state after one more body was followed. */
+/** The record with one more followed body. */
 export const churnGuard = (
   churn: Churn,
   { at, extra, again }: { readonly at: number; readonly extra: boolean; readonly again: boolean },
@@ -90,13 +100,16 @@ export const churnGuard = (
 
 interface BodyRows<Row> {
   readonly rows: readonly Row[]
-  /** No rows, and no way to tell an empty note from one that isn't on this device. */
+  /**
+   * True when there are no rows, and it is unknown whether the note is empty or just isn't on this
+   * device.
+   */
   readonly bodyUnknown: boolean
 }
 
 /**
- * Reads a body from the device, and waits for it only when nothing of it is there. `arrives`
- * follows the body and tells whether it came in time.
+ * Reads a body from the device, and waits for the server only if the device has nothing of it.
+ * `arrives` follows the body and answers whether it came in time.
  */
 export const loadBodyRows = async <Row>(
   readRows: () => Promise<readonly Row[]>,
@@ -114,7 +127,7 @@ export const loadBodyRows = async <Row>(
   return { rows, bodyUnknown }
 }
 
-/** Whether the device has all of a body. */
+/** Whether the device has the whole body. */
 export const bodySettled = async (
   arrives: () => Promise<boolean>,
   wasCreatedHere: () => Promise<boolean>,

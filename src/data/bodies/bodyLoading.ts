@@ -25,8 +25,8 @@ import { bodyStreamHasSynced, waitForBodyForever } from "./bodySubscriptions.ts"
 import { bodyUsageOf, countBodyOpen } from "./bodyUsage.ts"
 
 /**
- * Notes are read from the device when they are first shown, and on a new device their blocks may
- * have to come from the server first. Until then an empty line stands in for them.
+ * The blocks of a note are read from the device when the note is first shown. On a new device they
+ * may have to come from the server first, and an empty line stands in for them until then.
  */
 
 const { getState, setState } = outlineStore
@@ -39,9 +39,9 @@ const isObject = (objectId: string) => getState().objects.has(objectId)
 const inTurn = createQueue()
 
 /**
- * Whoever reads blocks and puts them into the store does it in here, so that two readers never mix.
- * A step must not wait for another one. False when it was left out, because a merge runs and brings
- * outlines of its own.
+ * Every step that reads blocks and puts them into the store runs in this queue, so that two steps
+ * never mix. A step must not wait for another one. False when the step was skipped because a merge
+ * is running, which loads outlines of its own.
  */
 export const inBodyLoadChain = (step: () => Promise<void>): Promise<boolean> =>
   inTurn(async () => {
@@ -50,7 +50,10 @@ export const inBodyLoadChain = (step: () => Promise<void>): Promise<boolean> =>
     return true
   })
 
-/** What was left out follows after the merge. Nobody waits for that: the merge itself may have asked. */
+/**
+ * As `inBodyLoadChain`, but a skipped step runs after the merge. The caller doesn't wait for it,
+ * since it may be the merge itself.
+ */
 const loadInTurn = async (step: () => Promise<void>): Promise<void> => {
   if (await inBodyLoadChain(step)) return
   const isFree = ({ mergeBusy }: OutlineState) => !mergeBusy
@@ -66,8 +69,9 @@ const readRows = async (objectId: string): Promise<readonly BlockRow[]> =>
 // Notes
 
 /**
- * Lines that are written before those of the note are here follow them later. So do those of the device
- * that began a day's empty note after another.
+ * The empty line that stands in for a missing body. Its sort key is of this moment, so that text
+ * written in it comes after the lines that arrive later, also after those of a device that began
+ * the same day's note earlier.
  */
 const placeholderBody = (): BlockTree => {
   const now = Date.now()
@@ -78,16 +82,22 @@ const placeholderBody = (): BlockTree => {
 
 const notCachedToast = "body-not-cached"
 
-/** By then a line that has died is known to be dead, and the note itself says that it isn't here. */
+/**
+ * By then the device knows when the connection is dead, and the page of the note itself says that
+ * the text is missing.
+ */
 const notCachedMs = 20_000
 
-/** The notes whose text has yet to come to this device. */
+/** Notes that were opened while their text wasn't on this device. */
 const missingBodies = new Set<string>()
 
 const isShown = (objectId: string): boolean =>
   [...getState().panes.values()].some(pane => pane.objectId === objectId)
 
-/** Whoever has gone on to another note meanwhile would take it for that one's. */
+/**
+ * Only while the note is on screen: beside another note the message would seem to be about that
+ * one.
+ */
 const tellIfMissing = (objectId: string): void => {
   if (!missingBodies.has(objectId) || !isShown(objectId)) return
   showToast(translate("errors.bodyNotCached"), {
@@ -98,7 +108,9 @@ const tellIfMissing = (objectId: string): void => {
 }
 
 interface LoadBodyOptions {
-  /** It shows within something else, as a hit, an embed or a preview: nobody opened the note itself. */
+  /**
+   * Only a part of the note is shown inside something else, as a search hit, an embed or a preview.
+   */
   readonly isNested?: boolean
 }
 
@@ -114,9 +126,9 @@ export const loadBody = async (
     return
   }
   let bodyUnknown = false
-  // What this page has written in it may have left the device after the upload.
+  // The text that was written here may have left the device after its upload.
   if (createdHere.has(objectId) && !seededHere.has(objectId)) {
-    // Nothing can arrive, but from now on the device follows what others write into it.
+    // There is nothing to wait for, but from now on the device gets what others write in the note.
     dataStore.waitBody({ objectId }).catch(() => {})
   } else {
     const usage = bodyUsageOf(objectId)
@@ -128,13 +140,15 @@ export const loadBody = async (
   if (!isNested) tellIfMissing(objectId)
 }
 
-/** Whether the whole text of a note is on this device, and not only what was written into it here. */
+/**
+ * Whether the whole text of the note is on this device, and not only lines that were written here.
+ */
 const isBodyHere = async (objectId: string): Promise<boolean> =>
   bodyStreamHasSynced(objectId) ||
   (await createdHereNotBack(objectId)) ||
   (await isBodyKept(objectId))
 
-/** As `isBodyHere`, once it has had its time to come. */
+/** As `isBodyHere`, after waiting for the text for a while. */
 export const wholeBodyArrives = async (objectId: string): Promise<boolean> =>
   (await isBodyHere(objectId)) || (await dataStore.settleBody({ objectId })).settled
 
@@ -144,10 +158,11 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
   if (!isObject(objectId)) return
   const isMissing = !found.has(objectId)
   if (isMissing) found.set(objectId, unwrittenTree(objectId, "notes"))
-  // A part may have been made meanwhile, and edited.
+  // Outlines that are loaded already stay: the user may have edited one meanwhile.
   setState(({ trees }) => ({ trees: new Map([...trees, ...found, ...trees]) }))
   if (!isMissing) {
-    // In an earlier page someone may have written into a note that wasn't here.
+    // Lines that were written in an earlier page, before the rest of the note had arrived, don't
+    // make it whole.
     if (!(await isBodyHere(objectId))) void scheduleReread(objectId, true)
     return
   }
@@ -157,7 +172,7 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
   }
 }
 
-/** Shows the body that arrives later, unless someone has begun to write in its place. */
+/** Shows the body when it arrives, unless the user has begun to write in the placeholder. */
 const scheduleReread = async (objectId: string, waitsForSync: boolean): Promise<void> => {
   if (!waitsForSync && syncedSpaceId()) return
   setBodyMark(rereadMarks, objectId, true)
@@ -183,14 +198,17 @@ const rereadPlaceholder = (objectId: string) =>
 
 // Parts
 
-/** Two devices that open a part of the same object make the same blocks. */
+/**
+ * The ids of the blocks depend on the object, so that two devices that open a new part make the
+ * same blocks.
+ */
 const skeletonTree = (objectId: string, part: ObjectPart): BlockTree => {
   const salt = String(getState().objects.get(objectId)?.lastUpdated)
   const context = { objectId, part, templateLabel: `skeleton:${part}`, salt }
   return treeFromSpecs(assignTemplateIds(context, partSkeleton(part)), Date.now())
 }
 
-/** What is shown where the database has nothing. It is written with the first edit. */
+/** The outline to show when the database has none. It is written with the first edit. */
 export const unwrittenTree = (objectId: string, part: ObjectPart): BlockTree => {
   const tree = part === "notes" ? placeholderBody() : skeletonTree(objectId, part)
   return { ...tree, isUnwritten: true }
@@ -214,14 +232,14 @@ const readPart = async (objectId: string, part: ObjectPart): Promise<void> => {
   if (!stored && !isInMemory) writeOnceSettled(objectId, part, tree).catch(() => {})
 }
 
-/** Another device may have written the part already, which shows only when the body is here. */
+/** Waits for the whole body first, since another device may have written the part already. */
 const writeOnceSettled = async (objectId: string, part: ObjectPart, tree: BlockTree) => {
   const { settled } = await dataStore.settleBody({ objectId })
   if (!settled) await waitForBodyForever(objectId)
   await writePartLater(objectId, part, tree)
 }
 
-/** Writes a part that nobody has edited, or shows the one that arrived meanwhile. */
+/** Writes a part that is still as it was made, or shows the one that has arrived meanwhile. */
 const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTree) =>
   loadInTurn(async () => {
     const key = treeKey(objectId, part)
@@ -240,13 +258,18 @@ const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTree) =>
 
 // Opening
 
-/** How long the note before may stay on screen; the next one is there by then when it is on the device. */
+/**
+ * How long the previous note may stay on screen. A note that is on the device is loaded by then.
+ */
 const OPEN_SWAP_MS = 150
 
-/** Puts the note into the main pane; resolves when its text is there, too. */
+/** Shows the note in the main pane; resolves when its text is loaded. */
 type ShowNote = () => Promise<void>
 
-/** Waits for the note as long as the one before may stay, if it has to wait at all. */
+/**
+ * Waits until the note is loaded, but no longer than the previous note may stay on screen. A loaded
+ * note needs no wait.
+ */
 export const prepareNote = (objectId: string): ShowNote | Promise<ShowNote> => {
   const load = reporter.timed("open note", "ui.load", () => loadBody(objectId))
   const show = async () => {
@@ -279,9 +302,9 @@ const endsOrIsLate = (load: Promise<void>): Promise<void> =>
     load.then(resolve, reject).finally(() => clearTimeout(timer))
   })
 
-// What the screens show of it
+// Loading states for the screens
 
-/** Objects whose body is in a passing state that the screens show. */
+/** Objects whose body is in a certain loading state. */
 interface MarkedBodies {
   readonly ids: ReadonlySet<string>
 }
@@ -305,7 +328,7 @@ export const setBodyMark = (marks: BodyMarks, objectId: string, isSet: boolean):
     return { ids: next }
   })
 
-/** What stands there may give way to the real body at any time. */
+/** Whether the shown text may be replaced by the real body at any moment. */
 export const isBodyLoading = (objectId: string): boolean =>
   [loadingMarks, rereadMarks].some(marks => marks.getState().ids.has(objectId))
 

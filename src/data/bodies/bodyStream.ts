@@ -1,4 +1,4 @@
-/** What the sync client knows of the stream that brings the blocks of one note. */
+/** The sync client's stream for the blocks of one note. */
 import type { SyncStatus, SyncStreamStatus, SyncStreamSubscription } from "@powersync/common"
 import { changesNotBack, notesNotBack } from "../schema/transactionMarks.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
@@ -7,14 +7,17 @@ const name = "object_body"
 const streamTable = "ps_stream_subscriptions"
 const streamOf = (objectId: string) => syncDatabase.syncStream(name, { object_id: objectId })
 
-/** Lower ones come first. The first text of a note may even come while changes wait for their upload. */
+/**
+ * Streams with lower numbers come first. With 0 a body even arrives while changes wait for their
+ * upload.
+ */
 export const bodyPriorities = { beforeUploads: 0, beforeDownloads: 2 } as const
 
 export type BodyPriority = (typeof bodyPriorities)[keyof typeof bodyPriorities]
 
 /**
- * Whether changes wait, and none of this note: those would be undone on this device until the server has
- * them, which is why everything else waits.
+ * Whether the body may arrive before the waiting uploads. Not if some of these are of this note:
+ * the device would lose them until the server sends them back.
  */
 export const mayComeBeforeUploads = async (objectId: string): Promise<boolean> => {
   const { waiting, own } = await syncDatabase.get<{ waiting: number; own: number }>(
@@ -25,15 +28,19 @@ export const mayComeBeforeUploads = async (objectId: string): Promise<boolean> =
   return waiting > 0 && own === 0
 }
 
-/** `ttl`: for how many seconds the body stays when no page holds the subscription any more. */
+/**
+ * `ttl`: for how many seconds the device keeps the body after the last page has ended its
+ * subscription.
+ */
 export const followBody = (
   objectId: string,
   options: { readonly ttl: number; readonly priority?: BodyPriority },
 ): Promise<SyncStreamSubscription> => streamOf(objectId).subscribe(options)
 
 /**
- * All in one step, which takes a browser no longer than one `followBody`. Their rows come when the
- * subscriptions of this page change next, and stay for `ttl` seconds, since nobody holds them.
+ * Follows many bodies in one step, which takes a browser no longer than one `followBody`. The rows
+ * arrive when this page next changes its subscriptions, and stay for `ttl` seconds, since no page
+ * holds these subscriptions.
  */
 export const followUnheld = (objectIds: readonly string[], ttl: number): Promise<unknown> => {
   const requests = objectIds.map(id => ({
@@ -44,9 +51,9 @@ export const followUnheld = (objectIds: readonly string[], ttl: number): Promise
 }
 
 /**
- * Their rows leave the device when the subscriptions of this page change next. The sync client
- * remembers of a stream that it once was complete, also when its rows are gone, and would tell so
- * to whoever follows it next. So that record has to go, in the same moment.
+ * Ends the subscriptions. The rows leave the device when this page next changes its subscriptions.
+ * The sync client would go on saying that the stream was complete once, so that record is deleted
+ * in the same transaction.
  */
 export const unfollowBodies = (objectIds: readonly string[]): Promise<void> =>
   syncDatabase.writeTransaction(async tx => {
@@ -63,7 +70,7 @@ const followedBodies = `SELECT local_params ->> 'object_id' AS id FROM ${streamT
 const readIds = async (sql: string): Promise<readonly string[]> =>
   (await syncDatabase.getAll<{ id: string }>(sql)).map(({ id }) => id)
 
-/** All bodies that the device follows, for any of its pages; the one that expires first is last. */
+/** All bodies that the device follows, for any of its pages. Those that expire first come last. */
 export const readFollowedBodies = (): Promise<readonly string[]> =>
   readIds(`${followedBodies} ORDER BY expires_at DESC`)
 
@@ -82,19 +89,22 @@ export const isBodyComplete = (status: SyncStatus, objectId: string): boolean =>
   return Boolean(stream?.hasExplicitSubscription && stream.hasSynced)
 }
 
-/** A cross join begins with the blocks of a note; the other way round all that there are are read. */
+/** The cross join makes SQLite begin with the blocks of one note, instead of reading all blocks. */
 const keptBodies = `SELECT b.object_id AS id
   FROM blocks b CROSS JOIN ps_oplog o ON o.row_type = 'blocks' AND o.row_id = b.id
   WHERE o.data ->> 'object_id' = b.object_id`
 
 /**
- * Whether the note came from the server once and is still here. The sync client forgets a stream that
- * nobody has used for a week, but without a network it keeps the rows.
+ * Whether rows that the server sent for this note are still on the device. The sync client forgets
+ * a stream that was unused for a week, but without a network it keeps the rows.
  */
 export const isBodyKept = async (objectId: string): Promise<boolean> =>
   (await syncDatabase.getOptional(`${keptBodies} AND b.object_id = ? LIMIT 1`, [objectId])) !== null
 
-/** The notes whose whole text is on this device, by what is stored: its sync need not have begun. */
+/**
+ * The notes whose whole text is on this device. Read from the database, since sync may not have
+ * begun yet.
+ */
 export const readWholeBodies = async (): Promise<ReadonlySet<string>> =>
   new Set(
     await readIds(
@@ -102,7 +112,7 @@ export const readWholeBodies = async (): Promise<ReadonlySet<string>> =>
     ),
   )
 
-/** Resolves once they are; false when the signal comes first. */
+/** Resolves with true once all blocks are on this device, or with false when the signal aborts. */
 export const bodyCompletes = async (
   objectId: string,
   handle: Promise<SyncStreamSubscription>,

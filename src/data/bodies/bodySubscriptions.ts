@@ -1,6 +1,7 @@
 /**
- * The service sends the blocks of a note only while the device follows that note's body. A body is
- * followed from its first use on; which ones are let go again is decided in `bodyDecisions.ts`.
+ * The sync service sends the blocks of a note only while the device follows that note's body. The
+ * device follows a body from its first use on; `bodyDecisions.ts` decides which ones it drops
+ * again.
  */
 import type { SyncStreamSubscription } from "@powersync/common"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -39,44 +40,49 @@ const templateLifetime = 365 * day
 
 const evictionDelayMs = 3000
 const defaultWaitMs = 25_000
-/** While the browser knows of no network, a body can only come from another tab. */
+/** While the browser is offline, a body can only come from another tab. */
 const offlineWaitMs = 1000
-/** How long other bodies stand back for the one of an opened note. */
+/** How long other bodies wait for that of a note which the user has opened. */
 const openedBodyMs = 10_000
 const retryMs = 30_000
 
 interface BodyOptions {
   /** The user is waiting for this body. */
   readonly urgent?: boolean
-  /** The note itself was opened: its text comes before the uploads of this device. */
+  /** The user has opened the note itself: its text comes before this device's uploads. */
   readonly opened?: boolean
-  /** A read of the application's own wants it, and can do without. */
+  /** The application reads ahead, and can do without the body. */
   readonly extra?: boolean
 }
 
 export interface BodySubscription {
   handle: Promise<SyncStreamSubscription>
-  /** Epoch milliseconds. */
+  /** In epoch milliseconds. */
   lastUsed: number
 }
 
-/** Followed in this page. The sync client needs its handles to be held. */
+/** Bodies that this page follows, with the handles that the sync client wants to be held. */
 const bodySubscriptions = new Map<string, BodySubscription>()
-/** Followed and not used in this page; those that expire first come first. */
+/**
+ * Bodies that earlier pages followed and this one hasn't used. Those that expire first come first.
+ */
 let carriedBodies = new Set<string>()
-/** When bodies were let go, in epoch milliseconds. */
+/** When this page has dropped which body, in epoch milliseconds. */
 const releasedBodies = new Map<string, number>()
 const templateBodies = new Map<string, Promise<SyncStreamSubscription>>()
 let churn = noChurn
 let churnReported = false
 
-/** How many waits for a body run at this moment. */
+/** How many callers are waiting for a body now. */
 export const bodyWaits = createStateStore({ running: 0 })
 
 const wasJustReleased = (objectId: string, now: number) =>
   now - (releasedBodies.get(objectId) ?? Number.NEGATIVE_INFINITY) < recentReleaseMs
 
-/** Follows the body or marks it as used; null when nothing more may be followed now. */
+/**
+ * Follows the body, or marks it as used if it is followed already. Null when no more bodies may be
+ * followed now.
+ */
 export const subscribeBody = (
   objectId: string,
   { urgent = false, opened = false, extra = false }: BodyOptions = {},
@@ -116,7 +122,7 @@ const follow = async (
   return followBody(objectId, { ttl: noteLifetime, priority })
 }
 
-/** The next use of such a body tries again. */
+/** Removes a subscription that failed, so that the next use of the body tries again. */
 const forgetWhenFailed = <Entry>(
   entries: Map<string, Entry>,
   objectId: string,
@@ -129,8 +135,8 @@ const forgetWhenFailed = <Entry>(
 }
 
 /**
- * The tabs of a browser share what the device follows, and another one may have let go of a body that
- * is in use here.
+ * All tabs of a browser share the set of followed bodies, so another tab may have dropped one that
+ * this page uses.
  */
 export const followAgainIfLost = (objectId: string): void => {
   const body = bodySubscriptions.get(objectId)
@@ -139,7 +145,7 @@ export const followAgainIfLost = (objectId: string): void => {
   const renew = async () => {
     const held = await handle
     if ((await readFollowedBodies()).includes(objectId)) return held
-    // The sync client takes no notice of a second subscription beside the first.
+    // While a subscription is held, the sync client ignores a second one for the same body.
     held.unsubscribe()
     return follow(objectId)
   }
@@ -151,21 +157,27 @@ export const keepBodySubscribed = (objectId: string): void => {
   subscribeBody(objectId)
 }
 
-/** Whether this page or an earlier one has asked for it, and hasn't let go of it since. */
+/** Whether this page or an earlier one follows the body. */
 export const isBodyFollowed = (objectId: string): boolean =>
   bodySubscriptions.has(objectId) || carriedBodies.has(objectId)
 
-/** Nobody writes in more notes than that by hand, and for others none that is in use has to go. */
+/**
+ * By hand nobody writes in more notes than this at once. Further ones are only followed as far as
+ * there is room.
+ */
 const mostByHand = 5
 
-/** Follows notes that nobody need have opened, at the price of one. Resolves once that is written down. */
+/**
+ * Follows notes that the user may never have opened, most of them in one step. Resolves once all
+ * are registered.
+ */
 export const followTogether = async (objectIds: readonly string[]): Promise<void> => {
   if (isFrozen(churn, Date.now())) return
   const room = Math.max(mostByHand, bodyLimits.target - bodySubscriptions.size)
   const many = objectIds.slice(mostByHand, room)
   if (many.length > 0) await followUnheld(many, noteLifetime)
   for (const id of many) carriedBodies.add(id)
-  // One that fails is followed with its next use.
+  // A note that can't be followed now is followed at its next use.
   await Promise.allSettled(objectIds.slice(0, mostByHand).map(id => subscribeBody(id)?.handle))
 }
 
@@ -175,7 +187,7 @@ export const followTogether = async (objectIds: readonly string[]): Promise<void
 export const bodyStreamHasSynced = (objectId: string): boolean =>
   isBodyComplete(syncDatabase.currentStatus, objectId)
 
-/** True once the body is here, false when it doesn't come in time. */
+/** Follows the body. True once it is here, false when it doesn't come in time. */
 export const waitForBody = (
   objectId: string,
   options: BodyOptions & { readonly waitMs?: number } = {},
@@ -189,7 +201,7 @@ const arrivesInTime = async (
   const body = subscribeBody(objectId, options)
   if (!body) {
     if (!options.extra) diagLine("body-skip", { id: objectId, frozen: isFrozen(churn, Date.now()) })
-    // It may still be here since an earlier page.
+    // An earlier page may have fetched the body.
     return bodyStreamHasSynced(objectId)
   }
   const limit = isBrowserOnline() ? waitMs : Math.min(waitMs, offlineWaitMs)
@@ -201,7 +213,7 @@ const arrivesInTime = async (
   return arrived
 }
 
-/** The body counts as awaited for the usual time, also when its reader gives up earlier. */
+/** `bodyWaits` counts the body for the usual time, even if the caller waits less long. */
 const completesWithin = (
   limit: number,
   objectId: string,
@@ -223,8 +235,9 @@ const completesWithin = (
   })
 
 /**
- * Resolves once the text of a note that was opened is here, or late. The sync client starts its stream
- * anew for every further body, so the text would come after all that is asked for meanwhile.
+ * Lets an opened note come first: resolves once its text is here or takes too long. The sync client
+ * restarts its stream for every further body, so the opened note would have to wait for all of
+ * these.
  */
 export const openedBodyArrives = async (objectId: string): Promise<void> => {
   const body = bodySubscriptions.get(objectId)
@@ -232,7 +245,7 @@ export const openedBodyArrives = async (objectId: string): Promise<void> => {
   await bodyCompletes(objectId, body.handle, AbortSignal.timeout(openedBodyMs)).catch(() => {})
 }
 
-/** True when all of them have arrived. */
+/** True when all bodies have arrived in time. */
 export const waitForBodies = async (
   objectIds: Iterable<string>,
   { extra }: Pick<BodyOptions, "extra"> = {},
@@ -241,7 +254,7 @@ export const waitForBodies = async (
   return (await Promise.all(waits)).every(arrived => arrived)
 }
 
-/** Resolves once the body is here, if it takes days. */
+/** Resolves once the body is here, even if that takes days. */
 export const waitForBodyForever = async (objectId: string): Promise<void> => {
   for (;;) {
     try {
@@ -256,7 +269,7 @@ export const waitForBodyForever = async (objectId: string): Promise<void> => {
   }
 }
 
-// Letting go
+// Dropping bodies
 
 let evictionTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -300,14 +313,14 @@ const letGo = async (
   objectIds: readonly string[],
   handles: readonly Promise<SyncStreamSubscription>[],
 ) => {
-  // One that failed has nothing to end.
+  // A subscription that failed needs no end.
   for (const handle of await Promise.allSettled(handles)) {
     if (handle.status === "fulfilled") handle.value.unsubscribe()
   }
   await releaseBodies(objectIds)
 }
 
-/** Ends all that keeps these bodies on this device, save for those that are held again. */
+/** Lets the bodies leave this device, except those that are followed again by now. */
 const releaseBodies = async (objectIds: readonly string[]) => {
   const leaving = objectIds.filter(id => !templateBodies.has(id) && !bodySubscriptions.has(id))
   if (!leaving.length) return
@@ -315,7 +328,7 @@ const releaseBodies = async (objectIds: readonly string[]) => {
   await unfollowBodies(leaving).catch(() => {})
 }
 
-/** To be called by the open, before anything is followed. */
+/** Called when the database is opened, before any body is followed. */
 export const trimCarriedBodies = async (): Promise<void> => {
   const latestFirst = await readFollowedBodies()
   carriedBodies = new Set(latestFirst.slice(0, bodyLimits.soft).reverse())
@@ -350,9 +363,9 @@ const recordBodyChurn = (event: Parameters<typeof churnGuard>[1]): void => {
   reporter.reportError(new Error("正文订阅变化太勤，先停下不再变"), figures)
 }
 
-// Templates: they are inserted at any moment, so their bodies stay
+// Bodies of templates, which stay on the device since templates may be inserted at any moment
 
-/** Follows exactly the bodies of these templates for a year, as far as the churn allows it. */
+/** Follows the bodies of exactly these templates for a year, as far as `churn` allows it. */
 export const holdTemplateBodies = (objectIds: readonly string[]): void => {
   const now = Date.now()
   for (const id of objectIds) {

@@ -1,6 +1,6 @@
 /**
- * Counts how the bodies on this device are used, so that the limits of `bodyDecisions.ts` can be
- * chosen by what people do. A summary without any content leaves the device once a day.
+ * Counts how bodies are used on this device, as a basis for choosing the limits in
+ * `bodyDecisions.ts`. Once a day a summary without any content is sent.
  */
 import type { SyncStreamStatus } from "@powersync/common"
 import { dayMs } from "#model/dates/dayMath.ts"
@@ -11,7 +11,10 @@ import { textOf } from "#shared/lib/textOf.ts"
 import { storedJson } from "../prefs/localValues.ts"
 import { followedStreams } from "./bodyStream.ts"
 
-/** `own`: the user has opened it, it wasn't only read along. `lastUsed` in seconds. */
+/**
+ * `own`: the user has opened the note, and the application didn't only read it along. `lastUsed` in
+ * seconds.
+ */
 type BodyUse = readonly [own: 0 | 1, lastUsed: number]
 
 const counterNames = ["memory", "cached", "wait", "stale", "beyond", "either", "unknown"] as const
@@ -67,7 +70,7 @@ const writeUsage = (record: BodyUsageRecord) => {
   storedUsage.write(fitting)
 }
 
-// What this page knows and hasn't stored yet
+// Counts of this page that aren't stored yet
 
 let known: Map<string, BodyUse> | null = null
 const changed = new Set<string>()
@@ -98,7 +101,7 @@ export const dropBodyUsage = (objectId: string): void => {
 interface BodyUsage {
   /** In seconds. */
   readonly used: number
-  /** 1 for the body used last. */
+  /** The place among all bodies by last use; 1 for the latest. */
   readonly rank: number
 }
 
@@ -112,7 +115,7 @@ const daySeconds = 86_400
 const staleSeconds = 3 * daySeconds
 const usualRank = 200
 
-/** Where the body of an opened note came from: the loaded notes, the device or the server. */
+/** Counts an opened note by where its body came from: from memory, the device or the server. */
 export const countBodyOpen = (
   kind: "memory" | "cached" | "wait",
   usage?: BodyUsage | null,
@@ -153,7 +156,7 @@ const newRecord = (user: string): BodyUsageRecord => ({
   n: noCounts,
 })
 
-/** Other tabs write the same record, so only what changed here goes into it. */
+/** Adds only this page's changes to the record, since other tabs write it too. */
 export const flushBodyUsage = (): void => {
   clearTimeout(flushTimer)
   flushTimer = undefined
@@ -183,7 +186,7 @@ export const flushBodyUsage = (): void => {
 
 interface BodyUsageConfig {
   readonly userId: string
-  /** Which of the clients this is: "web", "ios" and so on. */
+  /** The kind of client: "web", "ios" and so on. */
   readonly client: string
   /** Whether the device is in a normal state, synced and online. */
   readonly ready: () => boolean
@@ -205,7 +208,7 @@ export const startBodyUsage = (next: BodyUsageConfig): void => {
   }, 30_000)
 }
 
-/** Bodies used so recently are kept in the record, followed or not. */
+/** Bodies that were used this recently stay in the record, whether they are followed or not. */
 const recentSeconds = 3600
 
 const reportBodyUsage = (): void => {

@@ -1,4 +1,4 @@
-/** Bodies that nobody waits for: they come when no one else needs the connection. */
+/** Fetches bodies that nobody waits for, while the connection is idle. */
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { bumpDataVersion } from "#model/store/outlineStore.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
@@ -15,9 +15,9 @@ const quietMs = 5000
 const redrawDelayMs = 300
 
 const queued = new Set<string>()
-/** Bodies whose arrival redraws the views. */
+/** Bodies after whose arrival the views are drawn again. */
 const retold = new Set<string>()
-/** Redrawing may ask for the same bodies once more, so each does it only once. */
+/** Drawing the views again may ask for the same bodies, so each body causes it only once. */
 const toldBefore = new Set<string>()
 
 let quietTimer: ReturnType<typeof setTimeout> | undefined

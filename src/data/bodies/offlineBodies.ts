@@ -9,13 +9,16 @@ import { followedStreams } from "./bodyStream.ts"
 
 interface OfflineState {
   readonly offline: boolean
-  /** The objects whose notes are on this device; null while that is unknown. */
+  /** The notes whose text is on this device; null while that is unknown. */
   readonly cached: ReadonlySet<string> | null
 }
 
 export const offlineStore = createStateStore<OfflineState>({ offline: false, cached: null })
 
-/** True for a note that cannot be shown until the connection is back. New notes are listed a little late. */
+/**
+ * Whether the note can't be shown until the connection is back. Notes that were made here are never
+ * meant, though `cached` lists them a little late.
+ */
 export const isUncachedWhileOffline = ({ offline, cached }: OfflineState, id: string): boolean =>
   offline && cached !== null && !cached.has(id) && !createdHere.has(id)
 
@@ -24,9 +27,9 @@ const isOffline = () => {
   return !isBrowserOnline() || (!connected && !connecting)
 }
 
-/** Notes with blocks, notes made here, and notes known to be empty. */
+/** Notes with blocks, notes that were made here, and notes that are known to be empty. */
 const cachedBodyIds = async (): Promise<ReadonlySet<string>> => {
-  // What was written into a note that isn't here doesn't make it whole.
+  // Lines that were written here in a note whose text hasn't arrived don't make it whole.
   const awaited = JSON.stringify([...rereadMarks.getState().ids])
   const rows = await syncDatabase.getAll<{ id: string }>(
     `SELECT DISTINCT object_id AS id FROM blocks
@@ -46,7 +49,7 @@ const refreshCachedBodies = async (): Promise<void> => {
   if (offlineStore.getState().offline) offlineStore.setState({ cached })
 }
 
-/** A connection that returns within this time was never away. */
+/** Shorter interruptions don't count as offline. */
 const offlineDelayMs = 3000
 
 let timer: ReturnType<typeof setTimeout> | undefined

@@ -1,6 +1,7 @@
 /**
- * What this device has uploaded stays on it only as long as the service sends it back. So the notes that
- * it was written in are followed before it leaves the queue, also those that nobody has opened.
+ * Lines that this device has uploaded only stay on it if the sync service sends them back. So the
+ * device follows the notes with such lines before the upload leaves the queue, also notes that
+ * nobody has opened here.
  */
 import type { CrudTransaction } from "@powersync/common"
 import { pause } from "#shared/lib/pause.ts"
@@ -8,22 +9,22 @@ import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.t
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { followTogether, isBodyFollowed } from "./bodySubscriptions.ts"
 
-/** The sync client connects anew whenever it is to follow more, so notes are gathered for so long. */
+/** The sync client reconnects whenever it follows more, so notes are collected for this long. */
 const gatherMs = 1000
 let lastFollowedAt = Number.NEGATIVE_INFINITY
 
-/** What was written up to this change has been looked at. */
+/** The id of the last queued change whose note was looked at. */
 let lastSeen = 0
 
 /**
- * The notes of lines that wait in the queue, and those that were made, whose template may come a moment
- * later. What a restored server gets again has no positive `tx_id`.
+ * The notes with queued lines, and new notes, whose template may follow a moment later. Changes
+ * that a restored server gets once more have no positive `tx_id`, and are left out.
  */
 const readWaiting = () =>
   syncDatabase.readTransaction(async tx => {
     const last = await uploadQueueMaxId(tx)
     const notes = await tx.getAll<{ id: string }>(
-      // A cross join begins with the queue.
+      // The cross join makes SQLite begin with the queue.
       `WITH waiting AS (
         SELECT data ->> 'id' AS id, data ->> 'type' AS type, data ->> 'op' AS op
         FROM ${uploadQueueTable} WHERE id > ? AND tx_id > 0
@@ -35,7 +36,9 @@ const readWaiting = () =>
     return { last, added: notes.flatMap(({ id }) => (isBodyFollowed(id) ? [] : [id])) }
   })
 
-/** To be called before the transaction leaves the queue. What waits behind it is looked at as well. */
+/**
+ * Called before the transaction leaves the queue. Also follows the notes of the changes behind it.
+ */
 export const followWrittenBodies = async ({ crud }: CrudTransaction): Promise<void> => {
   if (crud.at(-1)!.clientId <= lastSeen) return
   let waiting = await readWaiting()

@@ -1,4 +1,6 @@
-/** What the history has to say: what can be undone by a press, and which step could not be taken. */
+/**
+ * The messages of the undo history: an offer to undo, and the reason why a step wasn't possible.
+ */
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -8,7 +10,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { pushTransactionEntry, undoStep } from "#model/store/undo.ts"
 import { dismissToast, showToast, type Toast } from "#shared/lib/toasts.ts"
 
-/** Names the note whose step no longer fits, has to wait, or is out of sight. */
+/** Shows which note a step belongs to when it can't be undone or redone now. */
 export const watchHistoryFailures = (): void =>
   setHistoryFailureHandler(({ objectId, direction, why }) => {
     const title = outlineStore.getState().objects.get(objectId)?.title
@@ -33,13 +35,13 @@ const refusals = {
 } as const
 
 interface UndoOffer extends Partial<Pick<Toast, "kind" | "description">> {
-  /** In place of undoing the step itself, whatever lies on top of it. */
+  /** Undoes the change in another way than by its step, which also works below later steps. */
   readonly run?: () => void
 }
 
 const shownFor = 8000
 
-/** Tells what was done by the step, and undoes it by a press. */
+/** Says what the step has done, with a button that undoes it. */
 export const offerUndo = (
   message: string,
   step: HistoryEntry,
@@ -47,8 +49,9 @@ export const offerUndo = (
 ): void => {
   const action = { label: translate("registry.undo"), run: run ?? (() => void undoStep(step)) }
   const toast = showToast(message, { ...look, duration: shownFor, action })
-  // By the keyboard it may be undone as well, and then the notice says no longer that it was done. Where
-  // only the step is lost, since another device has changed the note, a way of its own still leads back.
+  // The message goes when the step was undone by the keyboard. If the history has dropped the step,
+  // because another device has changed the note, it only stays when `run` can still undo the
+  // change.
   const stop = outlineStore.subscribe(({ undoStack, redoStack }) => {
     const isUndone = redoStack.some(({ patches }) => patches === step.patches)
     if (isUndone || (!run && !undoStack.includes(step))) dismissToast(toast)
@@ -63,6 +66,6 @@ interface UndoToast extends Partial<Pick<Toast, "kind" | "description">> {
   readonly redo: () => Promise<StepAnswer>
 }
 
-/** For what changes more than outlines. */
+/** For changes that the history can't undo by itself, since they touch more than outlines. */
 export const showUndoToast = ({ message, objectId, undo, redo, ...look }: UndoToast): void =>
   offerUndo(message, pushTransactionEntry(objectId, { undo, redo }), look)

@@ -1,6 +1,6 @@
 /**
- * A merge rewrites two objects, their outlines and what pointed to them, all at once. Nothing else
- * may change meanwhile, and its undo writes all of it back.
+ * Merging two notes rewrites both of them and all links to them in one step. Nothing else may be
+ * edited meanwhile, and undo writes all of it back.
  */
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { AppError } from "#model/errors/appError.ts"
@@ -28,25 +28,25 @@ import { requireOnline } from "../sync/syncDatabase.ts"
 
 const { getState, setState } = outlineStore
 
-/** What a merge needs of the screens. A workspace is the tabs and the address. */
+/** The parts of a merge that the screens do. A workspace is the open tabs and the address. */
 export interface MergeScreens<Workspace> {
   readonly captureWorkspace: () => Workspace
   readonly remapWorkspace: (sourceId: string, targetId: string) => void
   readonly restoreWorkspace: (shown: Workspace, left: Workspace) => void
-  /** Tags below the merged one that had to keep their titles. */
+  /** Called with the titles of tags below the merged one that couldn't be renamed with it. */
   readonly tagChildrenLeft: (titles: readonly string[]) => void
 }
 
 // One at a time, on saved data
 
 export interface GuardOptions {
-  /** Shown while the work runs. */
+  /** The message to show while the work runs. */
   readonly notice: string
-  /** The failure when another such work runs. */
+  /** The failure when another such work is running. */
   readonly busy: MessageKey
-  /** The failure while files are being put into notes. */
+  /** The failure while files are still being inserted. */
   readonly writing: MessageKey
-  /** The failure when not everything can be saved. */
+  /** The failure when some edits can't be saved. */
   readonly unsaved?: MessageKey
 }
 
@@ -82,7 +82,7 @@ export const runGuardedMerge = async <Result>(
 
 // Snapshots
 
-/** All that a merge of the two is planned on. */
+/** The state from which the merge is planned. */
 export const loadMergeSnapshot = async (
   sourceId: string,
   targetId: string,
@@ -97,12 +97,12 @@ export const loadMergeSnapshot = async (
   await loadBody(targetId)
   await ensureSavedBeforeMerge()
   const { snapshot } = await dataStore.mergeSnapshot({ ids: [sourceId, targetId] })
-  // One of them may have gone while its body was on its way.
+  // The sync may have deleted one of the notes while the bodies were loaded.
   requireBoth(snapshot)
   return snapshot
 }
 
-/** The loaded outlines after a change that the snapshot tells of. */
+/** The loaded outlines, with newer ones from the snapshot and without those of deleted objects. */
 const keepTreesForSnapshot = (
   loaded: OutlineState["trees"],
   { objects, trees }: StoreSnapshot,
@@ -142,8 +142,9 @@ export const loadSnapshotIntoStore = (
 }
 
 /**
- * To be called before the outcome of a change is loaded, with what was stored before it. What this page
- * hadn't shown of that came from elsewhere, and older steps of undo would take it back.
+ * Called with the state that was stored before a change, and before the new state is loaded. Where
+ * it differs from the screen, other devices have edited the note, and older steps of undo would
+ * take those edits back.
  */
 export const dropHistoryOfUnseen = (from: StoreSnapshot): void => {
   const { trees } = getState()
@@ -157,7 +158,7 @@ export const dropHistoryOfUnseen = (from: StoreSnapshot): void => {
 const pick = <V>(map: ReadonlyMap<string, V>, keys: readonly string[]): [string, V][] =>
   keys.flatMap(key => (map.has(key) ? [[key, map.get(key)!] as [string, V]] : []))
 
-/** What differs between the two, each side with its own values. */
+/** Both snapshots without everything that is the same in them. */
 const onlyChanges = ({ before, after }: Snapshots): Snapshots => {
   const none = PersistentMap.empty<string>()
   const objectIds = changedKeys(before.objects, after.objects, sameValue)
@@ -180,7 +181,10 @@ const changedSince: readonly string[] = [
   "convert.conflict",
 ] satisfies MessageKey[]
 
-/** Makes a step of a change of several notes. `write` answers what it has written. */
+/**
+ * Adds a step to the undo history that changes several notes. `write` answers the snapshots that it
+ * has written.
+ */
 export const pushSnapshotStep = (
   objectId: string,
   change: Snapshots,
@@ -208,7 +212,7 @@ export const pushSnapshotStep = (
       throw error
     }
   }
-  /** That there is no connection is known at once. */
+  /** Fails at once without a connection, instead of waiting for one. */
   const takeOnline = (undone: boolean) => () => {
     requireOnline()
     return take(undone)
@@ -218,7 +222,9 @@ export const pushSnapshotStep = (
 
 // Merging
 
-/** Puts the source into the target. `before` is what the user was shown the plan of. */
+/**
+ * Merges the source into the target. `before` is the state for which the user has seen the plan.
+ */
 export const mergeWithUndo = async <Workspace>(
   before: StoreSnapshot,
   sourceId: string,
@@ -235,7 +241,7 @@ export const mergeWithUndo = async <Workspace>(
   }
   return runGuardedMerge(guard, async () => {
     const workspaceBefore = screens.captureWorkspace()
-    /** Stands over the source's outline in the target. */
+    /** The title above the source's lines in the target. */
     const branchTitle = translate("merge.branch", { title: source.title })
     const args = { before, sourceId, targetId, choices, branchTitle }
     const { stored, snapshot: merged, change } = await dataStore.mergeObjects(args)

@@ -1,4 +1,4 @@
-/** Objects go to the trash, come back from it, or are deleted for good. */
+/** Moving objects to the trash, restoring them, and deleting them for good. */
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -26,7 +26,7 @@ import { dataStore } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/syncDatabase.ts"
 import { showUndoToast } from "./historyToasts.ts"
 
-/** Without repeats, and only those of which the test is true. */
+/** The loaded objects that pass the test, without duplicates. */
 const loadedObjects = (ids: Iterable<string>, test: (object: ObjectRecord) => boolean) =>
   [...new Set(ids)].flatMap(id => {
     const object = loadedObject(id)
@@ -40,7 +40,7 @@ const restored = ({ deletedAt: _trashed, ...object }: ObjectRecord, title: strin
   title,
 })
 
-// One object. The caller shows a failure.
+// Moves one object to the trash. The caller shows a failure.
 
 export const trashObject = async (objectId: string): Promise<void> => {
   const object = loadedObject(objectId)
@@ -53,7 +53,10 @@ export const trashObject = async (objectId: string): Promise<void> => {
   await unpinned
 }
 
-/** Whoever has brought them back by hand, or thrown them away for good, has nothing left to undo. */
+/**
+ * Answers "noLongerFits" when the user has already restored the objects by hand, or deleted them
+ * for good.
+ */
 const bringBack = async (
   ids: readonly string[],
   favorites: readonly string[],
@@ -63,7 +66,7 @@ const bringBack = async (
   return restoredIds.length ? "done" : { notNow: outlineStore.getState().saveError }
 }
 
-/** To be called before: it may be a favourite until then. */
+/** Must be called before the object goes to the trash, as it is a favourite only until then. */
 const undoSteps = (objectId: string) => {
   const { favorites } = outlineStore.getState()
   return {
@@ -76,13 +79,19 @@ const undoSteps = (objectId: string) => {
   }
 }
 
-/** An undo before all is written would else take back the last edit of some note, and for good. */
+/**
+ * The step of undo comes first: an undo before everything is written would otherwise take back the
+ * last edit of some note.
+ */
 export const trashUndoably = async (objectId: string): Promise<void> => {
   pushTransactionEntry(objectId, undoSteps(objectId))
   await trashObject(objectId)
 }
 
-/** For a press on what the object shows in, from where it is gone at once: it can be taken back there. */
+/**
+ * For a press on something that shows the object and disappears with it: the message offers to undo
+ * that.
+ */
 export const trashWithNotice = async (
   objectId: string,
   message = translate("batchTrash.done", { count: 1 }),
@@ -91,7 +100,7 @@ export const trashWithNotice = async (
   await trashObject(objectId)
 }
 
-/** Its title may have been given away meanwhile, and is then numbered. */
+/** If another object has taken the title meanwhile, the restored one gets a number. */
 export const restoreObject = async (objectId: string): Promise<void> => {
   const object = loadedObject(objectId)
   if (!object || !isTrashed(object)) return
@@ -100,7 +109,7 @@ export const restoreObject = async (objectId: string): Promise<void> => {
   upsertObjects([live])
 }
 
-/** To who can't see it by what is gone from the trash. */
+/** Tells users of screen readers, who can't see the objects leave the trash. */
 export const tellRestored = (count: number): void => {
   if (count > 0) announce(translate("trashPage.restored", { count }))
 }
@@ -120,7 +129,7 @@ const forgetObjects = (ids: readonly string[]): void => {
   }
 }
 
-/** A title for each object that neither a live one has nor another of the list gets. */
+/** A free title for each object, which no live object and no other one of the list has. */
 const uniqueRestoreTitles = (objects: readonly ObjectRecord[]): string[] => {
   const given = { tags: new Set<string>(), others: new Set<string>() }
   return objects.map(object => {
@@ -136,7 +145,7 @@ const uniqueRestoreTitles = (objects: readonly ObjectRecord[]): string[] => {
 
 // Many objects
 
-/** Why an object must not go to the trash together with others. */
+/** Why an object can't go to the trash together with others. */
 type TrashProtection = "home" | "task" | "today"
 
 export const trashProtection = (
@@ -178,14 +187,17 @@ export const trashObjects = async (ids: Iterable<string>): Promise<TrashedObject
   const written = await saveInChunks(changes)
   if (hadFavorites) {
     const unwritten = [...trashedIds].slice(written.length)
-    // They may have been read again in between, with all that were there before.
+    // The favourites may have been read again meanwhile, still with all of these objects.
     const current = outlineStore.getState().favorites.filter(id => !trashedIds.has(id))
     await setFavoritesList(reinsertFavorites(current, favoritesBefore, unwritten))
   }
   return written.length ? { ids: written, favoritesBefore } : null
 }
 
-/** With the favourites of before, what was one of them is again. Answers what was restored. */
+/**
+ * Restores the objects and answers their ids. `favorites` is an earlier list of favourites: objects
+ * in it become favourites again.
+ */
 export const restoreFromTrash = async (
   ids: Iterable<string>,
   { favorites }: { readonly favorites?: readonly string[] } = {},
@@ -233,7 +245,10 @@ export const deleteForever = async (ids: Iterable<string>): Promise<void> => {
   }
 }
 
-/** Answers how many went to the trash; `skipped` is how many the user had chosen beyond these. */
+/**
+ * Answers how many objects went to the trash. `skipped` counts further ones that the user had
+ * chosen but that can't be trashed.
+ */
 export const trashWithUndo = async (ids: Iterable<string>, skipped = 0): Promise<number> => {
   const trashed = await trashObjects(ids)
   if (!trashed) return 0
