@@ -8,13 +8,15 @@ import { connectOnce } from "./openSyncDatabase.ts"
 
 const intervalMs = 1000
 const busyAfterMs = 1000
-/** With fewer on their way it is the machine that is slow, and whoever writes can go on. */
+/**
+ * With fewer changes on their way it is the device that is slow, and the user can go on writing.
+ */
 const manyChanges = 1000
 
 let isWatching = false
 let isProbing = false
 let hasSynced = false
-/** Set while the database counts as busy. */
+/** Ends the message while the database counts as busy, else null. */
 let stopShowing: (() => void) | null = null
 let isCovering = false
 
@@ -36,7 +38,7 @@ const probe = async (): Promise<void> => {
   if (isProbing || !connected || (hasSynced && !downloading)) return
   isProbing = true
   const timer = setTimeout(markBusy, busyAfterMs)
-  // One that fails has answered, too.
+  // A failed query is an answer, too.
   await syncDatabase.get("SELECT 1").catch(() => {})
   clearTimeout(timer)
   isProbing = false

@@ -1,6 +1,6 @@
 /**
- * What pages could not write before they were closed is written by the next one, or by another tab. The
- * rows then show as those that change elsewhere do.
+ * Writes that a page could not finish before it was closed are repeated by the next page or by
+ * another tab. Their rows then show like all changes from elsewhere.
  */
 
 import { AppError, toIssue } from "#model/errors/appError.ts"
@@ -13,13 +13,16 @@ import { writeLeft } from "../store/dataStore.ts"
 import { leftWrites, pageOfLeftKey } from "../store/writeJournal.ts"
 import { findWritingPages, whenWritingEnds } from "../store/writingPages.ts"
 
-/** For the open sequence, before anything is read: what was typed last is there from the first moment. */
+/**
+ * Part of opening the workspace, before anything is read, so that the last words that were typed
+ * are there from the first moment.
+ */
 export const watchLeftWork = async (): Promise<void> => {
   globalThis.addEventListener?.("storage", takeUpOtherTab)
   await takeUpLeftWork()
 }
 
-/** After a failure, perhaps of a full disk. */
+/** How long to wait after a failure, for instance of a full disk. */
 const retryMs = 30_000
 let retry: ReturnType<typeof setTimeout> | undefined
 let hasFailed = false
@@ -34,16 +37,18 @@ const takeUpAll = async (): Promise<void> => {
       void takeUpAfter(left.page)
       continue
     }
-    // Nothing would be written, and the next page has to find it.
+    // This page can't write anything, so the writes stay for the next one.
     if (outlineStore.getState().saveState === "memory") return
     try {
       await writeLeft(left)
     } catch (error) {
       if (!hasFailed) reporter.reportError(error, { op: "takeUpLeftWork", write: left.name })
       hasFailed = true
-      // Another version of the application may understand it.
+      // The operation doesn't exist in this version of the application; another version may know
+      // it.
       if (error instanceof TypeError) continue
-      // A refusal is an answer. Otherwise it is tried again, and what follows may build on it.
+      // A write that was refused isn't repeated. Any other failure is tried again, and the writes
+      // behind it wait, as they may build on it.
       if (!(error instanceof AppError)) {
         setSaveState("error", toIssue(error))
         retry = setTimeout(takeUpLeftWork, retryMs)
@@ -57,10 +62,10 @@ const takeUpAll = async (): Promise<void> => {
 
 const inTurn = createQueue()
 
-/** One after the other: what a running one writes would be written twice. */
+/** Runs one at a time, or the same write would be repeated twice. */
 export const takeUpLeftWork = (): Promise<void> => inTurn(takeUpAll)
 
-/** A tab that closes in peace has long written everything by then. */
+/** A tab that is closed normally has written everything by then. */
 const leftBehindMs = 3000
 
 const notesOf = (page: string): string[] =>
@@ -68,7 +73,7 @@ const notesOf = (page: string): string[] =>
 
 const awaited = new Set<string>()
 
-/** Once a page writes no more by itself, what it has noted and not written is for others. */
+/** Once the page can't write any more, takes over the writes that it didn't finish. */
 const takeUpAfter = async (page: string): Promise<void> => {
   if (awaited.has(page)) return
   awaited.add(page)

@@ -8,13 +8,13 @@ import { storedText, writeCookie } from "../prefs/localValues.ts"
 import { firstSyncStore } from "../sync/firstSync.ts"
 
 /**
- * Browsers throw databases away when space is short. A mark beside the database, which outlives it,
- * tells a device that was emptied from a new one.
+ * Browsers delete databases when space is short. A mark outside of the database outlives that, and
+ * tells a device that was emptied in this way from a new one.
  */
 const storedMark = storedText("plenk-os:local-db")
 const cookieName = "plenk-os-local-db"
 
-/** Enough to recognise a user, too little to name one. */
+/** Enough to recognise a known user, too little to find out who it is. */
 export const userMarkerHash = (userId: string): string => hashText(userId).toString(36)
 
 const readCookie = () => {
@@ -36,7 +36,7 @@ const tellCleared = () => {
   })
 }
 
-/** `meta` is what the database held when it was opened. */
+/** `meta` is what the database said about itself when it was opened. */
 export const checkLocalDbMarker = (meta: ReadonlyMap<string, string>, userId: string): void => {
   if (typeof document === "undefined" || !userId) return
   const mark = userMarkerHash(userId)

@@ -1,11 +1,14 @@
-/** What the one note says that is shown when the device database cannot be used. */
+/** The text of the only note that is shown when the device's database can't be opened. */
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { blankSpecs } from "#model/blocks/blockSpecs.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, TextNode } from "#model/content/inlineContent.ts"
 import { translate, translateObject } from "#model/i18n/translate.ts"
 
-/** `stress=1000` in the address gives an outline of so many blocks, `blank` an empty line. */
+/**
+ * For tests, `stress=1000` in the address gives an outline of 1000 blocks, and `blank` an empty
+ * line.
+ */
 export const memoryContent = (
   query = new URLSearchParams(globalThis.location?.search),
 ): readonly BlockSpec[] => {
@@ -69,7 +72,10 @@ const words = [
   ..."笔记 想法 计划 今天 明天 任务 标签 目录 段落 链接 复习".split(" "),
 ]
 
-/** The same outline on every run, with long and short lines, marks and five levels. */
+/**
+ * An outline that is the same on every run, with short and long lines, formatted text and five
+ * levels.
+ */
 export const stressOutline = (count: number): BlockSpec[] => {
   let seed = 42
   const random = () => {
@@ -77,7 +83,7 @@ export const stressOutline = (count: number): BlockSpec[] => {
     return seed / 4294967296
   }
   const outline: BlockSpec[] = []
-  /** The last block of each level, each the child of the one before. */
+  /** The last block of each level; each is a child of the one before it. */
   let path: BlockSpec[][] = []
   for (let index = 0; index < count; index++) {
     const length = 3 + Math.floor(random() ** 2 * 40)

@@ -1,6 +1,6 @@
 /**
- * What a report of a failed open should know of the surroundings: how often this device and tab have
- * opened the application, how it ended last time, and which other tabs are there.
+ * Circumstances for the report of a failed open: how often this device and this tab have opened the
+ * application, how that ended last time, and which other tabs exist.
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -17,7 +17,7 @@ interface OpenCounts {
 
 interface OpenPeers {
   readonly otherTabs: Count
-  /** Those whose database is open. */
+  /** How many other tabs have the database open. */
   readonly otherTabsOpen: Count
 }
 
@@ -25,7 +25,7 @@ export interface OpenDiagnostics extends OpenStageSnapshot, OpenPeers, OpenCount
   readonly hidden: boolean
 }
 
-/** Names this page among the tabs. */
+/** Tells this page from those in other tabs. */
 const pageId = Math.random().toString(36).slice(2) + Date.now().toString(36)
 
 export const isPageHidden = (): boolean =>
@@ -39,7 +39,7 @@ const sessionKey = "plenk-os:open-session"
 let counts: OpenCounts = { tabOpens: "unknown", deviceOpens: "unknown", lastClosed: "unknown" }
 let isCounted = false
 
-/** A count that doesn't read back as it was written is worth nothing. */
+/** "unknown" when the storage doesn't keep the number as it was written. */
 const countUp = (storage: Storage | null): Count => {
   try {
     const next = (Number(storage!.getItem(countKey)) || 0) + 1
@@ -84,7 +84,7 @@ export const startOpenCounters = (): void => {
 
 const channelName = "plenk-os:open-peers"
 
-/** Null where the browser has none, or forbids it. */
+/** Null where the browser has no such channels, or forbids them. */
 const openChannel = (): BroadcastChannel | null => {
   try {
     return new BroadcastChannel(channelName)
@@ -95,7 +95,9 @@ const openChannel = (): BroadcastChannel | null => {
 
 let isAnswering = false
 
-/** Answers the tabs that ask who is there; `isOpen` says whether the database is open here. */
+/**
+ * Answers other tabs that ask who is there. `isOpen` tells whether this page has the database open.
+ */
 const answerOpenPeers = (isOpen: () => boolean): void => {
   if (isAnswering) return
   isAnswering = true

@@ -1,6 +1,6 @@
 /**
- * A device database that doesn't open often does after a reload, so the page reloads once by itself.
- * When that was of no use, the user is told what went wrong.
+ * When the device's database doesn't open, it often does after a reload, so the page reloads once
+ * by itself. If that doesn't help, the user sees what went wrong.
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -14,7 +14,7 @@ import { openStageSnapshot } from "./openStages.ts"
 export const openTimeoutName = "OpenTimeout"
 
 interface StorageCapabilities {
-  /** The browser's private file system. */
+  /** Whether there is a private file system. */
   readonly opfs: boolean
   readonly sharedWorker: boolean
   readonly webLocks: boolean
@@ -24,12 +24,12 @@ type OpenFailureKind =
   "unsupported" | "storageFull" | "storageBlocked" | "busy" | "background" | "timeout" | "other"
 
 export interface OpenFailure extends StorageCapabilities {
-  /** The name of the error. */
+  /** The name of the thrown error. */
   readonly error: string
   readonly timedOut: boolean
-  /** 1 for the first failure in a row of reloads. */
+  /** 1 for the first failure in a row. */
   readonly attempt: number
-  /** The page runs in a native shell. */
+  /** Whether the page runs in a native shell. */
   readonly shell: boolean
   readonly kind: OpenFailureKind
 }
@@ -43,7 +43,7 @@ const storageCapabilities = (): StorageCapabilities => {
   }
 }
 
-// What it was
+// Kinds of failures
 
 interface OpenFailureFacts {
   readonly name: string
@@ -55,10 +55,10 @@ interface OpenFailureFacts {
   readonly otherTabsOpen: number | "unknown"
 }
 
-/** A stage that took longer than any wait must have slept with the page. */
+/** When a stage seems to have taken longer than this, the device was asleep. */
 const sleptMs = 40_000
 
-/** The first that fits. */
+/** The first rule that fits decides. */
 const kindRules: readonly (readonly [OpenFailureKind, (facts: OpenFailureFacts) => boolean])[] = [
   [
     "unsupported",
@@ -97,7 +97,7 @@ const errorName = (error: unknown): string => {
 const errorMessage = (error: unknown): string =>
   String((error as { message?: unknown } | null | undefined)?.message ?? error)
 
-/** As reports keep them; a stored one may lack members. */
+/** Diagnostics as they are stored across a reload. Older versions may have stored fewer members. */
 type Diagnostics = Partial<OpenDiagnostics>
 
 const describeOpenFailure = (
@@ -114,15 +114,15 @@ const describeOpenFailure = (
   return { error: name, timedOut, attempt, shell, ...capabilities, kind: openFailureKind(facts) }
 }
 
-// Across the reload
+// What the page remembers across the reload
 
 interface OpenRetryRecord {
-  /** Epoch milliseconds. */
+  /** In epoch milliseconds. */
   readonly at: number
   readonly attempt: number
   readonly error: string
   readonly timedOut: boolean
-  /** Of the first failure. */
+  /** The diagnostics of the first failure. */
   readonly diag?: Diagnostics
 }
 
@@ -150,13 +150,15 @@ const retryRecord = storedJson(
 
 const readRetryRecord = retryRecord.read
 
-/** False as well when the storage only pretends to keep it: the page would reload for ever. */
+/**
+ * False also when the storage doesn't keep the record: without it the page would reload for ever.
+ */
 const writeRetryRecord = (record: OpenRetryRecord): boolean => {
   retryRecord.write(record)
   return readRetryRecord()?.at === record.at
 }
 
-/** To be called before the reload that the user asks for. */
+/** Called before a reload that the user asks for. */
 export const recordManualRetry = (failure: OpenFailure): void => {
   const known = readRetryRecord()
   const { error, timedOut } = known ?? failure
@@ -175,7 +177,7 @@ const firstFailure = ({ error, timedOut, diag }: OpenRetryRecord): ReportData =>
   ...(diag && { first: diag }),
 })
 
-/** Tells that a reload has helped. */
+/** Reports that the database has opened after a reload. */
 export const reportOpenRecovered = (): void => {
   const record = readRetryRecord()
   if (!record) return
@@ -204,7 +206,10 @@ const larger = (a: unknown, b: unknown): number | "unknown" => {
   return numbers.length ? Math.max(...numbers) : "unknown"
 }
 
-/** The page may have been hidden, or another tab open, only the first time. */
+/**
+ * Combines the diagnostics of both failures: the page may have been hidden, or another tab open,
+ * only the first time.
+ */
 const joinDiagnostics = (now: OpenDiagnostics, first: Diagnostics = {}): OpenDiagnostics => ({
   ...now,
   hidden: now.hidden || first.hidden === true,
@@ -212,7 +217,9 @@ const joinDiagnostics = (now: OpenDiagnostics, first: Diagnostics = {}): OpenDia
   otherTabsOpen: larger(now.otherTabsOpen, first.otherTabsOpen),
 })
 
-/** Reloads the page, and then never answers; or says what to tell the user. */
+/**
+ * Reloads the page, in which case it never resolves, or answers the failure to show to the user.
+ */
 export const recoverFromOpenFailure = async (
   error: unknown,
 ): Promise<{ readonly ok: false; readonly failure: OpenFailure }> => {

@@ -42,13 +42,13 @@ import { enterOpenStage, finishOpenStages } from "./openStages.ts"
 const connect = (connector = new SyncConnector()) =>
   syncDatabase.connect(connector, {
     connectionMethod: SyncStreamConnectionMethod.WEB_SOCKET,
-    // A change goes out at once; this only gathers what is written in the same moment.
+    // Uploads begin at once; this short wait only collects changes of the same moment.
     crudUploadThrottleMs: 20,
   })
 
 let connected = false
 
-/** Starts the connection and doesn't wait for it: the device may be offline for days. */
+/** Starts the connection without waiting for it, since the device may be offline for days. */
 export const connectOnce = ({ isAwaited = false } = {}): void => {
   if (connected) return
   connected = true
@@ -64,18 +64,21 @@ export const reconnectSync = async (): Promise<void> => {
   await connect()
 }
 
-/** Returns the function that ends the forwarding. */
+/** Shows the progress of the download. Answers a function that ends that. */
 const showInFirstSync = () =>
   syncDatabase.registerListener({ statusChanged: (status: SyncStatus) => updateFirstSync(status) })
 
-/** Sent together: to wait for each answer takes the page longer than the statements themselves. */
+/**
+ * Sends all statements at once: waiting for each answer takes the page longer than the statements
+ * themselves.
+ */
 const executeAll = (tx: LockContext, statements: readonly string[]) =>
   Promise.all(statements.map(statement => tx.execute(statement)))
 
 const runStatements = (statements: readonly string[]) =>
   syncDatabase.writeTransaction(tx => executeAll(tx, statements))
 
-/** Clearing fires triggers; what they queued must not reach the server. */
+/** Deleting rows fires triggers that queue the deletions, which must not reach the server. */
 const clearSyncedData = async (...ownTables: string[]) => {
   await syncDatabase.disconnectAndClear()
   const tables = [
@@ -89,13 +92,13 @@ const clearSyncedData = async (...ownTables: string[]) => {
     ...ownTables,
   ]
   await runStatements(tables.map(table => `DELETE FROM ${table}`))
-  // Deleted text stays readable in the file until that is packed.
+  // Deleted text would stay readable in the file until it is compacted.
   await syncDatabase.execute("VACUUM").catch(error => console.error("[open]", error))
 }
 
 /**
- * The sync client connects anew for each change of what it follows, so the notes that an empty device
- * opens first come with its first download.
+ * The notes that an empty device will open first. The sync client reconnects at every change of the
+ * followed notes, so these are named before its first download.
  */
 const followFirstNotes = (firstId: string) => {
   const space = currentAccount()?.space
@@ -106,9 +109,9 @@ const followFirstNotes = (firstId: string) => {
 const storedOperations = async (): Promise<number> =>
   (await syncDatabase.get<{ n: number }>("SELECT count(*) AS n FROM ps_oplog")).n
 
-/** A new or cleared file holds nothing to show until the first sync is complete. */
+/** A new or emptied database has nothing to show until the first sync is complete. */
 const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string, firstId: string) => {
-  // A page that was closed meanwhile may have brought a part.
+  // Rows that a page downloaded before it was closed too early.
   const kept = meta.size ? await storedOperations() : 0
   followFirstNotes(firstId)
   connectOnce()
@@ -121,7 +124,9 @@ const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string, f
   endFirstSync()
 }
 
-/** Names the statements that were run last; the same ones need not run at every opening. */
+/**
+ * The hash of the statements that were run last, so that the same ones don't run at every start.
+ */
 const schemaHashKey = "schema_hash"
 const schemaHash = String(hashText([schemaVersion, ...metaStatements, ...schemaStatements].join()))
 
@@ -135,12 +140,17 @@ const writeSchema = async (tx: LockContext) => {
   ])
 }
 
-/** Names the sync client that has prepared its own tables last, which we read as well. */
+/**
+ * Remembers which version of the sync client has last prepared its own tables, since we read those
+ * as well.
+ */
 const nameSyncClient = `INSERT INTO local_meta (key, value)
   VALUES ('sync_client', powersync_rs_version())
   ON CONFLICT (key) DO UPDATE SET value = excluded.value WHERE value <> excluded.value`
 
-/** After an update of the sync client, its tables are still those of the one before. */
+/**
+ * Empty after an update of the sync client, whose tables are then still those of the old version.
+ */
 const readMeta = async (): Promise<Map<string, string>> => {
   const rows = await syncDatabase.getAll<{ key: string; value: string }>(
     "SELECT * FROM local_meta WHERE key <> 'sync_client' OR value = powersync_rs_version()",
@@ -148,16 +158,20 @@ const readMeta = async (): Promise<Map<string, string>> => {
   return new Map(rows.map(({ key, value }) => [key, value]))
 }
 
-/** All tables are there, of today's shape, and hold the notes of this user. */
+/**
+ * Whether the notes can be read at once: all tables have today's columns and belong to this user.
+ */
 const isReadable = (meta: ReadonlyMap<string, string>, userId: string): boolean =>
   meta.has("sync_client") &&
   meta.get(schemaHashKey) === schemaHash &&
   meta.get("user_id") === userId
 
-/** Makes the tables of a database that is still nobody's; one that has any is left alone. */
+/**
+ * Creates the tables of a database that belongs to nobody yet; an existing schema stays as it is.
+ */
 export const prepareSyncDatabase = async (): Promise<void> => {
   await syncDatabase.waitForReady()
-  // In one step: half of the tables would look like somebody's notes.
+  // In one transaction, since a part of the tables would look like somebody's notes.
   await syncDatabase.writeTransaction(async tx => {
     await executeAll(tx, metaStatements)
     const isNew = (await tx.getOptional("SELECT 1 FROM local_meta LIMIT 1")) === null
@@ -165,21 +179,21 @@ export const prepareSyncDatabase = async (): Promise<void> => {
   })
 }
 
-/** Lets go of what is only remembered for a while. */
+/** Deletes old rows from the tables that only remember the last ones. */
 export const tidyMetaTables = (): Promise<unknown> =>
   runStatements([...metaStatements, nameSyncClient])
 
-/** What the database says of itself when it is opened. */
+/** What the database says about itself when it is opened. */
 interface StoredState {
   readonly meta: ReadonlyMap<string, string>
-  /** Also when only its tables have been prepared. */
+  /** True also when only the tables exist. */
   readonly isNew: boolean
   readonly owner: string | undefined
-  /** All tables are there, and of today's shape. */
+  /** Whether all tables exist with today's columns. */
   readonly hasTables: boolean
 }
 
-/** A new file has no table of that name yet. */
+/** Empty for a new file, which has no such table yet. */
 const readKnownMeta = async () => readMeta().catch(() => new Map<string, string>())
 
 const readStoredState = async (userId: string): Promise<StoredState> => {
@@ -187,7 +201,8 @@ const readStoredState = async (userId: string): Promise<StoredState> => {
   await (syncDatabase.database as { init?: () => Promise<void> }).init?.()
   enterOpenStage("known")
   let meta = await readKnownMeta()
-  // Whoever comes back to their own notes can read them before the sync client has prepared its tables.
+  // Users who return to their own notes can read them before the sync client has prepared its
+  // tables.
   if (!isReadable(meta, userId)) {
     enterOpenStage("init")
     await syncDatabase.waitForReady()
@@ -202,7 +217,10 @@ const readStoredState = async (userId: string): Promise<StoredState> => {
   return { meta, isNew: meta.size === 0, owner: meta.get("user_id"), hasTables }
 }
 
-/** Nothing that only this device knows goes unasked. */
+/**
+ * Empties the database for the next user. First asks what to do with changes that only this device
+ * has.
+ */
 const leaveToNext = async ({ isNew, owner }: StoredState, userId: string) => {
   const countPending = async () =>
     isNew ? 0 : (await pendingChangeCount()) + (await askForLostRows(syncDatabase))
@@ -210,14 +228,14 @@ const leaveToNext = async ({ isNew, owner }: StoredState, userId: string) => {
   tellNotesLeave()
   if (owner) await removeLocalFiles()
   if (isNew) return
-  // The clear runs statements on our tables, so they must be there.
+  // `clearSyncedData` uses our tables, so they must exist.
   await syncDatabase.writeTransaction(writeSchema)
   await clearSyncedData("local_collapse_queue")
-  // The clear has ended the connection, also one that the user asked for.
+  // Emptying the database has ended the connection.
   connected = false
 }
 
-/** Gives the tables today's shape and writes down whose they are. */
+/** Gives the tables today's columns, and stores who owns them. */
 const claimTables = ({ hasTables }: StoredState, userId: string) =>
   syncDatabase.writeTransaction(async tx => {
     if (!hasTables) await writeSchema(tx)
@@ -237,7 +255,8 @@ const open = async (userId: string, firstId: string) => {
   if (!isNew) await trimCarriedBodies()
   if (isOthers || !hasTables) {
     const claimed = claimTables(stored, userId)
-    // The first rows can only be stored behind the schema, but it takes time to reach the server.
+    // The connection starts now because it takes time. Rows can only be stored once the tables are
+    // ready.
     if (isNew) {
       followFirstNotes(firstId)
       connectOnce({ isAwaited: true })
@@ -254,19 +273,19 @@ const open = async (userId: string, firstId: string) => {
 let opening: Promise<void> | null = null
 
 /**
- * Opens the database for this user and fills it when it is new, `firstId` being the note
- * that the address names. The first call decides; every later
- * one in the page gets the same outcome.
+ * Opens the database for the user, and fills it when it is new. `firstId` is the note in the page's
+ * address. Only the first call of a page counts; later ones get its outcome.
  */
 export const openSyncDatabase = (userId: string, firstId = ""): Promise<void> => {
   opening ??= open(userId, firstId)
   return opening
 }
 
-/** For sign-out: the file stays and belongs to nobody. */
+/** For signing out: the file stays, without any notes or owner. */
 export const resetSyncDatabase = async (): Promise<void> => {
   await clearSyncedData()
-  // As long as the owner is known, the next one removes what a page that is closed now leaves.
+  // The owner is forgotten only after the files: if the page is closed in between, the next user's
+  // page still deletes them.
   await removeLocalFiles()
   await syncDatabase.execute("DELETE FROM local_meta WHERE key = 'user_id'")
   forgetDbOwner()

@@ -46,18 +46,26 @@ import {
 import { openStagesDone, startOpenStages } from "./openStages.ts"
 import { tidyMetaTables } from "./openSyncDatabase.ts"
 
-/** Readers of settings that the screens own. They run again whenever settings have changed. */
+/**
+ * Functions that read the settings of the screens. They run again whenever settings have changed.
+ */
 interface LayoutHooks {
   readonly beforeLayouts: readonly (() => Promise<unknown>)[]
   readonly afterLayouts: readonly (() => Promise<unknown>)[]
 }
 
 interface OpenOptions {
-  /** The note to begin with when the address names none; asked for once the objects are known. */
+  /** The note to begin with when the address names none. Called once the objects are known. */
   readonly noteInView?: () => string | null
-  /** The address names its page, which needs few of the notes: it shows before all others are read. */
+  /**
+   * The day in the page's address. Its page needs only few notes, so it shows before all others are
+   * read.
+   */
   readonly day?: string | null
-  /** The first note shows only with what this gets, as it would move the lines if it came later. */
+  /**
+   * Loads what stands above the lines of the first note. That note waits for it, or its lines would
+   * move later.
+   */
   readonly aboveLines?: () => Promise<unknown>
   readonly afterTemplates?: () => unknown
   readonly featureSettings?: LayoutHooks
@@ -75,7 +83,7 @@ export const runLayoutHooks = async (): Promise<void> => {
   for (const load of afterLayouts) await load()
 }
 
-/** Opens with the object, or with the home note when there is no such object. */
+/** Opens the database and shows the object, or the home note if there is no such object. */
 export const openWorkspace = async (
   objectId: string,
   { noteInView, day, aboveLines, afterTemplates, featureSettings }: OpenOptions = {},
@@ -94,7 +102,7 @@ export const openWorkspace = async (
     await watchLeftWork()
     const change = await lastObjectChange()
     const [ofDay] = await Promise.all([day ? readDay(day) : [], loadSettings(afterTemplates)])
-    // The first note may be long in coming, and whoever goes on to another one meanwhile can write there.
+    // The first note may take long to load, and by then the user may write in another one.
     watchTreeChanges()
     if (day && ofDay.length) await showDayAhead(day, ofDay, noteInView, above)
     await loadObjects(change)
@@ -112,8 +120,8 @@ export const openWorkspace = async (
 const openLimitMs = 20_000
 
 /**
- * The limit is for the database alone. What the open does afterwards may take minutes: a first sync,
- * or the upload before an upgrade.
+ * The limit only covers the database itself. The steps after that may take minutes, such as a first
+ * sync, or an upload before an upgrade.
  */
 const openInTime = async (firstId: string): Promise<void> => {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -151,7 +159,10 @@ const loadSettings = async (afterTemplates?: () => unknown): Promise<void> => {
 
 type NoteInView = OpenOptions["noteInView"]
 
-/** A day's cards count what was made and changed on it, by the clock of any time zone. */
+/**
+ * How far back to look for objects of a day: its cards count what was made and changed in any time
+ * zone.
+ */
 const longestDay = 1.1 * dayMs
 
 const readDay = async (day: string): Promise<readonly ObjectRecord[]> => {
@@ -159,7 +170,10 @@ const readDay = async (day: string): Promise<readonly ObjectRecord[]> => {
   return rows.map(objectFromRow)
 }
 
-/** A text that has yet to come from the server can't before all notes are read: the connection follows them. */
+/**
+ * Longer waits don't help: a text that has to come from the server arrives only after all notes are
+ * read, when the connection starts.
+ */
 const longestAhead = 500
 
 const showDayAhead = async (
@@ -172,7 +186,7 @@ const showDayAhead = async (
     ({ objectClassId, properties }) =>
       objectClassId === classIds.dailyNote && properties.date === day,
   )
-  // Its lines are read while the page draws what stands around them.
+  // Reads the lines while the page draws what stands around them.
   const ahead = own && Promise.resolve(prepareNote(own.id))
   ahead?.catch(() => {})
   const { objects: made } = outlineStore.getState()
@@ -182,14 +196,15 @@ const showDayAhead = async (
   const [show] = await Promise.all([id === own?.id ? ahead! : prepareNote(id), above])
   const shown = show()
   await Promise.race([shown, pause(longestAhead)])
-  // Whoever opens the first note meets a later failure, too.
+  // The caller that opens the first note later gets the same failure.
   shown.catch(() => {})
 }
 
-/** The change is the last one before any was read. */
+/** `change` is the number of the last change in the database before the objects were read. */
 const loadObjects = async (change: number): Promise<void> => {
   const { objects: rows } = await dataStore.listObjects()
-  // Every change draws anew what shows of them all. What was made meanwhile is newer.
+  // All objects are set at once, as every change of them draws the lists anew. Those that were
+  // created meanwhile are newer than the rows.
   const { objects: made } = outlineStore.getState()
   setObjects([...rows.map(objectFromRow), ...made.values()])
   followObjectsFrom(change)
@@ -208,7 +223,7 @@ const showFirstNote = async (
   endReading()
 }
 
-/** One note to write in, of which nothing is written to the database. */
+/** Shows a single note to write in, which isn't saved. */
 const goOnInMemory = (error: unknown): void => {
   stopWriting()
   const id = homeObjectId()
@@ -228,7 +243,9 @@ const goOnInMemory = (error: unknown): void => {
   setSaveState("memory", toIssue(error))
 }
 
-/** What a merge of this page changes meanwhile is newer and stays. */
+/**
+ * Redirects that a merge of this page has changed meanwhile are newer than the answer, and stay.
+ */
 export const loadRedirects = async (): Promise<void> => {
   const before = outlineStore.getState().redirects
   const { redirects: stored } = await dataStore.objectRedirects()
@@ -249,7 +266,7 @@ interface TemplateRow {
   readonly blocks: string | null
 }
 
-/** A skeleton in the user's language has the id of the user at its end. */
+/** A skeleton in the user's language has the user's id at its end. */
 const skeletonId = /^skeleton:(agency|reference)(?::|$)/
 
 export const loadOfficialTemplates = async (): Promise<void> => {

@@ -1,12 +1,12 @@
 /**
- * Notes and files are kept in the browser's private file system, or in IndexedDB where that is refused.
- * A device stays with what it began with: what lies in the one would seem gone in the other.
+ * Notes and files lie in the browser's private file system, or in IndexedDB where there is none. A
+ * device keeps the place that it began with: notes in the other one would seem to be lost.
  */
 import { hasBrowserFiles } from "#shared/lib/browserFiles.ts"
 import { isNewDevice } from "../account/accountSwitch.ts"
 import { storedText } from "../prefs/localValues.ts"
 
-/** What is in IndexedDB here. */
+/** Which part of the data is in IndexedDB on this device. */
 type Moved = "all" | "files"
 
 const stored = storedText("plenk-os:in-indexed-db")
@@ -23,14 +23,14 @@ const move = (next: Moved) => {
   stored.write(next)
 }
 
-/** To be awaited before the device database is first used; takes no time where there are notes. */
+/** Must be awaited before the database is first used. Takes no time on a device that has notes. */
 export const chooseStoragePlace = async (): Promise<void> => {
   if (isNewDevice && moved !== "all" && !(await hasBrowserFiles())) move("all")
 }
 
 export const isDatabaseInIndexedDb = (): boolean => moved === "all"
 
-/** Safari before 26 lets no page write to a file, but only workers. */
+/** Before version 26, Safari lets only workers write to files, not pages. */
 export const areFilesInIndexedDb = (): boolean => {
   if (moved === null && !("createWritable" in FileSystemFileHandle.prototype)) move("files")
   return moved !== null

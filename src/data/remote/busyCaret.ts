@@ -1,31 +1,40 @@
-/** What the caret lets others change in its line, for as long as somebody may be writing there. */
+/**
+ * Whether changes from elsewhere may show in the line with the caret. They may not while the user
+ * is perhaps writing there.
+ */
 import { isComposing } from "#model/store/outlineHooks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
 /**
- * A caret that was left standing for so long is in nobody's way. Who goes on on another device finds
- * the same line up to date here, and doesn't write over it.
+ * After this time without typing the line is free. If the user goes on writing on another device,
+ * this one shows the new text when they return, instead of overwriting it.
  */
 const restMs = 60_000
 
-/** Nobody writes on another device and is back within it. Phones compose a word for almost as long. */
+/**
+ * A user who has paused for this long may have written on another device meanwhile. It must not be
+ * shorter, as composing a word on a phone takes almost as long.
+ */
 const pauseMs = 6000
 
-/** Counts as just now until somebody watches. */
+/**
+ * When the user last typed or moved the caret. Infinity, which counts as just now, until that is
+ * watched.
+ */
 let touchedAt = Number.POSITIVE_INFINITY
 let isTyping = false
 let restTimer: ReturnType<typeof setTimeout> | undefined
 let pauseTimer: ReturnType<typeof setTimeout> | undefined
 
-/** The user is in another tab or application, perhaps at the same line there. */
+/** Whether the user is in another tab or application, perhaps writing in the same line there. */
 const isPageLeft = () => typeof document !== "undefined" && !document.hasFocus()
 
 /**
- * Whether the line with the caret takes over what others have made of it. Whoever goes on in it on their
- * phone knows what it says, and writes on behind that when they come back: it has to be here by then.
- * Anything else stays out as long as somebody may be writing, and so does what could lead the caret into
- * another cell.
+ * Whether the line with the caret may take over a change from elsewhere. `isContinuation` means
+ * that the change adds to the text that is shown here, as when the user has gone on with it on the
+ * phone. Such text is taken over after a short pause, so that the user, back here, writes on behind
+ * it. Everything else, and every change in a table, has to wait until the line is free.
  */
 export const caretLetsIn = (isContinuation: boolean): boolean => {
   const { editing } = outlineStore.getState()
@@ -35,10 +44,13 @@ export const caretLetsIn = (isContinuation: boolean): boolean => {
 
 const lastStepAt = (steps: OutlineState["undoStack"]): number => steps.at(-1)?.time ?? 0
 
-/** Tells when the caret has left a block or rests in it, and when the page has been left. */
+/**
+ * Calls `tell` when `caretLetsIn` may allow more than before: the caret has left its block, or the
+ * user has stopped typing or left the page.
+ */
 export const onCaretFree = (tell: () => void): void => {
   const rest = () => {
-    // By the clock, a timer may run a little ahead.
+    // Set explicitly, since a timer may run a little ahead of the clock.
     touchedAt = Number.NEGATIVE_INFINITY
     tell()
   }
@@ -46,10 +58,10 @@ export const onCaretFree = (tell: () => void): void => {
     isTyping = false
     tell()
   }
-  // Whoever comes back sees what was written in the line elsewhere, as in another tab, and goes on behind it.
+  // A user who returns sees what was written in the line elsewhere, and writes on behind it.
   globalThis.addEventListener?.("blur", rest)
   outlineStore.subscribe(({ editing, undoStack }, previous) => {
-    // What comes from elsewhere drops steps, and adds none.
+    // Only typing adds steps of undo; changes from elsewhere only drop some.
     const isTyped = lastStepAt(undoStack) > lastStepAt(previous.undoStack)
     if (editing === previous.editing && !isTyped) return
     touchedAt = Date.now()

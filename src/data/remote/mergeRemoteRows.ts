@@ -1,4 +1,4 @@
-/** Joins the rows of the database with what the user is doing to the same outline. */
+/** Merges the rows of the database with edits of the same outline that aren't saved yet. */
 
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
@@ -6,9 +6,12 @@ import { keepEqualEntries, sameValue } from "#shared/lib/sameValue.ts"
 import { sameBlockRow } from "../store/blockVersions.ts"
 
 interface EditMarks {
-  /** Blocks that the database has yet to get. They stay as they are here. */
+  /** Blocks with unsaved edits. They stay as they are on this page. */
   readonly blocks: ReadonlySet<string>
-  /** Those of them whose fold it has yet to get. The others are folded as the database has it. */
+  /**
+   * Those of them that were also folded or unfolded here. The others are folded as the database
+   * says.
+   */
   readonly folds: ReadonlySet<string>
 }
 
@@ -16,13 +19,13 @@ type RowsById = ReadonlyMap<string, BlockRow>
 
 const byId = (rows: Iterable<BlockRow>): RowsById => new Map(Array.from(rows, row => [row.id, row]))
 
-/** Whether both hold the same blocks, whenever those were written and whatever their order. */
+/** Whether both lists have the same blocks, regardless of their times and order. */
 export const sameRows = (a: readonly BlockRow[], b: readonly BlockRow[]): boolean => {
   const rows = byId(a)
   return a.length === b.length && b.every(row => sameBlockRow(rows.get(row.id), row))
 }
 
-/** What the outline holds now. */
+/** The rows that the outline should now show. */
 export const mergeRemoteRows = (
   local: readonly BlockRow[],
   remote: readonly BlockRow[],
@@ -33,16 +36,17 @@ export const mergeRemoteRows = (
   const merged = remote.flatMap(row => {
     if (!unsaved.has(row.id)) return [row]
     const kept = localRows.get(row.id)
-    // Deleted here, and the database doesn't know it yet.
+    // The block was deleted here, and the deletion isn't saved yet.
     if (!kept) return []
     return [folds.has(row.id) ? kept : { ...kept, collapsed: row.collapsed }]
   })
   const added = local.filter(({ id }) => unsaved.has(id) && !remoteRows.has(id))
-  // As they are read: blocks with equal order keys stand in the order of their ids.
+  // Sorted by id like rows that are read, so that blocks with equal sort keys stand in the same
+  // order.
   return [...merged, ...added].sort((a, b) => (a.id < b.id ? -1 : 1))
 }
 
-/** Nobody folds away the line that is being written in. */
+/** Unfolds the blocks above the line with the caret: another device must not fold it away. */
 export const keepInSight = (
   rows: readonly BlockRow[],
   local: readonly BlockRow[],
@@ -51,7 +55,7 @@ export const keepInSight = (
   const localRows = byId(local)
   const open = new Set<string>()
   let above = localRows.get(line)?.parent_id
-  // A loop of parents ends where it closes.
+  // Two devices may have put blocks under each other; this ends the loop.
   while (above && !open.has(above)) {
     open.add(above)
     above = localRows.get(above)?.parent_id
@@ -68,7 +72,7 @@ const sameBlock = (a: Block, b: Block): boolean =>
   sameValue(a.content, b.content) &&
   sameValue(a.props, b.props)
 
-/** The new outline, made of what is shown already wherever that is the same. */
+/** The new outline, which keeps every block and list of `shown` that hasn't changed. */
 export const keepEqualBlocks = (shown: BlockTree, next: BlockTree): BlockTree => {
   const blocks = keepEqualEntries(shown.blocks, next.blocks, sameBlock)
   const children = keepEqualEntries(shown.children, next.children, sameValue)

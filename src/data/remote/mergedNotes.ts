@@ -1,7 +1,7 @@
 /**
- * A note can be merged into another on another device while somebody writes in it. It stays on the
- * screen until the other note is here with its lines. Then the caret goes along: without one, what is
- * typed next would run as commands.
+ * A note may be merged into another one on another device while the user writes in it. This page
+ * then keeps showing the old note until the other one is here with all lines, and moves the caret
+ * there. If the caret were lost, the next letters would run as commands.
  */
 
 import { treesFromRows } from "#exchange/treesFromRows.ts"
@@ -13,7 +13,7 @@ import { endedWriteCount, localEditMarks, replaceTreesQuietly } from "../saving/
 import { dataStore } from "../store/dataStore.ts"
 import { keepEqualBlocks } from "./mergeRemoteRows.ts"
 
-/** The notes that stay, by the ones into which they went. */
+/** Merged notes that are still shown, each with the note that it went into. */
 const kept = new Map<string, string>()
 
 const isWrittenIn = (id: string): boolean => {
@@ -21,7 +21,7 @@ const isWrittenIn = (id: string): boolean => {
   return editing !== null && panes.get(editing.pane)?.objectId === id
 }
 
-/** What the database knows of merges, without those of which the page shall hear later. */
+/** The redirects of the database without those of notes that the user is writing in. */
 export const redirectsForNow = (stored: PersistentMap<string>): PersistentMap<string> => {
   const { objects, redirects } = outlineStore.getState()
   const next = stored.edit()
@@ -37,16 +37,18 @@ export const isKeptForNow = (id: string): boolean => kept.has(id)
 
 export const areNotesKept = (): boolean => kept.size > 0
 
-/** The merge was undone meanwhile. */
+/** Called when the merge has been undone. */
 export const forgetMerge = (id: string): void => {
   kept.delete(id)
 }
 
-/** Both have the same lines, which the editor must find in one of them only. */
+/**
+ * During the change both notes have the same lines, and the editor must find each line only once.
+ */
 export const isPartOfMerge = (id: string): boolean =>
   kept.has(id) || [...kept.values()].includes(id)
 
-/** Puts the lines into the outlines of the other note; false while they are not all there. */
+/** Loads the lines of the other note. False while some of them are missing or unsaved. */
 const showTarget = async (id: string, target: string): Promise<boolean> => {
   const isSaved = () => [id, target].every(each => localEditMarks(each).blocks.size === 0)
   if (!isSaved() || !bodyStreamHasSynced(target)) return false
@@ -63,13 +65,13 @@ const showTarget = async (id: string, target: string): Promise<boolean> => {
   return true
 }
 
-/** Notes whose text has yet to come. */
+/** Notes whose text is being waited for. */
 const awaited = new Set<string>()
 
 interface MergeEnds {
-  /** Lets the note go, in the same moment in which the other one is there. */
+  /** Removes the merged note, at the moment when the other one is ready. */
   readonly letGo: (id: string, target: string) => void
-  /** Called when it is worth asking again. */
+  /** Called when it is time to call `endMerges` again. */
   readonly later: () => void
 }
 

@@ -1,6 +1,7 @@
 /**
- * Words that this page shows in a line that others had begun before have got a line of their own in the
- * database. The page follows them there, with the caret.
+ * When another device was first to write in a line, the words that this device wrote there move to
+ * a line of their own (see `ownLines.ts`). Here the page shows them there, and the caret moves
+ * along.
  */
 import { sameColumn } from "#exchange/mergeRow.ts"
 import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
@@ -13,7 +14,7 @@ export interface OwnLine {
   readonly own_id: string
 }
 
-/** The lines that words of this device have got in an object. */
+/** The lines to which words of this device have moved, with the lines from which they came. */
 export const readOwnLines = (objectId: string): Promise<OwnLine[]> =>
   queuedSql.rows<OwnLine>(
     `SELECT line_id, own_id FROM local_own_words JOIN blocks ON id = own_id WHERE object_id = ?`,
@@ -23,7 +24,9 @@ export const readOwnLines = (objectId: string): Promise<OwnLine[]> =>
 const isSameText = (a: BlockRow, b: BlockRow): boolean =>
   sameColumn("content", a.content, b.content) && sameColumn("props", a.props, b.props)
 
-/** New ids by the old ones, of the lines whose words the page has yet to follow. */
+/**
+ * Lines whose words have moved in the database but not yet on this page: the new id by the old one.
+ */
 export const wordsToFollow = (
   objectId: string,
   ownLines: readonly OwnLine[],
@@ -38,14 +41,15 @@ export const wordsToFollow = (
     if (!shown || (shown.content === "[]" && !isMediaKind(shown.kind))) continue
     const stored = remote.find(({ id }) => id === line_id)
     const versions = savedVersions(objectId, line_id).map(block => blockToRow(block, objectId))
-    // Otherwise the page shows what the others wrote, or has made something of that.
+    // If the line shows the text of the others, or an edit of it, the words have been moved
+    // already.
     const isOwn = [shown, ...versions].every(row => !stored || !isSameText(row, stored))
     if (isOwn) moved.set(line_id, own_id)
   }
   return moved
 }
 
-/** The rows of the page with the words in their own lines, which stand where the database has them. */
+/** The rows of the page after the words have moved, at the places that the database gives them. */
 export const followWords = (
   local: readonly BlockRow[],
   remote: readonly BlockRow[],
@@ -59,7 +63,7 @@ export const followWords = (
       const { object_id, part, parent_id, sort_key } = stored.get(own)!
       return { ...row, id: own, object_id, part, parent_id, sort_key }
     }
-    // What was written under the words, and not yet saved.
+    // Lines that were added under the words and aren't saved yet move with them.
     const parent =
       stored.has(row.id) || row.parent_id === null ? undefined : moved.get(row.parent_id)
     return parent === undefined ? row : { ...row, parent_id: parent }
@@ -67,11 +71,11 @@ export const followWords = (
 }
 
 /**
- * Whether a text goes on from one that was written here, of which `base` is an earlier state: then it has
- * the new words beside one of the letters between which they stand here.
+ * Whether `text` continues `written`, which was made here from `base`: it must contain the new
+ * words together with the letter before or after them.
  */
 export const holdsWords = (text: string, written: string, base: string): boolean => {
-  // The edges of a line are as good as letters.
+  // Line breaks stand for the ends of the line, so that there is a letter on both sides.
   const [now, own, old] = [text, written, base].map(line => `\n${line}\n`) as [
     string,
     string,

@@ -1,4 +1,7 @@
-/** Brings the loaded outlines up to date with the database, around what the user is doing in them. */
+/**
+ * Brings the loaded outlines up to date with the database, without disturbing what the user is
+ * writing.
+ */
 import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
 import {
@@ -47,19 +50,19 @@ import {
 
 const { getState } = outlineStore
 
-/** By object id, when its outlines last agreed with the database. */
+/** When the outlines of each object last agreed with the database. */
 const seenBodies = new Map<string, SeenBody>()
 
-/** Loaded objects whose rows are not all on this device. */
+/** Loaded objects of which this device doesn't have all rows. */
 const incompleteObjects = new Set<string>()
 
 export const hasCompletedBody = (): boolean =>
   [...incompleteObjects].some(id => bodyStreamHasSynced(id))
 
-/** Something else is shown than the database has, because the caret is in the way. */
+/** Whether a change from elsewhere isn't shown yet because of the caret. */
 let isHeld = false
 
-/** Whether anything waits for the caret to leave its block; it no longer does afterwards. */
+/** Whether a change has been waiting for the caret to leave. Resets that. */
 export const releaseHeld = (): boolean => {
   const wasHeld = isHeld
   isHeld = false
@@ -67,8 +70,8 @@ export const releaseHeld = (): boolean => {
 }
 
 /**
- * False when a merge came between: ask again after it. An object that fails keeps none of the others from
- * being refreshed.
+ * False when a merge got in between; then it must be called again. If one object fails, the others
+ * are refreshed all the same.
  */
 export const refreshBlocks = async (): Promise<boolean> => {
   let changed: readonly string[] = []
@@ -81,7 +84,7 @@ export const refreshBlocks = async (): Promise<boolean> => {
       .filter(({ id, signature }) => !isAsSeen(seenBodies.get(id), signature, loadedTrees(id)))
       .map(({ id }) => id)
   }
-  // Those that are still loaded are looked at again.
+  // Objects that are still incomplete are added again below.
   incompleteObjects.clear()
   let isDone = await inBodyLoadChain(findChanged)
   const failures: unknown[] = []
@@ -99,7 +102,7 @@ export const refreshBlocks = async (): Promise<boolean> => {
 const refreshBody = async (id: string): Promise<void> => {
   const state = await readState(id)
   if (await agreesAlready(id, state)) return
-  // Noted before it is asked for: the last rows can come while the others are read.
+  // Added before the rows are read, since the last ones may arrive during that.
   incompleteObjects.add(id)
   const body = await readWholeBody(id, state)
   if (!body) {
@@ -128,14 +131,14 @@ const loadedParts = (objectId: string): LoadedPart[] => {
 
 const loadedTrees = (objectId: string): BlockTree[] => loadedParts(objectId).map(({ tree }) => tree)
 
-/** To be called in the moment in which they agree. */
+/** Must be called at a moment when the outlines agree with the database. */
 const rememberBody = (objectId: string, state: BodyState): void => {
   const { blocks: unsaved } = localEditMarks(objectId)
   const seen = seeBody(seenBodies.get(objectId), state, loadedTrees(objectId), unsaved)
   seenBodies.set(objectId, seen)
 }
 
-/** What the outlines say, of all blocks or of some. */
+/** The rows that the outlines would be saved as, of all blocks or of the given ones. */
 const shownRows = (objectId: string, parts: readonly LoadedPart[], ids?: ReadonlySet<string>) =>
   parts.flatMap(({ part, tree: { blocks } }) =>
     [...(ids ?? blocks.keys())].flatMap(id => {
@@ -155,15 +158,15 @@ const agreesAlready = async (objectId: string, state: BodyState): Promise<boolea
 }
 
 interface StoredBody {
-  /** From before the rows were read. */
+  /** Read before the rows. */
   readonly state: BodyState
   readonly rows: readonly BlockRow[]
   readonly ownLines: readonly OwnLine[]
 }
 
 /**
- * Null while the rows are not all here: the device has let go of the body, or may not follow it. Then
- * the outline in the store is all that there is.
+ * Null when the device doesn't have all rows, because it no longer follows the note. The loaded
+ * outline is then the only complete one.
  */
 const readWholeBody = async (objectId: string, state: BodyState): Promise<StoredBody | null> => {
   const isHere = () => bodyStreamHasSynced(objectId)
@@ -172,12 +175,15 @@ const readWholeBody = async (objectId: string, state: BodyState): Promise<Stored
     const { rows } = await dataStore.readBlocks({ objectId })
     const ownLines = await readOwnLines(objectId)
     if (!isHere() && !(await createdHereNotBack(objectId))) return null
-    // Otherwise the rows may be older than blocks that nothing protects any more.
+    // If a write has ended meanwhile, the rows may be older than the blocks on the screen, which no
+    // longer count as unsaved.
     if (endedWriteCount() === writes) return { state, rows, ownLines }
   }
 }
 
-/** Whether the caret keeps its line from following the database. One that is yet to be saved doesn't anyway. */
+/**
+ * Whether the line with the caret must stay as it is for now. Lines with unsaved edits stay anyway.
+ */
 const keepsLine = (
   objectId: string,
   line: string,
@@ -190,14 +196,15 @@ const keepsLine = (
   return !caretLetsIn(isContinued(seenBodies.get(objectId), shown, stored, isAnswered))
 }
 
-/** False when the caret keeps a part of it from being shown. */
+/** False when a part of the change isn't shown because of the caret. */
 const showBody = (objectId: string, body: StoredBody): boolean => {
   const { rows, ownLines } = body
   if (getState().trees.get(objectId)?.isUnwritten) {
     const notes = treesFromRows(rows).get(objectId)
     if (notes) adoptSeededTree(objectId, notes)
   }
-  // What was never written is compared only once there are rows, to which it gives way.
+  // Parts that were never written are left out until the database has rows for them, which then
+  // replace them.
   const begun = new Set(rows.map(row => normalizePart(row.part)))
   const parts = loadedParts(objectId).filter(
     ({ part, tree }) => !tree.isUnwritten || begun.has(part),
@@ -205,7 +212,7 @@ const showBody = (objectId: string, body: StoredBody): boolean => {
   const shown = shownRows(objectId, parts)
 
   const moved = wordsToFollow(objectId, ownLines, shown, rows)
-  // An input method would write into the line that it knows.
+  // An input method that is composing a word would go on writing in the old line.
   if (moved.size && isComposing()) return false
   renameMarks(objectId, moved)
   const local = followWords(shown, rows, moved)
@@ -217,15 +224,15 @@ const showBody = (objectId: string, body: StoredBody): boolean => {
   let next = merged
   if (caret) {
     if (keepsLine(objectId, caret.id, local, body)) {
-      // As if it were yet to be saved.
+      // The line is treated as if it had unsaved edits.
       const blocks = new Set([...marks.blocks, caret.id])
       next = mergeRemoteRows(local, rows, { ...marks, blocks })
     }
-    // Also a caret that rests stays in sight: whoever comes back to it types on.
+    // This also holds for a caret that rests, since the user may come back and type on.
     next = keepInSight(next, local, caret.id)
   }
 
-  // Words that have moved can be all that has changed.
+  // The ids of moved lines may be all that has changed.
   if (!sameRows(shown, next)) {
     const table = before && shownTable(before.id)
     replaceOutlines(objectId, parts, next)
@@ -252,13 +259,17 @@ const replaceOutlines = (
   for (const { part, key, tree } of parts) {
     const found = trees.get(key)
     if (found) trees.set(key, keepEqualBlocks(tree, found))
-    // An older version of a note may have had no line. There is one to write in all the same.
+    // An older version of the note may have had no lines at all; then it gets an empty one to write
+    // in.
     else trees.set(key, part === "notes" ? unwrittenTree(objectId, part) : emptyTree)
   }
   replaceTreesQuietly(trees)
 }
 
-/** The editor follows the text of its block by itself, as long as there is one. */
+/**
+ * Ends the editing of a block that no longer exists. Otherwise the editor follows the text of its
+ * block by itself.
+ */
 const endEditingIfGone = (before: readonly LoadedPart[]): void => {
   const { editing, trees } = getState()
   if (!editing || !before.some(({ tree }) => tree.blocks.has(editing.id))) return

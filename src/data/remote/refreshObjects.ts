@@ -10,11 +10,13 @@ import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readObjectRows } from "../store/rowReads.ts"
 import { forgetMerge, isKeptForNow, redirectsForNow } from "./mergedNotes.ts"
 
-/** The number of the last change in the database that the store has, and its objects as they then were. */
+/**
+ * The last change of the database that the store has taken over, and the objects as they were then.
+ */
 let seenChange = 0
 let seenObjects: OutlineState["objects"] = PersistentMap.empty()
 
-/** They couldn't follow the database yet: most were changed here while they were read. */
+/** Objects that could not be refreshed yet, mostly because they were edited here at that moment. */
 const passedOver = new Set<string>()
 
 export const lastObjectChange = async (): Promise<number> => {
@@ -23,20 +25,24 @@ export const lastObjectChange = async (): Promise<number> => {
   return rows[0]!.seq
 }
 
-/** For whoever has put all objects into the store; the number is from before they were read. */
+/**
+ * Called when all objects have been put into the store. `change` is the number of the last change
+ * before they were read.
+ */
 export const followObjectsFrom = (change: number): void => {
   seenChange = change
   seenObjects = outlineStore.getState().objects
 }
 
 /**
- * When an object goes, its page and its tabs ask at once whether it was merged into another. None is
- * taken out here: where the empty second note of a day leads, only this page knows.
+ * Adds the redirects that are new in the database. When an object disappears, its page and tabs
+ * look at once whether it was merged into another one. No redirect is removed, since the one from a
+ * day's empty second note is only known to this page.
  */
 const addRedirects = async (): Promise<void> => {
   const before = outlineStore.getState().redirects
   const { redirects: stored } = await dataStore.objectRedirects()
-  // What a merge of this page changes meanwhile is newer.
+  // Redirects that a merge of this page has changed meanwhile are newer than the answer.
   if (outlineStore.getState().redirects !== before) return
   const redirects = before.edit()
   for (const [id, target] of redirectsForNow(stored)) redirects.set(id, target)
@@ -44,8 +50,8 @@ const addRedirects = async (): Promise<void> => {
 }
 
 /**
- * Brings the store's records up to date. What this page changes meanwhile is newer and stays: false when
- * there was any, which may yet be taken back.
+ * Brings the objects in the store up to date. Objects that were edited here meanwhile are newer and
+ * stay; the answer is then false, as the edit may still be taken back.
  */
 export const refreshObjects = async (): Promise<boolean> => {
   const before = outlineStore.getState().objects
@@ -54,7 +60,8 @@ export const refreshObjects = async (): Promise<boolean> => {
     params: () => [seenChange],
   })
   const changed = new Set([...passedOver, ...changes.map(({ id }) => id)])
-  // A record that was changed here is looked at, too: the server may have put the old row back.
+  // Objects that were edited here are read as well, since the server may have refused the edit and
+  // restored the old row.
   diffMaps(seenObjects, before, id => changed.add(id))
   if (!changed.size) return true
   const rows = await readObjectRows(`WHERE id ${inIds}`, [idList(changed)])
@@ -88,12 +95,13 @@ export const refreshObjects = async (): Promise<boolean> => {
   seenObjects = next.finish()
   outlineStore.setState({ objects: seenObjects })
   unloadGoneObjects()
-  // One that is back may be a favourite, and was taken out of those that are shown when it went.
+  // An object that has come back may be a favourite, and was removed from the shown list when it
+  // disappeared.
   if (rows.some(({ id }) => !objects.has(id))) await loadFavorites()
   return passedOver.size === 0
 }
 
-/** A note whose merge the page may hear of now. */
+/** Removes a merged note that the page has kept until now. */
 export const letGoMerged = (id: string, target: string): void => {
   goneObjects.add(id)
   outlineStore.setState(({ objects, redirects }) => ({
@@ -106,7 +114,10 @@ export const letGoMerged = (id: string, target: string): void => {
 export const isShown = (id: string): boolean =>
   [...outlineStore.getState().panes.values()].some(({ objectId }) => objectId === id)
 
-/** Deleted or merged elsewhere. Their outlines stay for as long as somebody may be writing in them. */
+/**
+ * Objects that were deleted or merged elsewhere. Their outlines stay loaded while the user may be
+ * writing in them.
+ */
 const goneObjects = new Set<string>()
 
 const unloadGoneObjects = (): void => {
@@ -118,7 +129,7 @@ const unloadGoneObjects = (): void => {
   }
 }
 
-/** Otherwise undo would change what nobody sees any more. */
+/** Unloads the outlines once nobody sees them, or undo would change notes that are gone. */
 export const watchGoneObjects = (): void => {
   outlineStore.subscribe(({ panes, saveState }, previous) => {
     if (!goneObjects.size) return

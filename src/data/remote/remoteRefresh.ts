@@ -1,6 +1,6 @@
 /**
- * Rows change without the page's doing: other devices and other tabs write, and the server renames
- * and redirects. This follows the tables and brings the store up to date.
+ * The database also changes without this page: other devices and tabs write, and the server renames
+ * and redirects. This watches the tables and brings the store up to date.
  */
 import { bumpDataVersion, outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
@@ -20,11 +20,11 @@ const settingTables = ["object_redirects", "object_classes", "space_settings"] a
 const watchedTables = ["objects", "blocks", "refs", ...settingTables, "spaces"]
 const throttleMs = 300
 
-/** Changed, and not yet looked at. */
+/** Tables that have changed since they were last read. */
 const pendingTables = new Set<string>()
 let isRunning = false
 
-/** What failed, or couldn't follow yet. */
+/** Tables whose refresh failed or couldn't be completed yet. */
 const laterTables = new Set<string>()
 
 const requestRefresh = (tables: Iterable<string>): void => {
@@ -56,11 +56,11 @@ const refreshPending = async (): Promise<void> => {
   }
 }
 
-/** A merge puts into the store what it has written. */
+/** Refreshing waits for a merge, which loads its own result into the store. */
 const mergeEnds = (): Promise<void> =>
   new Promise(resolve => onceState(outlineStore, ({ mergeBusy }) => !mergeBusy, resolve))
 
-/** A step that fails keeps none of the others from being taken, and its table is looked at again. */
+/** If one step fails, the others still run, and its table is read again later. */
 const attempt = async (table: string, step: () => Promise<void>): Promise<void> => {
   try {
     await step()
@@ -76,7 +76,8 @@ export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> 
       if (!(await refreshObjects())) requestLater("objects")
     })
   }
-  // The outlines of an object that has come back may have been left out when their blocks changed.
+  // After a change of objects as well: the outlines of an object that has come back may have been
+  // skipped when their blocks changed.
   if (tables.has("blocks") || tables.has("objects")) {
     await attempt("blocks", async () => {
       if (!(await refreshBlocks())) requestRefresh(["blocks"])
@@ -85,7 +86,7 @@ export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> 
   await attempt("blocks", () => endMerges({ letGo, later: () => requestRefresh(["blocks"]) }))
   if (tables.has("blocks")) await attempt("blocks", refreshRefBlocks)
   if (tables.has("refs")) {
-    // The notes may be long in coming.
+    // Not awaited, since the notes may take long to arrive.
     findMissingRefBlocks().catch(() => {})
     bumpDataVersion()
   }
@@ -95,7 +96,7 @@ export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> 
 
 const letGo = (id: string, target: string): void => {
   letGoMerged(id, target)
-  // Neither of the two has followed the database while the merge waited.
+  // Both notes were left out while the merge was waiting.
   requestRefresh(["blocks"])
 }
 
@@ -108,7 +109,10 @@ const refreshSettings = async (): Promise<void> => {
 
 let isStarted = false
 
-/** To be called once the workspace is open. What is shown in memory only has nothing to follow. */
+/**
+ * Called once the workspace is open. In a page that works in memory only there is nothing to
+ * follow.
+ */
 export const startRemoteRefresh = (): void => {
   if (isStarted || outlineStore.getState().saveState === "memory") return
   isStarted = true
@@ -117,26 +121,26 @@ export const startRemoteRefresh = (): void => {
     { onChange: ({ changedTables }) => requestRefresh(changedTables) },
     { tables: watchedTables, throttleMs },
   )
-  // A body that has come back changes no table any more by the time that it counts as complete.
+  // When a note's body becomes complete, no table may change any more.
   syncDatabase.registerListener({
     statusChanged: () => {
       if (hasCompletedBody()) requestRefresh(["blocks"])
     },
   })
-  // A merge waits for a moment in which everything that was written is saved.
+  // A kept note is only replaced by the merged one when everything is saved.
   outlineStore.subscribe(({ saveState }, previous) => {
     const isSavedNow = saveState === "saved" && previous.saveState !== "saved"
     if (isSavedNow && areNotesKept()) requestRefresh(["blocks"])
   })
-  // What the server was asked before it had the last changes is asked again.
+  // Answers of the server may be outdated when it gets the last changes.
   syncStatusStore.subscribe(({ pendingChanges }, previous) => {
     if (previous.pendingChanges > 0 && pendingChanges === 0) bumpDataVersion()
   })
-  // Much can have arrived since the workspace was read.
+  // Much may have arrived since the workspace was read.
   requestRefresh(["objects", "blocks", ...settingTables])
 }
 
-/** What the caret was in the way of follows as soon as it no longer is. */
+/** Shows the changes that had to wait for the caret, as soon as it is out of the way. */
 export const watchHeldRefresh = (): void =>
   onCaretFree(() => {
     if (releaseHeld() || areNotesKept()) requestRefresh(["blocks"])

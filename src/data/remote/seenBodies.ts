@@ -1,4 +1,7 @@
-/** What this page last saw of the rows of an object, and so what can have changed in them since. */
+/**
+ * Remembers when the outlines of an object last agreed with the database, to tell which of its rows
+ * may have changed since.
+ */
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import type { BlockTree } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
@@ -8,17 +11,17 @@ import { dataStore } from "../store/dataStore.ts"
 import { idList } from "../store/rowReads.ts"
 import { holdsWords } from "./ownWords.ts"
 
-// What the database says
+// What the database says now
 
 /**
- * The sync client lists here what was written on this device until the server's answer is stored. A
- * block that the server refuses gets its old row back, and nothing else tells of that.
+ * The sync client lists here the rows that were written on this device, until it has stored the
+ * server's answer. If the server refuses a block, its old row returns, and only this list changes.
  */
 const unansweredBlocks = "SELECT row_id FROM ps_updated_rows WHERE row_type = 'blocks'"
 
 /**
- * Blocks keep their version and time when a page of this device writes them, so the time of their
- * object counts as well: another tab may have written.
+ * When another tab writes blocks, they keep their version and time, so the time of the object is
+ * part of the signature.
  */
 const signatureQuery = `WITH unanswered AS (
     SELECT object_id, count(*) AS n FROM blocks WHERE id IN (${unansweredBlocks}) GROUP BY object_id
@@ -33,7 +36,7 @@ const signatureQuery = `WITH unanswered AS (
 
 interface BodySignature {
   readonly id: string
-  /** Differs as soon as anything has changed in the rows of the object. */
+  /** Changes whenever any row of the object does. */
   readonly signature: string
 }
 
@@ -44,7 +47,10 @@ export const readSignatures = async (
   return (await dataStore.queryRows<BodySignature>({ sql: signatureQuery, params })).rows
 }
 
-/** All from one moment: rows that leave the device may come back as they were. */
+/**
+ * One statement, so that all values are of the same moment: rows may leave the device and come back
+ * unchanged.
+ */
 const stateQuery = `SELECT (SELECT signature FROM (${signatureQuery})) AS signature,
     json_group_object(id, ifnull(version, '') || ':' || collapsed) AS stamps,
     json_group_array(id) FILTER (WHERE id IN (${unansweredBlocks})) AS unanswered
@@ -52,9 +58,12 @@ const stateQuery = `SELECT (SELECT signature FROM (${signatureQuery})) AS signat
 
 export interface BodyState {
   readonly signature: string
-  /** By block id: a text that changes with what comes from the server and with folds. */
+  /**
+   * For each block a text that changes when the server sends a new version and when the block is
+   * folded.
+   */
   readonly stamps: Readonly<Record<string, string>>
-  /** The blocks that this device has written, here or in another tab, without the server's answer. */
+  /** Blocks that this device has written and the server hasn't answered for yet. */
   readonly unanswered: readonly string[]
 }
 
@@ -67,27 +76,30 @@ export const readState = async (objectId: string): Promise<BodyState> => {
   return { signature, stamps: JSON.parse(stamps), unanswered: JSON.parse(unanswered) }
 }
 
-/** Whether rows that were read later are as they were then. What differs may soon be gone again. */
+/**
+ * Whether rows that were read after `state` still belong to it. If not, the difference may be gone
+ * again soon.
+ */
 export const isSameMoment = (rows: readonly BlockRow[], { stamps }: BodyState): boolean =>
   rows.length === Object.keys(stamps).length &&
   rows.every(({ id, collapsed }) => stamps[id]?.endsWith(`:${collapsed}`))
 
-// What this page has seen of it
+// What this page has seen
 
-/** The moment in which the outlines of an object last agreed with the database. */
+/** The last moment in which the outlines of an object agreed with the database. */
 export interface SeenBody {
-  /** Null when something was yet to be saved: the server may refuse it before anybody looks again. */
+  /** Null when there were unsaved edits, since the server may refuse one before the next look. */
   readonly signature: string | null
   readonly stamps: BodyState["stamps"]
   readonly trees: readonly BlockTree[]
   /**
-   * The blocks whose text here the database had yet to get, or the server to answer, with what they said
-   * before that.
+   * Blocks with text that was unsaved, or not yet answered by the server; each with its last text
+   * that the server had answered for.
    */
   readonly pending: ReadonlyMap<string, InlineContent>
 }
 
-/** What a block said when the server last had all that was written in it here. */
+/** The last text of a block that the server had answered for. */
 const answeredContent = (seen: SeenBody | undefined, id: string): InlineContent =>
   seen?.pending.get(id) ??
   seen?.trees.find(({ blocks }) => blocks.has(id))?.blocks.get(id)?.content ??
@@ -108,7 +120,10 @@ export const seeBody = (
   }
 }
 
-/** What the server refuses at once leaves the rows as they were, but not the outlines. */
+/**
+ * The trees are compared as well: when the server refuses an edit at once, the rows are as before,
+ * but the outlines aren't.
+ */
 export const isAsSeen = (
   seen: SeenBody | undefined,
   signature: string,
@@ -119,9 +134,9 @@ export const isAsSeen = (
   seen.trees.every((tree, index) => tree === trees[index])
 
 /**
- * Most of what changes in the rows of a note is what this page has written, and then its echo from the
- * server. In a long note it takes a while to find that out from all rows, so these are the few blocks that
- * can differ; null when all have to be looked at.
+ * The only blocks that can differ from the database; null when all must be compared. Mostly these
+ * are the page's own edits and their return from the server, and in a long note reading all rows
+ * takes too long.
  */
 export const changedBlocks = (
   seen: SeenBody | undefined,
@@ -132,7 +147,7 @@ export const changedBlocks = (
   const changed = new Set([...seen.pending.keys(), ...unanswered])
   for (const id in stamps) if (seen.stamps[id] !== stamps[id]) changed.add(id)
   for (const id in seen.stamps) if (stamps[id] === undefined) changed.add(id)
-  // What was changed here may have been put back since.
+  // Includes blocks that were edited here, as the server may have restored their old rows.
   for (const [index, { blocks }] of trees.entries()) {
     diffMaps(seen.trees[index]!.blocks, blocks, id => changed.add(id))
   }
@@ -140,9 +155,9 @@ export const changedBlocks = (
 }
 
 /**
- * Whether others have gone on in a line from what it says here, as far as this page can tell. They haven't
- * when they took it away, when it is empty here and they have begun it, and when they wrote without a word
- * of what is shown, which the server has set aside.
+ * Whether others have continued the text that is shown here, as far as this page can tell. They
+ * haven't when they deleted it, when the line was still empty here, or when their text lacks the
+ * words that were written here.
  */
 export const isContinued = (
   seen: SeenBody | undefined,
@@ -154,7 +169,8 @@ export const isContinued = (
   if (!seen) return true
   const known = answeredContent(seen, shown.id)
   if (!seen.pending.has(shown.id) && JSON.stringify(known) === shown.content) return true
-  // Whoever goes on at once is heard together with the server. Their text holds what was written here.
+  // The server's answer and the text of somebody who went on at once arrive together; that text
+  // then contains the words from here.
   const textOf = ({ content }: BlockRow) => contentPlainText(JSON.parse(content))
   return isAnswered && holdsWords(textOf(stored), textOf(shown), contentPlainText(known))
 }

@@ -9,35 +9,40 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "./transactionMarks.ts"
 
 /**
- * To be raised with every change of `syncedTables`. A device that has tables of another version gives them
- * the columns that have come since, and reads its rows as they are: it may hold the last copy of a note.
+ * Must be raised at every change of `syncedTables`. A device with tables of another version then
+ * adds the new columns and keeps its rows, since it may have the last copy of a note.
  */
 export const schemaVersion = 1
 
-/** Device-only tables that the open needs before anything else. */
+/**
+ * Tables that exist only on devices, and that are needed before the database is opened for a user.
+ */
 export const metaStatements = [
   "CREATE TABLE IF NOT EXISTS local_meta (key TEXT PRIMARY KEY, value TEXT)",
   "CREATE TABLE IF NOT EXISTS local_atomic_tx (tx_id INTEGER PRIMARY KEY)",
   "CREATE TABLE IF NOT EXISTS local_quiet_tx (tx_id INTEGER PRIMARY KEY)",
-  // What the server says of its starts, by which it sees later whether it has lost anything.
+  // The id of the server's start, by which the server can tell later whether it has lost anything.
   "CREATE TABLE IF NOT EXISTS local_server (id INTEGER PRIMARY KEY CHECK (id = 1), starts TEXT NOT NULL)",
-  // What the server has taken and not yet sent back. With that the sync client forgets what was written.
+  // Changes that the server has accepted but not sent back yet. The sync client deletes them from
+  // its own queue at that point.
   `CREATE TABLE IF NOT EXISTS local_uploaded (id INTEGER PRIMARY KEY, op INTEGER NOT NULL,
     tx_id INTEGER NOT NULL, data TEXT NOT NULL, atomic INTEGER NOT NULL, quiet INTEGER NOT NULL)`,
   `CREATE TRIGGER IF NOT EXISTS local_uploaded_came_back AFTER DELETE ON ps_updated_rows
   BEGIN
     DELETE FROM local_uploaded;
   END`,
-  // What this device has deleted. A server that is restored from a backup has it again.
+  // What this device has deleted, since a server that was restored from a backup has it again.
   `CREATE TABLE IF NOT EXISTS local_deletions (row_id TEXT PRIMARY KEY, type TEXT NOT NULL,
     version INTEGER, op INTEGER NOT NULL)`,
   "DELETE FROM local_deletions WHERE rowid < (SELECT max(rowid) FROM local_deletions) - 20000",
-  // The notes in which this device has written, each with the last operation of the server by then.
+  // The notes in which this device has written, each with the server's last operation at that time.
   "CREATE TABLE IF NOT EXISTS local_written_notes (id TEXT PRIMARY KEY, op INTEGER NOT NULL)",
-  // The last writes of the data store. Their notes in local storage can be back after a crash.
+  // The last writes of the data store. After a crash their journal entries in local storage may
+  // come back.
   "CREATE TABLE IF NOT EXISTS local_writes (seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE)",
   "DELETE FROM local_writes WHERE seq < (SELECT max(seq) FROM local_writes) - 1000",
-  // Where the words have gone that were begun in a line of somebody else, and what they were last.
+  // Words that were written in a line which another device had begun, with the line to which they
+  // moved and their last text there.
   `CREATE TABLE IF NOT EXISTS local_own_words (own_id TEXT PRIMARY KEY, line_id TEXT NOT NULL,
     content TEXT, props TEXT)`,
   "DELETE FROM local_own_words WHERE rowid < (SELECT max(rowid) FROM local_own_words) - 1000",
@@ -50,7 +55,7 @@ const tableStatements = syncedTableEntries.map(([table, spec]) => {
 })
 
 const indexStatements = [
-  // Today's page is read before all other notes.
+  // For today's page, which is read before all other notes.
   "CREATE INDEX IF NOT EXISTS objects_class ON objects (class_id)",
   "CREATE INDEX IF NOT EXISTS objects_updated ON objects (updated_at)",
   "CREATE INDEX IF NOT EXISTS blocks_object ON blocks (object_id, part)",
@@ -58,14 +63,14 @@ const indexStatements = [
   "CREATE INDEX IF NOT EXISTS refs_target_object ON refs (target_object_id)",
   "CREATE INDEX IF NOT EXISTS refs_block ON refs (block_id)",
   "CREATE INDEX IF NOT EXISTS settings_key ON space_settings (key)",
-  // Every block that arrives asks whether it is folded.
+  // For every arriving block the trigger below looks up whether it is folded.
   "CREATE INDEX IF NOT EXISTS user_settings_item ON user_settings (item)",
 ]
 
 /**
- * The folded state of a block is a column of the device. Between devices it travels as one user
- * setting per folded block. These triggers keep both in step, for local writes and downloads alike,
- * and queue what has yet to become a setting.
+ * Whether a block is folded is a column on the device, and one user setting per folded block
+ * between devices. These triggers keep both in step for local writes and downloads, and queue the
+ * changes that still have to become settings.
  */
 const collapseStatements = [
   `CREATE TABLE IF NOT EXISTS local_collapse_queue (
@@ -100,8 +105,8 @@ const collapseStatements = [
 ]
 
 /**
- * Which objects have changed, each with the number of its last change: a page that follows them need
- * not go through all. What came from the server counts as well as what was written here or in another tab.
+ * Numbers the changes of each object, so that a page can read only the objects that have changed.
+ * Counts downloads as well as writes of this and other tabs.
  */
 const objectChangeStatements = [
   `CREATE TABLE IF NOT EXISTS local_object_changes (
@@ -116,14 +121,14 @@ const objectChangeStatements = [
   }),
 ]
 
-// What is written goes to the server
+// Uploading local writes
 
 /**
- * Triggers that turn every local write into a queued row operation. They run inside the writer's
- * transaction, so a row and its operation are kept or lost together.
+ * Triggers that queue every local write as a row operation. They run in the transaction of the
+ * write, so the row and its operation are stored together or not at all.
  */
 
-/** The sync client writes downloaded rows itself; those must never be uploaded again. */
+/** Rows that the sync client writes come from the server, and must not be uploaded. */
 const localWrite = "NOT powersync_in_sync_operation()"
 
 const changed = (column: string) => `NEW.${column} IS NOT OLD.${column}`
@@ -133,21 +138,21 @@ const anyOf = (conditions: readonly string[]) => `(${conditions.join(" OR ")})`
 type Member = {
   readonly name: string
   readonly value: string
-  /** Without a condition the member is always there. */
+  /** An SQL condition; without one the member is always part of the object. */
   readonly when?: string
 }
 
 /**
- * An SQL expression for a JSON object. A member whose condition fails is built as null and then
- * removed, so that an unchanged long text is never encoded. Merging two objects would not do:
- * `json_patch` drops nulls, and null is a value here.
+ * An SQL expression for a JSON object. A member whose condition is false becomes null and is then
+ * removed, so that a long unchanged text is never encoded. `json_patch` would be no help: it also
+ * drops members whose value is null.
  */
 const objectExpression = (members: readonly Member[]) => {
   const all = members
     .map(({ name, value, when }) => `'${name}', ${when ? `iif(${when}, ${value}, NULL)` : value}`)
     .join(", ")
   const dropped = members.flatMap(({ name, when }) =>
-    // A path that doesn't exist removes nothing.
+    // If the condition is false, the path "$._" doesn't exist, and nothing is removed.
     when ? [`iif(${when}, '$._', '$.${name}')`] : [],
   )
   return dropped.length
@@ -155,7 +160,9 @@ const objectExpression = (members: readonly Member[]) => {
     : `json_object(${all})`
 }
 
-/** The old values that the server compares with its own to find edits made elsewhere. */
+/**
+ * The values before the edit. The server compares them with its own to find edits from elsewhere.
+ */
 const previousValuesJson = (spec: SyncedTableSpec, operation: "update" | "delete") =>
   objectExpression(
     (spec.writable ?? []).map(name => ({
@@ -197,7 +204,7 @@ const buildCrudTriggers = (table: SyncedTable, spec: SyncedTableSpec): string[] 
 
   const statements = [trigger("i", "INSERT", localWrite, "PUT", objectExpression(inserted))]
   if (!insertOnly) {
-    // Replaced on every run, so that an old file takes over a new definition.
+    // Dropped first, so that an existing database gets the new definition.
     if (versioned) statements.push(`DROP TRIGGER IF EXISTS ${table}_crud_u`)
     const differs = `${localWrite} AND ${anyOf(writable.map(changed))}`
     statements.push(
@@ -210,7 +217,7 @@ const buildCrudTriggers = (table: SyncedTable, spec: SyncedTableSpec): string[] 
   return statements
 }
 
-// All of it
+// The whole schema
 
 /** Creates or refreshes the whole schema. Running it again changes nothing. */
 export const schemaStatements: readonly string[] = [
@@ -241,11 +248,11 @@ const addColumns = async (tx: LockContext, table: SyncedTable, present: Readonly
 }
 
 /**
- * Makes tables of another version ready for today's schema, without a server and with all their rows. The
- * values of new columns are here already: the server sends each row whole, and only once.
+ * Adds the missing columns to tables of another version, without needing the server. Their values
+ * are on the device already, since the server sends each row whole, and only once.
  */
 export const reshapeTables = async (tx: LockContext): Promise<void> => {
-  // They name the columns of their time, and would take what follows for something to upload.
+  // The old triggers name old columns, and would queue the following updates for upload.
   const triggers = await tx.getAll<{ name: string }>(
     `SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name IN (${tableNames})`,
   )
@@ -262,9 +269,9 @@ export const reshapeTables = async (tx: LockContext): Promise<void> => {
 const untypedTable = "ps_untyped"
 
 /**
- * The sync client parks rows of tables that the schema didn't know when they arrived, as the guides once
- * were. This takes them out of there. The insert triggers see local writes, but the rows came from the
- * server, so what they queue is removed again.
+ * The sync client stores rows of unknown tables in a table of its own, as it once did with the
+ * guides. This moves them to theirs. The insert triggers take that for local writes, so the
+ * operations that they queue are deleted.
  */
 export const moveUntypedGuideRows = async (tx: LockContext) => {
   const store = await tx.getOptional(

@@ -1,26 +1,26 @@
 import type { LockContext } from "@powersync/common"
 
-/** The sync client's queue of local row operations, one row each: `id`, `tx_id`, `data`. */
+/** The sync client's queue of local changes, with the columns `id`, `tx_id` and `data`. */
 export const uploadQueueTable = "ps_crud"
 
 /**
- * What the server took comes back only later, and until then it would be lost with the server. So the
- * device keeps it beside the last operation that the server had done by then.
+ * Changes that the server has accepted but not sent back yet, each with the server's last operation
+ * at that time. If the server is restored from a backup before that, they can be sent again.
  */
 export const uploadedTable = "local_uploaded"
 
-/** What was written here and has yet to come back from the server: the `data` of each change. */
+/** The `data` of all changes made here that haven't come back from the server yet. */
 export const changesNotBack = `(SELECT data FROM ${uploadQueueTable}
   UNION ALL SELECT data FROM ${uploadedTable})`
 
-/** The notes that were made here and have yet to come back: all of their text is on this device. */
+/** Notes that were made here and haven't come back yet. Their whole text is on this device. */
 export const notesNotBack = `SELECT data ->> 'id' AS id FROM ${changesNotBack}
   WHERE data ->> 'type' = 'objects' AND data ->> 'op' = 'PUT'`
 
 /**
- * The notes in which this device has written since an operation of the server, and whose text it has let go
- * of. The words of a line that was deleted here may stand there, and a copy of the server has them only in
- * that line.
+ * Notes in which this device has written since the given operation, and whose text it has dropped
+ * since. If the server is restored, a line that was deleted here may be the only copy of words that
+ * were moved into such a note.
  */
 export const notesLetGo = (since: number): string => `WITH RECURSIVE written (id) AS (
     SELECT id FROM local_written_notes WHERE op > ${since}
@@ -34,7 +34,7 @@ export const notesLetGo = (since: number): string => `WITH RECURSIVE written (id
 
 const marks = { atomic: "local_atomic_tx", quiet: "local_quiet_tx" } as const
 
-/** To be read inside the write transaction, before its writes. */
+/** Must be read in the write transaction, before its writes. */
 export const uploadQueueMaxId = async (tx: LockContext): Promise<number> => {
   const { id } = await tx.get<{ id: number }>(
     `SELECT coalesce(max(id), 0) AS id FROM ${uploadQueueTable}`,
@@ -42,7 +42,7 @@ export const uploadQueueMaxId = async (tx: LockContext): Promise<number> => {
   return id
 }
 
-/** Marks what this transaction has queued; one that queued nothing marks nothing. */
+/** Marks the transaction, if it has queued anything. */
 const markTransaction = async (tx: LockContext, table: string, maxIdBefore: number) => {
   await tx.execute(
     `INSERT OR IGNORE INTO ${table} (tx_id)
@@ -52,10 +52,13 @@ const markTransaction = async (tx: LockContext, table: string, maxIdBefore: numb
   )
 }
 
-/** The server shall apply this transaction as one unit or not at all. */
+/** Makes the server apply this transaction as a whole or not at all. */
 export const markAtomicTransaction = (tx: LockContext, maxIdBefore: number) =>
   markTransaction(tx, marks.atomic, maxIdBefore)
 
-/** These writes are not a user's edit and leave the object's update time alone. */
+/**
+ * Marks writes that the user didn't make, so that the server leaves the object's time of change
+ * alone.
+ */
 export const markQuietTransaction = (tx: LockContext, maxIdBefore: number) =>
   markTransaction(tx, marks.quiet, maxIdBefore)

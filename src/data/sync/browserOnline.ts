@@ -1,6 +1,6 @@
-/** What the browser knows of the network, and work that waits for it. */
+/** Whether the browser is online, and work that waits for that. */
 
-/** False only when the browser knows that it has no network. */
+/** False only if the browser is sure that there is no network. */
 export const isBrowserOnline = (): boolean =>
   typeof navigator === "undefined" || navigator.onLine !== false
 
@@ -16,7 +16,7 @@ const longestPauseMs = 300_000
 
 /**
  * Repeats the work until it succeeds, after longer and longer pauses, and at once when the network
- * returns. Answers how to give it up.
+ * returns. Answers a function that gives up.
  */
 export const keepTrying = (work: () => Promise<void>): (() => void) => {
   let isWanted = true

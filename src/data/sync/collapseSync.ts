@@ -2,8 +2,8 @@ import { collapseRowIdFor } from "#exchange/deterministicIds.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 
 /**
- * Carries the folded state of blocks between devices. Triggers queue every change; here the queue
- * becomes user settings, one per folded block, which upload like any other.
+ * Carries the folded blocks to other devices. Triggers queue every change, and this turns the queue
+ * into user settings, one for each folded block.
  */
 interface CollapseEntry {
   readonly seq: number
@@ -13,7 +13,7 @@ interface CollapseEntry {
 
 const migratedKey = "collapse_sync_migrated"
 
-/** Queues what was folded before folded blocks were synced, once per database. */
+/** Queues the blocks that were folded before that was synced; runs once per database. */
 const migrateCollapseState = async (): Promise<void> => {
   const isMigrated = "SELECT 1 FROM local_meta WHERE key = ?"
   if (await syncDatabase.getOptional(isMigrated, [migratedKey])) return
@@ -40,7 +40,7 @@ const latestCollapseEntries = (entries: readonly CollapseEntry[]): CollapseEntry
 }
 
 export const flushCollapseQueue = async (): Promise<void> => {
-  // Most calls find nothing to do and shall not wait for a writer.
+  // Mostly the queue is empty, and that can be found out without waiting for other writes.
   if (!(await syncDatabase.getOptional("SELECT 1 FROM local_collapse_queue LIMIT 1"))) return
   await syncDatabase.writeTransaction(async tx => {
     const entries = await tx.getAll<CollapseEntry>(
@@ -56,7 +56,7 @@ export const flushCollapseQueue = async (): Promise<void> => {
       .filter(({ collapsed }) => collapsed)
       .map(({ block_id }) => ({ id: collapseRowIdFor(user.id, block_id), item: block_id }))
     const unfolded = latest.filter(({ collapsed }) => !collapsed).map(({ block_id }) => block_id)
-    // Whole lists in one statement each: folding a long note queues thousands of entries.
+    // All entries in one statement: folding a long note queues thousands.
     await tx.execute(
       `INSERT INTO user_settings (id, user_id, key, item, value, version, updated_at)
       SELECT value ->> 'id', ?, 'collapsed', value ->> 'item', 'true', 0, ? FROM json_each(?)

@@ -36,7 +36,7 @@ const refuseWhenUseless = () => {
   if (isSessionExpired()) throw new Error("session expired")
 }
 
-/** Whether the transaction carries this mark; one without an id has none. */
+/** Whether the transaction is marked in the table. */
 const isMarked = async (
   database: CommonPowerSyncDatabase,
   table: "local_atomic_tx" | "local_quiet_tx",
@@ -47,26 +47,32 @@ const isMarked = async (
 
 interface UploadAnswer {
   readonly results: readonly UploadResult[]
-  /** The lines that have to be left to others, and nothing was applied. */
+  /**
+   * Lines that another device had begun before. This device has to move its own words elsewhere;
+   * nothing was applied.
+   */
   readonly taken?: unknown
-  /** What the server had done by then. */
+  /** The server's last operation at that time. */
   readonly lastOp?: unknown
   readonly serverStart?: unknown
 }
 
-/** Null when this is no answer of our server. */
+/** Null if the answer doesn't come from our server. */
 const readAnswer = async (response: Response): Promise<UploadAnswer | null> => {
   const body: unknown = await response.json().catch(() => null)
   return isRecord(body) && Array.isArray(body.results) ? (body as unknown as UploadAnswer) : null
 }
 
-/** What others say before our server, or while it ends, may be another thing tomorrow. */
+/**
+ * Whether the refusal comes from our server. Refusals of a proxy, or of a server that is shutting
+ * down, may not last.
+ */
 const isOwnRefusal = async (response: Response): Promise<boolean> => {
   const body: unknown = await response.json().catch(() => null)
   return isRecord(body) && typeof body.error === "string"
 }
 
-/** The user is told of notes, not of blocks. */
+/** Adds the notes of the blocks, since notices speak of notes. */
 const addResultObjectIds = async (
   database: CommonPowerSyncDatabase,
   results: readonly UploadResult[],
@@ -91,7 +97,7 @@ const addResultObjectIds = async (
 
 const rejectedAsUnit: UploadResult = { id: null, table: null, status: "rejected", reason: "atomic" }
 
-/** What all pieces of a transaction say of themselves. */
+/** Members that all pieces of one transaction share. */
 interface UploadFrame {
   readonly operationId: string
   readonly atomic: boolean
@@ -99,7 +105,7 @@ interface UploadFrame {
   readonly yieldsLines: boolean
 }
 
-/** Null when the queue has changed, and is to be looked at again. */
+/** Null when the queue has changed, and must be read again. */
 const sendPiece = async (
   database: CommonPowerSyncDatabase,
   frame: UploadFrame,
@@ -186,7 +192,7 @@ const uploadTransaction = async (
     operationId: `${writerOf(clientId, txId)}:${txId ?? transaction.crud[0]?.clientId}`,
     atomic,
     quiet,
-    // What a restored server has lost is no new text.
+    // Changes that a restored server had lost keep their lines, as they aren't new text.
     yieldsLines: txId !== undefined && txId > 0,
   }
   const ops = transaction.crud.map(toUploadOp)
@@ -194,22 +200,23 @@ const uploadTransaction = async (
   if (!answer) return
 
   recordUploadSuccess()
-  // Before an upgrade the tables may have another shape, and what waits has to go up all the same.
+  // Before an upgrade the tables may have old columns, and the waiting changes must be uploaded all
+  // the same.
   await followWrittenBodies(transaction).catch(error => console.error("[upload]", error))
   const { results } = answer
   const refused = atomic && results.some(({ status }) => status === "rejected")
   const told = refused ? [results.find(cannotBeKept) ?? rejectedAsUnit] : results
   queueUploadResults(await addResultObjectIds(database, told))
   await keepUploaded(database, transaction, answer, { atomic, quiet })
-  // Whatever became of each row, the server has settled it and sends its own version back.
+  // Whatever its result, each row is settled: the server sends its own version back.
   await transaction.complete()
   if (atomic) await database.execute("DELETE FROM local_atomic_tx WHERE tx_id = ?", [txId])
   if (quiet) await database.execute("DELETE FROM local_quiet_tx WHERE tx_id = ?", [txId])
 }
 
 /**
- * The page may connect only to where it came from. A proxy that speaks https, or has a name of its own,
- * may not have told the server.
+ * The page may only connect to the origin that it came from, which a proxy may not have told the
+ * server.
  */
 const fromHere = (endpoint: string): string => {
   const { location } = globalThis
@@ -232,14 +239,17 @@ const requestCredentials = async (): Promise<PowerSyncCredentials> => {
   return { endpoint: fromHere(answer.endpoint), token: answer.token }
 }
 
-/** Credentials age, and another tab may be the one that the sync client asks first. */
+/** Credentials expire, and the sync client may ask those of another tab first. */
 const aheadForMs = 10_000
 
-/** What the sync client needs of the application: a token, and someone to take its queue. */
+/** Gives the sync client its credentials, and uploads its queue. */
 export class SyncConnector implements PowerSyncBackendConnector {
   private ahead: Promise<PowerSyncCredentials> | null = null
 
-  /** The server answers in less time than the sync client takes until it asks. */
+  /**
+   * Asks for credentials before the sync client needs them, since the server answers faster than
+   * the client gets to that point.
+   */
   requestAhead(): void {
     this.ahead = requestCredentials()
     const forget = () => {
@@ -255,7 +265,7 @@ export class SyncConnector implements PowerSyncBackendConnector {
     return ahead ?? requestCredentials()
   }
 
-  /** Sends the queue in order; the first transaction that fails stops those behind it. */
+  /** Uploads the queue in order, and stops at the first transaction that fails. */
   async uploadData(database: CommonPowerSyncDatabase): Promise<void> {
     refuseWhenUseless()
     if (uploadHeld()) throw new Error("upload backing off")

@@ -3,22 +3,25 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { type ReportTimer, reporter } from "#shared/lib/reporter.ts"
 import { percentOf } from "./syncStatusView.ts"
 
-/** What the overlay shows that covers the application while a device fills its database. */
+/** The state of the overlay that covers the application while a device downloads its notes. */
 export type FirstSyncReason = "newDevice" | "otherUser" | "upgrade" | "resync" | "busy"
 
 export interface FirstSyncState {
   readonly reason: FirstSyncReason | null
-  /** Epoch milliseconds, as all times here. */
+  /** In epoch milliseconds, like all times here. */
   readonly startedAt: number | null
   readonly endedAt: number | null
   readonly connectSince: number
   readonly connected: boolean
   readonly connecting: boolean
   readonly failed: boolean
-  /** Operations downloaded so far, and all of them. */
+  /** The number of operations downloaded so far, and of all of them. */
   readonly done: number
   readonly total: number
-  /** Those that earlier connections have brought: the sync client counts anew on each. */
+  /**
+   * Operations that earlier connections have downloaded; the sync client starts counting anew on
+   * each.
+   */
   readonly kept: number
 }
 
@@ -38,7 +41,7 @@ const initialState: FirstSyncState = {
 export const firstSyncStore = createStateStore<FirstSyncState>(initialState)
 
 let timer: ReportTimer | null = null
-/** The sync client first tells that it is not connecting yet, which is no failure. */
+/** Whether a connection was attempted. Until then "not connecting" is no failure. */
 let attempted = false
 
 /** Why a database without a space has to be filled. */
@@ -112,7 +115,7 @@ export const endFirstSync = (now = Date.now()): void => {
   timer = null
 }
 
-/** A short sync shows nothing at all; what is shown stays long enough to be read. */
+/** A short sync shows no overlay; one that is shown stays long enough to be read. */
 const overlay = { after: 500, atLeastUntil: 1500, fade: 300 }
 
 export const firstSyncOverlayPhase = (
@@ -128,7 +131,10 @@ export const firstSyncOverlayPhase = (
   return now < fadesAt + overlay.fade ? "fading" : "none"
 }
 
-/** The database is there and catches up: the overlay tells of the download, not the connection. */
+/**
+ * Whether the database exists and only catches up: the overlay then speaks of the download, not of
+ * the connection.
+ */
 const isResyncReason = (reason: FirstSyncReason | null): boolean =>
   reason === "resync" || reason === "busy"
 
@@ -141,7 +147,7 @@ export type FirstSyncProgress =
       readonly percent: number
     }
 
-/** How long the first connection may take before we say that there is none. */
+/** After this time without a first connection the overlay says that there is none. */
 const connectLimitMs = 20_000
 
 export const firstSyncProgress = (

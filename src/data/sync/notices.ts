@@ -8,15 +8,15 @@ import { showErrorToast } from "#shared/lib/toasts.ts"
 import { onNotesLeave } from "../account/accountSwitch.ts"
 import { onStoredElsewhere, storedJson } from "../prefs/localValues.ts"
 
-/** Something that the user should know about a change, kept until it has aged. */
+/** A message about a change that the user should know of. Old ones are removed. */
 export interface Notice {
   readonly id: string
-  /** A translation key; stored notices may name one that is gone. */
+  /** A translation key. Stored notices may have one that no longer exists. */
   readonly code: string
   readonly params: MessageParams
-  /** The note that it is about. */
+  /** The note that the message is about. */
   readonly objectId?: string
-  /** Epoch milliseconds. */
+  /** In epoch milliseconds. */
   readonly at: number
   readonly read: boolean
   readonly importKey?: string
@@ -34,15 +34,15 @@ export interface UploadResult {
   readonly table: string | null
   readonly status: "applied" | "unchanged" | "conflict" | "redirected" | "rejected"
   readonly reason?: string
-  /** The object that took the place of the row's object. */
+  /** The object that the row's object was merged into. */
   readonly redirectTo?: string
-  /** The edit brought the object back from the trash. */
+  /** Whether the edit has brought the object back from the trash. */
   readonly restored?: boolean
-  /** The title that the server gave the object because the wanted one was taken. */
+  /** The title that the server gave the object, because the wanted one was taken. */
   readonly renamedTo?: string
-  /** Of a deleted row: the last version of it. */
+  /** For a deleted row: its last version. */
   readonly version?: number
-  /** The note that holds the row; the device adds it. */
+  /** The note that the row belongs to; added by the device. */
   readonly objectId?: string
 }
 
@@ -78,7 +78,7 @@ export const noticeStore = createStateStore<{ readonly items: readonly Notice[] 
   items: stored.read(),
 })
 
-// Each tab uploads at times; without this the next write would drop the notices of the others.
+// Notices of other tabs are read at once, or the next write would delete them.
 onStoredElsewhere(storageKey, () => noticeStore.setState({ items: stored.read() }))
 
 const setNotices = (items: readonly Notice[]) => {
@@ -108,7 +108,7 @@ export const markNoticesRead = (): void => {
 onNotesLeave(() => removeNotices(() => true))
 
 interface UploadNotice extends Omit<NewNotice, "at"> {
-  /** What it counts. */
+  /** The rows that the notice counts. */
   readonly rows?: readonly string[]
 }
 
@@ -119,12 +119,12 @@ interface UploadFeedback {
 
 const forObject = (objectId: string | null | undefined) => (objectId ? { objectId } : {})
 
-/** Each row once: a line that was typed offline comes in many uploads, each with a result of its own. */
+/** The last result of each row: a line that was typed offline is uploaded many times. */
 const distinctRows = (results: readonly UploadResult[]): readonly UploadResult[] => [
   ...new Map(results.map(result => [result.id ?? result, result])).values(),
 ]
 
-/** One notice for all of a kind; it leads to their note when they share one. */
+/** One notice for all results of a kind. If they are all of one note, the notice leads there. */
 const groupNotice = (code: MessageKey, results: readonly UploadResult[]): UploadNotice[] => {
   const group = distinctRows(results)
   if (!group.length) return []
@@ -135,7 +135,7 @@ const groupNotice = (code: MessageKey, results: readonly UploadResult[]): Upload
   return [{ code, params: { count: group.length }, ...note, rows }]
 }
 
-/** It would be refused again, so that only its words are kept. */
+/** Whether the server would refuse the row again and again, so that only its text can be kept. */
 export const cannotBeKept = ({ status, reason }: UploadResult): boolean =>
   status === "rejected" && (reason === "too_large" || reason === "server_error")
 
@@ -177,10 +177,12 @@ export const deriveUploadFeedback = (results: readonly UploadResult[]): UploadFe
 let batch: UploadResult[] = []
 let armed = false
 
-/** What the notices of this page count, by what they tell of. */
+/** The rows that notices of this page have counted, by code and note. */
 const counted = new Map<string, ReadonlySet<string>>()
 
-/** A long upload tells of the same note again and again, and adds to what nobody has read yet. */
+/**
+ * A long upload reports the same note again and again. While the notice is unread, it is extended.
+ */
 const withEarlierRows = ({ rows, ...notice }: UploadNotice, isUnread: boolean) => {
   if (!rows) return notice
   const key = `${notice.code} ${notice.objectId}`
@@ -205,7 +207,10 @@ export const flushUploadResults = (): void => {
 
 const quietStatuses = new Set<UploadResult["status"]>(["applied", "unchanged"])
 
-/** Tells the user of what the server treated specially, all of a short while together. */
+/**
+ * Shows notices for rows that the server treated in a special way, after collecting them for a
+ * short while.
+ */
 export const queueUploadResults = (results: readonly UploadResult[]): void => {
   const telling = results.filter(
     ({ status, restored, renamedTo }) => !quietStatuses.has(status) || restored || renamedTo,

@@ -12,12 +12,14 @@ import {
 } from "../prefs/preference.ts"
 import { syncDatabase, watchTable } from "./syncDatabase.ts"
 
-/** The user whose values the local storage holds. */
+/** The id of the user whose values are in local storage. */
 const prefsOwner = storedText("plenk-os:prefs-owner")
 
 let accountRows: AccountPrefRows | null = null
 
-/** Pulls run one after another, so that rows read earlier never win over later ones. */
+/**
+ * Reads of the account's rows run one after another, so that older rows never replace newer ones.
+ */
 const inTurn = createQueue()
 
 const pull = async (rows: AccountPrefRows, mayPush: boolean): Promise<void> => {
@@ -28,7 +30,7 @@ const pull = async (rows: AccountPrefRows, mayPush: boolean): Promise<void> => {
   const saves: Promise<void>[] = []
   for (const pref of accountPrefTexts) {
     const { key, item } = pref
-    // A value that was set here and has not arrived in the rows read is the newer one.
+    // A value that was set here and hasn't reached the account yet is newer than the row.
     if (isUnsynced(key) || prefWriteCount(key) !== writesBefore.get(key)) continue
     const local = pref.read()
     const remote = texts.get(item)
@@ -42,13 +44,13 @@ const pull = async (rows: AccountPrefRows, mayPush: boolean): Promise<void> => {
   await Promise.all(saves)
 }
 
-/** Brings the local values in line with the account's; does nothing before the sync has started. */
+/** Takes over the account's values. Does nothing before the sync of preferences has started. */
 export const pullAccountPrefs = (mayPush: boolean): Promise<void> => {
   const rows = accountRows
   return rows ? inTurn(() => pull(rows, mayPush)) : Promise.resolve()
 }
 
-/** Runs once per page. Values of another user are replaced by this user's own. */
+/** Runs once per page. If local storage has another user's values, this user's replace them. */
 export const startPrefSync = async (rows: AccountPrefRows, userId: string): Promise<void> => {
   if (accountRows) return
   accountRows = rows
@@ -68,7 +70,7 @@ export const startPrefSync = async (rows: AccountPrefRows, userId: string): Prom
   }
 }
 
-/** The rows of `user_settings` that hold preferences. */
+/** Reads and writes the rows of `user_settings` that hold preferences. */
 export const accountPrefRows: AccountPrefRows = {
   load: async () => {
     const rows = await syncDatabase.getAll<{ item: string | null; value: string }>(
@@ -81,7 +83,8 @@ export const accountPrefRows: AccountPrefRows = {
         texts.set(item ?? "", typeof text === "string" ? text : null)
       } catch {}
     }
-    // Another tab has signed out, and took the account's rows off this device.
+    // No user means that another tab has signed out, and deleted the account's rows from this
+    // device.
     const user = await syncDatabase.getOptional("SELECT 1 FROM users LIMIT 1")
     return user ? texts : null
   },

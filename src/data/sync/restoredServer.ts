@@ -1,6 +1,7 @@
 /**
- * A server that was restored from a backup has lost what people wrote since. Devices that have it send
- * it again, before anything else and before they take over what the server has.
+ * A server that was restored from a backup has lost what people wrote since. Devices that still
+ * have these rows send them again, before anything else, and before they take over what the server
+ * has now.
  */
 import type { CrudEntry, CrudTransaction } from "@powersync/common"
 import { deletionsTx, receivedMark, receivedTx } from "#exchange/returnedRows.ts"
@@ -35,14 +36,14 @@ interface UploadMarks {
 
 interface UploadAnswer {
   readonly results: readonly UploadResult[]
-  /** What the server had done by then. */
+  /** The server's last operation at that time. */
   readonly lastOp?: unknown
   readonly serverStart?: unknown
 }
 
 /**
- * A line that is missing from a note may have gone to another one, so only the device that has deleted it
- * can tell.
+ * Remembers what this device has deleted. A line that is missing from a note may also have moved to
+ * another one, so only the device that deleted it can tell.
  */
 const keepDeletions = async (
   database: SyncDatabase,
@@ -50,27 +51,29 @@ const keepDeletions = async (
   results: UploadAnswer["results"],
   lastOp: number,
 ): Promise<void> => {
-  // What went up in pieces is answered in another order, save for the changes of one row.
+  // The results of a transaction that was sent in pieces come in another order, except for changes
+  // of the same row.
   const ofRow = groupBy(results, ({ table, id }) => `${table} ${id}`)
   const outcomeOf = new Map(ops.map(op => [op, ofRow.get(`${op.table} ${op.id}`)?.shift()]))
   const isTaken = (op: CrudEntry) => {
     const status = outcomeOf.get(op)?.status
-    // The words of a line go along when its note has been merged into another one.
+    // When the note was merged into another one, the text of the line has gone along.
     const isInMergedNote = op.table === "blocks" && status === "redirected"
     return status === "applied" || status === "unchanged" || isInMergedNote
   }
-  // Else a line may have gone into the one before it, whose text only this server has set aside.
+  // If another change conflicted or was refused, the deleted line may have been joined to that one,
+  // whose text only this server has set aside. Then the deletion isn't remembered.
   const isWrittenTaken = ops.every(op => op.op === "DELETE" || isTaken(op))
   const kept = isWrittenTaken ? ["blocks", "objects"] : []
-  // What comes last holds: a line may go and come back at once.
+  // Only the last change of a row counts, since a line may be deleted and restored at once.
   const last = [...new Map(ops.map(op => [op.id, op])).values()]
   const deleted = last.filter(op => op.op === "DELETE" && kept.includes(op.table) && isTaken(op))
   await database.execute(`DELETE FROM local_deletions WHERE row_id ${inIds}`, [
     idList(last.map(({ id }) => id)),
   ])
   if (deleted.length === 0) return
-  // What was written a moment before has no version here yet, and the server tells it. A restored one may
-  // tell that of an older state.
+  // A row that was just written has no version here yet, but the server answers it. A restored
+  // server may answer an older version.
   const versionOf = (op: CrudEntry): number =>
     Math.max(outcomeOf.get(op)?.version ?? 0, Number(op.opData?.base_version) || 0)
   await database.execute(
@@ -85,7 +88,8 @@ const keepWrittenNotes = async (
   ops: readonly CrudEntry[],
   lastOp: number,
 ): Promise<void> => {
-  // Also where a line was deleted: another device, or the history of the note, may have brought it back.
+  // Notes with deleted lines count as well, as another device or the history of the note may have
+  // restored the line.
   const notes = ops.flatMap(({ table, opData }) =>
     table === "blocks" ? (opData?.object_id ?? opData?.__before?.object_id ?? []) : [],
   )
@@ -95,7 +99,10 @@ const keepWrittenNotes = async (
   )
 }
 
-/** The server names its starts: what this device has from it comes from none after these. */
+/**
+ * Stores the id of the server's present start, so that the server can tell later whether this
+ * device has rows from a time that it has lost.
+ */
 const noteStarts = async (db: Pick<SyncDatabase, "execute">, starts: unknown): Promise<void> => {
   if (typeof starts !== "string") return
   await db.execute(
@@ -105,7 +112,7 @@ const noteStarts = async (db: Pick<SyncDatabase, "execute">, starts: unknown): P
   )
 }
 
-/** To be called before the transaction leaves the queue. */
+/** Must be called before the transaction leaves the queue. */
 export const keepUploaded = async (
   database: SyncDatabase,
   { transactionId: txId, crud }: CrudTransaction,
@@ -123,7 +130,10 @@ export const keepUploaded = async (
   await keepWrittenNotes(database, crud, lastOp)
 }
 
-/** The last operation of the server that is known here, and its starts, by which it sees what it has lost. */
+/**
+ * The server's last operation that this device knows, and the id of its start. From them the server
+ * can tell what it has lost.
+ */
 export const lastOpToTell = async (database: SyncDatabase): Promise<string> => {
   const { told } = await database.get<{ told: string }>(
     `SELECT max((SELECT coalesce(max(last_op), 0) FROM ps_buckets),
@@ -133,13 +143,16 @@ export const lastOpToTell = async (database: SyncDatabase): Promise<string> => {
   return told
 }
 
-/** Refusals are the server's own to note. */
+/** The rows of `rejected_changes` are written by the server itself, so they aren't sent back. */
 const returned = syncedTableEntries.filter(
   ([table, { writable }]: readonly [string, SyncedTableSpec]) =>
     writable && table !== "rejected_changes",
 )
 
-/** How many changes of this device a server lacks that has lost all since this operation. */
+/**
+ * How many changes on this device are missing on a server that has lost everything after the given
+ * operation.
+ */
 export const countLostRows = async (
   database: SyncDatabase,
   restoredFrom: unknown,
@@ -155,7 +168,7 @@ export const countLostRows = async (
   return n
 }
 
-/** As `countLostRows`, for whoever is signed in, whose notes these need not be. */
+/** Asks the server and counts, whoever is signed in: the notes may belong to another account. */
 export const askForLostRows = async (database: SyncDatabase): Promise<number> => {
   const address = `/api/auth/powersync/token?lastOp=${await lastOpToTell(database)}`
   const response = await apiFetch(address, { credentials: "same-origin" }, { timeoutMs: 15_000 })
@@ -164,11 +177,14 @@ export const askForLostRows = async (database: SyncDatabase): Promise<number> =>
   return countLostRows(database, restoredFrom)
 }
 
-/** An edit that waits here is no answer to what was received only because this device sends both. */
+/**
+ * Names the writer of a change. Rows that are sent back get another name than this device's own
+ * edits, so that an edit still counts as not having seen them.
+ */
 export const writerOf = (clientId: string, txId = 0): string =>
   txId === receivedTx ? clientId + receivedMark : clientId
 
-/** What the lines said that have changes on their way, before the first of those. */
+/** For lines with queued edits: the text before the first edit. */
 const textsBefore = `SELECT data ->> 'id' AS id, data ->> '$.data.__before' AS text, min(place)
   FROM (
     SELECT id AS place, data FROM ${uploadQueueTable}
@@ -176,8 +192,8 @@ const textsBefore = `SELECT data ->> 'id' AS id, data ->> '$.data.__before' AS t
   ) WHERE data ->> 'type' = 'blocks' AND data ->> 'op' = 'PATCH' GROUP BY 1`
 
 /**
- * The text of a note that this device lets go of, or fetches anew, is no longer received. When the server
- * goes in that moment, the rows are still here.
+ * Rows that are on this device but no longer in the sync client's store, because the device is
+ * dropping the note or downloading it anew at this moment.
  */
 const leavingBlocks = `SELECT blocks.id, json_patch(
     json_object(${syncedTables.blocks.columns.map(name => `'${name}', ${name}`).join(", ")}),
@@ -191,7 +207,7 @@ const leavingBlocks = `SELECT blocks.id, json_patch(
     WHERE data ->> 'type' = 'blocks' AND data ->> 'op' = 'PUT'
   )`
 
-/** Each row is changed as a whole. */
+/** Queues the rows of the table that came from the server, as whole rows. */
 const queueReceived = (
   table: SyncedTable,
   { writable = [], versioned }: SyncedTableSpec,
@@ -204,13 +220,14 @@ const queueReceived = (
     ${table === "blocks" ? `UNION ALL ${leavingBlocks}` : ""}`
   const put = `INSERT INTO powersync_crud (op, id, type, data)
     SELECT 'PUT', row_id, '${table}', json_object(${members.join(", ")}) FROM (${rows})`
-  // What was merged into another note is there again.
+  // A note that was merged into another one is there again after the restore, and is deleted once
+  // more.
   const merged = `INSERT INTO powersync_crud (op, id, type, data)
     SELECT 'DELETE', row_id, 'objects', '{}' FROM (${rows})`
   return table === "object_redirects" ? [merged, put] : [put]
 }
 
-/** What was sent again already, to a server that has been restored once more. */
+/** Rows that were already sent back once, before the server was restored again. */
 const queueReturned = [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
   SELECT tx_id, data FROM ${uploadedTable} WHERE tx_id = ${receivedTx} ORDER BY id`,
@@ -218,8 +235,8 @@ const queueReturned = [
 ]
 
 /**
- * What is here again was brought back. The server has taken each already, so that only others can have
- * changed it since, and not another tab of this device.
+ * Queues the deletions, except for rows that exist again. Each was accepted by the server before,
+ * so a newer version can only come from another device.
  */
 const queueDeletions = (restoredFrom: number, untold: string) => [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
@@ -228,17 +245,23 @@ const queueDeletions = (restoredFrom: number, untold: string) => [
   FROM local_deletions WHERE op > ${restoredFrom} AND type <> '${untold}'
     AND row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
   ORDER BY rowid`,
-  // What is told, or sent again, is noted anew.
+  // What is sent again is also remembered anew.
   ...["local_deletions", "local_written_notes"].map(
     table => `DELETE FROM ${table} WHERE op > ${restoredFrom}`,
   ),
 ]
 
-/** What no block says. One that is there already is merged by its version then, like with any other edit. */
+/**
+ * Values that no block has. They make the server merge the row by its version if the block exists
+ * already.
+ */
 const noBlock = `json_object('kind', '', 'content', '[{}]', 'props', '{}', 'object_id', '', 'part', '',
   'parent_id', '')`
 
-/** As they were sent at first. But others may have brought back a new block by now, and written on in it. */
+/**
+ * Queues the accepted changes again. A new block among them may already have been restored by
+ * another device and edited there.
+ */
 const queueUploaded = [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
   SELECT -2 * abs(tx_id), iif(data ->> 'op' = 'PUT' AND data ->> 'type' = 'blocks',
@@ -251,7 +274,7 @@ const queueUploaded = [
   `DELETE FROM ${uploadedTable}`,
 ]
 
-/** Queues what the server says it has lost. False when there is nothing. */
+/** Queues everything that the server says it has lost. False when that is nothing. */
 export const sendLostRows = async (database: SyncDatabase, answer: unknown): Promise<boolean> => {
   const { restoredFrom, serverStart } = isRecord(answer) ? answer : {}
   if (typeof restoredFrom !== "number") {
@@ -259,19 +282,19 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
     return false
   }
   await database.writeTransaction(async tx => {
-    // Another request has been told the same.
+    // Another request has already received the same answer.
     if (await tx.getOptional("SELECT 1 FROM local_server WHERE starts = ?", [serverStart])) return
     await noteStarts(tx, serverStart)
     const waiting = await uploadQueueMaxId(tx)
     const untold = (await tx.getOptional(notesLetGo(restoredFrom))) ? "blocks" : ""
     const received = returned.flatMap(([table, spec]) => queueReceived(table, spec, restoredFrom))
     for (const statement of [...queueReturned, ...received]) await tx.execute(statement)
-    // As one, however much it is: a line is nothing without what it stands under.
+    // In one transaction, however large: a line can't stand without the line above it.
     await tx.execute(`UPDATE ${uploadQueueTable} SET tx_id = ${receivedTx} WHERE id > ?`, [waiting])
     for (const statement of [...queueDeletions(restoredFrom, untold), ...queueUploaded]) {
       await tx.execute(statement)
     }
-    // What has been waiting builds on them, and goes behind them.
+    // The changes that were waiting build on the restored rows, so they move behind them.
     const last = await uploadQueueMaxId(tx)
     await tx.execute(`UPDATE ${uploadQueueTable} SET id = id + ? WHERE id <= ?`, [last, waiting])
   })
@@ -281,11 +304,12 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
 // Files
 
 /**
- * A server can lose files: its disk was damaged, or it was restored from an older copy. After each of its
- * starts the devices ask which of theirs it lacks, also of those that they have only looked at.
+ * A server can also lose files, when its disk was damaged or an older copy was restored. After each
+ * start of the server, devices ask which of their files it lacks, including files that they have
+ * only viewed.
  */
 
-/** The start of the server that knows all files of this device. */
+/** The last start of the server after which it had all files of this device. */
 const settledStart = storedText("plenk-os:files-known-to")
 
 const idsAtOnce = 1000
@@ -302,7 +326,9 @@ const askForMissing = async (ids: readonly string[]): Promise<string[]> => {
   return body.missing.filter(id => ids.includes(id))
 }
 
-/** Which of these files the server lacks. Fails when it can't be reached, also when there is no file. */
+/**
+ * The files that the server lacks. Fails if the server can't be reached, even when `ids` is empty.
+ */
 export const filesMissingThere = async (ids: readonly string[]): Promise<string[]> => {
   const missing: string[] = []
   let at = 0
@@ -313,14 +339,14 @@ export const filesMissingThere = async (ids: readonly string[]): Promise<string[
   return missing
 }
 
-/** Queues every file of this device that the server doesn't have, also those that it once refused. */
+/** Queues all files of this device that the server lacks, including those that it once refused. */
 export const queueLackingFiles = async (): Promise<void> =>
   queueAssetUploads(await filesMissingThere(await localAssetIds()))
 
 let stop = () => {}
 let askedStart: string | null = null
 
-/** `start` names the start of the server. */
+/** `start` is the id of the server's present start. */
 export const returnLostFiles = (start: unknown): void => {
   if (typeof start !== "string" || start === askedStart || start === settledStart.read()) return
   askedStart = start

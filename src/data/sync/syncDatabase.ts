@@ -14,14 +14,14 @@ import { diagLine } from "#shared/lib/shellMessages.ts"
 import { notesNotBack, uploadQueueTable } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 
-/** The sync client together with the device database that it fills. */
+/** The sync client, which also gives access to the device's database. */
 export type SyncDatabase = CommonPowerSyncDatabase
 
 interface DatabaseOptions {
   readonly schema: Schema
   readonly fileName: string
   readonly logger: PowerSyncLogger
-  /** The sync client's workers pass their log lines on to the page. */
+  /** Whether the workers of the sync client send their log lines to the page. */
   readonly workerLogs: boolean
 }
 
@@ -29,18 +29,18 @@ export type DatabaseFactory = (options: DatabaseOptions) => SyncDatabase
 
 const databaseFileName = "plenk-os-cloud.sqlite"
 
-/** The sync client counts its syncs in whole seconds. */
+/** In whole seconds, since the sync client gives the times of its syncs in those. */
 const pageStartSecond = Math.floor(Date.now() / 1000) * 1000
 
 let factory: DatabaseFactory | null = null
 let opened: SyncDatabase | null = null
 
-/** The browser and Node have sync clients of their own; start-up says which one it is. */
+/** Set by start-up, as browsers and Node have different sync clients. */
 export const setDatabaseFactory = (next: DatabaseFactory): void => {
   factory = next
 }
 
-/** The shells keep a log of their own, which the sync client's lines belong in. */
+/** Sends the sync client's log lines to the native shell, which keeps its own log. */
 const shellLogger = (): PowerSyncLogger => {
   const log = createConsoleLogger()
   return {
@@ -56,7 +56,7 @@ const shellLogger = (): PowerSyncLogger => {
 const openedDatabase = (): SyncDatabase => {
   if (opened) return opened
   if (!factory) throw new Error("no database factory is set")
-  // Every table is our own; the sync client only learns how to fill it.
+  // All tables are created by us. The sync client only learns the statements that fill them.
   const schema = new Schema([])
   schema.withRawTables(rawTableStatements)
   const workerLogs = inAppShell()
@@ -65,7 +65,7 @@ const openedDatabase = (): SyncDatabase => {
   return opened
 }
 
-/** The page's one handle of the device database, made when a member is first used. */
+/** The page's only access to the device's database, which is opened at first use. */
 export const syncDatabase: SyncDatabase = new Proxy({} as SyncDatabase, {
   get: (_, name) => {
     const database = openedDatabase()
@@ -74,7 +74,10 @@ export const syncDatabase: SyncDatabase = new Proxy({} as SyncDatabase, {
   },
 })
 
-/** Other tabs may want it. The next use opens it again; whoever is reading now still gets an answer. */
+/**
+ * Closes the database after the running read, so that other tabs can use it. The next use opens it
+ * again.
+ */
 export const closeSyncDatabase = async (): Promise<void> => {
   const database = opened
   opened = null
@@ -82,10 +85,13 @@ export const closeSyncDatabase = async (): Promise<void> => {
   await database?.close()
 }
 
-/** Until what could not be read, or not be shown yet, is looked at again: no further change may tell of it. */
+/**
+ * How long until data that could not be read or shown is looked at again. No further change may
+ * announce it.
+ */
 export const refreshRetryMs = 2000
 
-/** Runs the refresh after changes of one table; returns the function that ends the watch. */
+/** Runs `refresh` after changes of the table. Answers a function that ends the watch. */
 export const watchTable = (
   table: string,
   refresh: () => unknown,
@@ -110,11 +116,11 @@ export const watchTable = (
 
 const countRows = async (sql: string) => (await syncDatabase.get<{ n: number }>(sql)).n
 
-/** How many local changes the server has yet to confirm. */
+/** How many changes of this device the server hasn't confirmed yet. */
 export const pendingChangeCount = async (): Promise<number> => {
   const queued = `SELECT count(*) FROM ${uploadQueueTable}`
   try {
-    // A folded state can only be written once the user is known; before that it is not pending.
+    // Folded blocks become settings only once the user is known, and don't count before.
     return await countRows(`SELECT (${queued}) + iif(EXISTS (SELECT 1 FROM users),
       (SELECT count(*) FROM local_collapse_queue), 0) AS n`)
   } catch {
@@ -123,8 +129,9 @@ export const pendingChangeCount = async (): Promise<number> => {
 }
 
 /**
- * All of such a note is here. To be asked after its lines were read: should they leave the device, then in
- * the moment in which the server's answer comes.
+ * Whether the note was made here and hasn't come back from the server, which means that its whole
+ * text is here. Must be asked after reading its lines, since these may leave the device when the
+ * server's answer comes.
  */
 export const createdHereNotBack = async (objectId: string): Promise<boolean> => {
   const row = await syncDatabase.getOptional(`${notesNotBack} AND data ->> 'id' = ? LIMIT 1`, [
@@ -133,14 +140,17 @@ export const createdHereNotBack = async (objectId: string): Promise<boolean> => 
   return row !== null
 }
 
-/** A connection may outlive the network for a while, and begins anew with every further body. */
+/**
+ * Throws when the server can't be reached. A connection may seem open for a while after the network
+ * is gone, and it also closes for a moment whenever another note is followed.
+ */
 export const requireOnline = (): void => {
   const { connected, dataFlowStatus } = syncDatabase.currentStatus
   const isReachable = connected || !dataFlowStatus.downloadError
   if (!isReachable || !isBrowserOnline()) throw new AppError("errors.needOnline")
 }
 
-/** How long the sync may take to begin anew. */
+/** How long the sync client may take to reconnect. */
 const reconnectMs = 3000
 
 export const waitOnline = async (): Promise<void> => {
@@ -152,10 +162,10 @@ export const waitOnline = async (): Promise<void> => {
 const syncedSinceStart = ({ lastSyncedAt }: SyncStatus) =>
   lastSyncedAt !== undefined && lastSyncedAt.getTime() >= pageStartSecond
 
-/** Resolves once a sync has completed since the page started. */
+/** Resolves once a sync has been completed since the page was loaded. */
 export const waitMetaReady = (): Promise<void> => syncDatabase.waitForStatus(syncedSinceStart)
 
-/** Resolves once the device knows all that the server knows, or cannot learn it. */
+/** Resolves once the device has everything that the server has, or is offline. */
 export const waitCaughtUp = async (): Promise<void> => {
   if (!isBrowserOnline()) return
   const offline = new AbortController()
@@ -171,9 +181,9 @@ export const waitCaughtUp = async (): Promise<void> => {
   }
 }
 
-// Whose notes these are
+// The current space and user
 
-/** The home note until the space is known, and for good when no database can be opened. */
+/** The home note while the space is unknown, and in a page that can't open the database. */
 const fallbackHomeId = "3ecab890-b744-437e-ab34-16b316922858"
 
 const current = { spaceId: "", userId: "", homeId: fallbackHomeId }
@@ -186,7 +196,7 @@ export const currentUserId = (): string => current.userId
 
 export const homeObjectId = (): string => current.homeId
 
-/** To be called after the open, whose first sync brings the space. */
+/** Called after the database was opened, since the space arrives with the first sync. */
 export const readSpaceAndUser = async (): Promise<void> => {
   const space = await syncDatabase.getOptional<{ id: string; home_object_id: string | null }>(
     "SELECT id, home_object_id FROM spaces ORDER BY created_at LIMIT 1",

@@ -7,16 +7,18 @@ import { pendingChangeCount, syncDatabase, watchTable } from "./syncDatabase.ts"
 
 export interface SyncStatusState {
   readonly connected: boolean
-  /** Also before the first connection of the page: that is no reason to call it offline. */
+  /**
+   * Also true before the first connection of the page, which shouldn't look as if it were offline.
+   */
   readonly connecting: boolean
   readonly downloading: boolean
   readonly uploading: boolean
   readonly uploadError: boolean
   readonly hasSynced: boolean
-  /** Epoch milliseconds. */
+  /** In epoch milliseconds. */
   readonly lastSyncedAt: number | null
   readonly pendingChanges: number
-  /** Changes that the server refused and nobody has dealt with yet. */
+  /** How many refused changes the user hasn't dealt with yet. */
   readonly rejected: number
   /** The progress of a download that is large enough to show. */
   readonly big: { readonly done: number; readonly total: number } | null
@@ -35,10 +37,10 @@ export const syncStatusStore = createStateStore<SyncStatusState>({
   big: null,
 })
 
-/** Operations from which on a download counts as large. */
+/** Downloads with at least this many operations count as large. */
 export const largeDownload = 5000
 
-/** Null while nothing large is on its way. */
+/** Null unless a large download is running. */
 export const largeDownloadProgress = ({
   downloadProgress,
 }: Pick<SyncStatus, "downloadProgress">) => {
@@ -50,8 +52,8 @@ export const largeDownloadProgress = ({
 let everConnected = false
 let wasUploading = false
 /**
- * The sync client keeps an error until an upload succeeds. One from before the connection is no
- * failure to tell of: the next try comes with it.
+ * The sync client keeps an error until the next upload succeeds. An error from before the
+ * connection was made isn't shown, since the upload is now tried again.
  */
 let isErrorOld = false
 
@@ -74,12 +76,12 @@ export const applySyncStatus = (
   if (!connected || !isBrowserOnline()) isErrorOld = true
   else if (wasUploading && !uploading) isErrorOld = false
   wasUploading = uploading
-  // The client takes some time to see that the line is gone, and an upload sees it at once. What the
-  // browser says isn't enough: a server on this machine needs no network.
+  // An upload fails at once when the connection breaks, while the sync client notices it later.
+  // Being offline isn't enough by itself, as a server on the same machine needs no network.
   const isCut = !isBrowserOnline() && Boolean(status.uploadError)
   syncStatusStore.setState({
     connected: connected && !isCut,
-    // The client tries again and again, also where the browser knows that there is no network.
+    // Offline the sync client keeps trying as well, which shouldn't show as connecting.
     connecting: isBrowserOnline() && !status.downloadError && (status.connecting || !everConnected),
     downloading,
     uploading,
@@ -90,7 +92,7 @@ export const applySyncStatus = (
   })
 }
 
-/** A count that fails leaves the last one standing. */
+/** If counting fails, the last number stays. */
 const refreshPending = async () => {
   try {
     syncStatusStore.setState({ pendingChanges: await pendingChangeCount() })
@@ -108,7 +110,10 @@ const refreshRejected = async () => {
 
 let streamLimitReported = false
 
-/** The service refuses a device that follows too many note bodies; that is a fault of ours. */
+/**
+ * The sync service refuses a device that follows too many notes. That is an error of the
+ * application, so it is reported.
+ */
 const checkStreamLimit = ({ downloadError, syncStreams }: SyncStatus) => {
   if (streamLimitReported || !downloadError?.message.includes("PSYNC_S2305")) return
   streamLimitReported = true
@@ -117,7 +122,7 @@ const checkStreamLimit = ({ downloadError, syncStreams }: SyncStatus) => {
 
 let started = false
 
-/** Follows the sync client for the rest of the page. */
+/** Keeps the status up to date for the rest of the page's life. */
 export const startSyncStatus = (): void => {
   if (started) return
   started = true

@@ -4,7 +4,7 @@ import { translate } from "#model/i18n/translate.ts"
 import type { SaveState } from "#model/store/outlineState.ts"
 import type { SyncStatusState } from "./syncStatusStore.ts"
 
-// What the button shows
+// The button in the top bar
 
 type SyncDisplayKind =
   | "notSaved"
@@ -19,16 +19,16 @@ type SyncDisplayKind =
 
 export interface SyncDisplay {
   readonly kind: SyncDisplayKind
-  /** What waits to be uploaded, rows and files; 0 where it doesn't matter. */
+  /** How many rows and files wait to be uploaded; 0 where that doesn't matter. */
   readonly count: number
   readonly percent: number
 }
 
-/** Of a download, whose length may not be known yet. */
+/** The progress of a download, whose length may not be known yet. */
 export const percentOf = ({ done, total }: { done: number; total: number }): number =>
   total > 0 ? Math.floor((Math.min(done, total) * 100) / total) : 0
 
-/** The most urgent thing to say about saving and syncing. `files` counts the asset uploads. */
+/** The most urgent state of saving and syncing. `files` counts the uploads of files. */
 export const syncStatusKind = (
   state: SyncStatusState,
   saveState: SaveState,
@@ -56,9 +56,9 @@ export const syncStatusKind = (
 
 export interface DisplayTone {
   readonly tone: "ok" | "busy" | "idle" | "warn" | "danger"
-  /** Whether the button carries text beside its icon. */
+  /** Whether the button shows text beside its icon. */
   readonly label: boolean
-  /** Shown after the icon. */
+  /** Shown behind the icon. */
   readonly percent?: number
 }
 
@@ -80,15 +80,15 @@ export const displayTone = ({ kind, count, percent }: SyncDisplay): DisplayTone 
   }
 }
 
-/** Whoever writes is busy now and then, which is nothing to tell of. */
+/** Shorter busy states aren't shown, since they are normal while somebody writes. */
 const busyDelayMs = 2000
 
-/** A busy state that was shown stays this long, so that the icon doesn't flicker. */
+/** A busy state that is shown stays at least this long, so that the icon doesn't flicker. */
 const busyHoldMs = 1000
 
 export interface HeldDisplay {
   readonly display: SyncDisplay
-  /** When the busy state began that is on display, or may come to be. */
+  /** When the present busy state began, whether it is shown yet or not. */
   readonly busySince: number | null
 }
 
@@ -114,7 +114,10 @@ const heldNext = ({ display: shown, busySince }: HeldDisplay, next: SyncDisplay,
     : { display: next, busySince: null }
 }
 
-/** What a screen shows next. The same answer as before may change with time: `lookAgainAt` says when. */
+/**
+ * What the button shows next. If `lookAgainAt` is set, the answer will change by then even if
+ * nothing else does.
+ */
 export const holdBusyDisplay = (
   held: HeldDisplay,
   display: SyncDisplay,
@@ -127,7 +130,7 @@ export const holdBusyDisplay = (
 export const lookAgainAt = ({ display: shown, busySince }: HeldDisplay): number | null =>
   busySince === null ? null : busySince + busyDelayMs + (isBusy(shown) ? busyHoldMs : 0)
 
-// What the panel and the native shells say
+// The panel, and the status bar of the native shells
 
 type SyncState =
   | "synced"
@@ -148,7 +151,7 @@ export type SyncIcon = "synced" | "busy" | "upload" | "offline" | "alert" | "log
 interface StateTexts {
   readonly title: MessageKey
   readonly detail: MessageKey
-  /** In place of the others while something waits to be uploaded. */
+  /** Used in place of the texts above while something waits to be uploaded. */
   readonly titleWithCount?: MessageKey
   readonly detailWithCount?: MessageKey
 }
@@ -251,7 +254,7 @@ export const stateView = (state: SyncState, count = 0, percent = 0): SyncStateVi
   }
 }
 
-/** The state behind a display, with the arguments for its view. */
+/** The state that belongs to what the button shows, with the arguments for its texts. */
 export const syncViewFromDisplay = (
   { kind, count, percent }: SyncDisplay,
   saveState: SaveState,
@@ -287,7 +290,7 @@ interface SyncSummary {
   readonly kind: SyncSummaryKind
   readonly state: SyncState
   readonly percent: number
-  /** Rows and files that wait to be uploaded. */
+  /** How many rows and files wait to be uploaded. */
   readonly pending: number
   readonly rejected: number
   readonly lastSyncedAt: number | null
@@ -306,11 +309,11 @@ export interface SyncSummaryInput
   > {
   readonly pendingAssets: number
   readonly saveState: SaveState
-  /** Offline for so long that it is worth telling. */
+  /** Whether the device has been offline for so long that the user should know. */
   readonly offlineLong: boolean
   readonly stuck: boolean
   readonly expired: boolean
-  /** Null without a large download. */
+  /** Null unless a large download is running. */
   readonly resyncPercent: number | null
 }
 
@@ -338,7 +341,7 @@ const summaryState = (kind: SyncSummaryKind, input: SyncSummaryInput): SyncState
   return input.downloading && input.resyncPercent !== null ? "resyncing" : "syncing"
 }
 
-/** The status in one record, for the native shells. */
+/** The whole status in one record, for the native shells. */
 export const deriveSyncSummary = (input: SyncSummaryInput): SyncSummary => {
   const pending = input.pendingChanges + input.pendingAssets
   const kind = summaryKind(input, pending)

@@ -2,29 +2,31 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 
-/** Holds a failing upload back, longer each time, and tells when it is stuck. */
+/**
+ * Delays the next try of a failing upload, each time longer, and tells when the upload is stuck.
+ */
 interface UploadBackoff {
   /** The `operationId` of the failing upload; null while none fails. */
   readonly key: string | null
   readonly failures: number
-  /** Epoch milliseconds of its first failure. */
+  /** When it first failed, in epoch milliseconds. */
   readonly firstAt: number
   readonly notBefore: number
   readonly reported: boolean
-  /** The number of row operations that it carries. */
+  /** How many row operations the upload has. */
   readonly ops: number
-  /** The last answer; null when there was none. */
+  /** The last status code; null when the server didn't answer. */
   readonly status: number | null
 }
 
 const baseDelay = 5000
 const maxDelay = 300_000
-/** The sync client asks on a timer of its own, which may run a little ahead. */
+/** Allows for the timer of the sync client, which may run a little early. */
 const slack = 1000
 const stuckFailures = 5
 const stuckAfter = 180_000
 
-/** Answers with a state of their own: session expired, client outdated. */
+/** Expired sessions and outdated clients have states of their own. */
 const handledStatuses = new Set([401, 426])
 
 const noFailure: UploadBackoff = {
@@ -53,7 +55,7 @@ const setBackoff = (next: UploadBackoff, now: number) => {
   const stuck = isUploadStuck(backoff, now)
   if (stuck && !backoff.reported) {
     const { ops, failures, status, firstAt } = backoff
-    // A 400 is reported on its own, as the client's own fault.
+    // A 400 means an error of this client, and is reported elsewhere.
     if (status !== 400) {
       reporter.reportError(new Error("同一条上传一直失败，还在重试（同步卡住）"), {
         ops,
@@ -86,7 +88,9 @@ export const recordUploadFailure = (
   operationId: string,
   ops: number,
   status: number | null,
-  /** Whether a failure without an answer counts: not while the sync client is disconnected. */
+  /**
+   * Whether a failure without an answer counts. It doesn't while the sync client is disconnected.
+   */
   networkCounts: boolean,
   now = Date.now(),
 ): void => {
@@ -108,7 +112,7 @@ export const recordUploadSuccess = (): void => {
   setBackoff(noFailure, Date.now())
 }
 
-/** The next attempt may run at once; the count stays. */
+/** Lets the next try begin at once, without resetting the number of failures. */
 export const retryUploadNow = (): void => {
   if (backoff.key !== null) setBackoff({ ...backoff, notBefore: 0 }, Date.now())
 }

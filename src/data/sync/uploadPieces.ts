@@ -1,4 +1,7 @@
-/** A server takes only so much in one go, and what it refuses must not hold up the rest. */
+/**
+ * The server only accepts uploads up to a certain size, and a refused row must not hold up the
+ * others. So large transactions are sent in pieces.
+ */
 import type { CrudEntry } from "@powersync/common"
 import { longestValue } from "#model/blocks/block.ts"
 
@@ -8,7 +11,7 @@ export interface UploadOp {
   readonly table: string
   readonly id: string
   readonly data: Readonly<Record<string, unknown>>
-  /** The server has refused it even alone, and shall only note it down. */
+  /** Set when the server has refused the row even alone, and should only store the refusal. */
   readonly refused?: "too_large" | "server_error"
 }
 
@@ -26,8 +29,8 @@ const lengthOf = ({ data }: UploadOp): number =>
   Object.values(data).reduce<number>((sum, value) => sum + String(value).length, 0)
 
 /**
- * Notes before their lines, lines before those under them, and deletions last. Each piece is settled by
- * itself, and a line whose place isn't there yet would stand at the top of its note.
+ * Notes come before their lines, lines before those under them, and deletions last. The pieces are
+ * applied one by one, and a line whose parent is still missing would go to the top of its note.
  */
 const inSafeOrder = (ops: readonly UploadOp[]): readonly UploadOp[] => {
   const parents = new Map<string, unknown>()
@@ -39,7 +42,7 @@ const inSafeOrder = (ops: readonly UploadOp[]): readonly UploadOp[] => {
     const path: unknown[] = []
     for (let at: unknown = id; parents.has(at as string) && !depths.has(at); ) {
       path.push(at)
-      // Ends a ring, too.
+      // Also ends a loop of parents.
       depths.set(at, 0)
       at = parents.get(at as string)
     }
@@ -47,7 +50,7 @@ const inSafeOrder = (ops: readonly UploadOp[]): readonly UploadOp[] => {
     for (const each of path.reverse()) depths.set(each, ++depth)
     return depths.get(id) ?? 0
   }
-  /** A row may go and come back at once. */
+  /** A row may be deleted and restored at once, so only a final deletion comes last. */
   const last = new Map(ops.map(op => [`${op.table} ${op.id}`, op]))
   const placeOf = (change: UploadOp) => {
     const { op, table, id } = change
@@ -61,7 +64,7 @@ const inSafeOrder = (ops: readonly UploadOp[]): readonly UploadOp[] => {
   })
 }
 
-/** One transaction in as many uploads as it takes; nearly always that is one. */
+/** Divides a transaction into uploads of a permitted size. Nearly always one is enough. */
 export const inPieces = (
   ops: readonly UploadOp[],
   most = mostCharacters,
@@ -81,14 +84,14 @@ export const inPieces = (
   return pieces.filter(piece => piece.length > 0)
 }
 
-/** For what the server refuses together. */
+/** Halves an upload that the server has refused as a whole, to find the row that causes it. */
 export const inHalves = (ops: readonly UploadOp[]): readonly (readonly UploadOp[])[] => {
   const ordered = inSafeOrder(ops)
   const half = Math.ceil(ops.length / 2)
   return [ordered.slice(0, half), ordered.slice(half)]
 }
 
-/** What the user can look up of it. */
+/** A record of the refused row, with the texts that the user can look up later. */
 export const asRefused = ({ data, ...op }: UploadOp, status: number): UploadOp => {
   const { __before: _, ...values } = data
   const kept = Object.entries(values).filter(([, value]) => String(value).length <= longestValue)
@@ -100,8 +103,8 @@ export const asRefused = ({ data, ...op }: UploadOp, status: number): UploadOp =
 }
 
 /**
- * Of changes that count only together: whatever somebody may have written in them. The server keeps one
- * record of each piece.
+ * As `asRefused`, for changes that only count together: keeps the rows with text that somebody may
+ * have written. The server stores one record for each piece.
  */
 export const asRefusedUnit = (
   ops: readonly UploadOp[],

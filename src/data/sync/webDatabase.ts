@@ -5,9 +5,9 @@ import { isDatabaseInIndexedDb } from "../open/storagePlace.ts"
 import type { DatabaseFactory } from "./syncDatabase.ts"
 
 /**
- * The sync client prepares its own tables at each start, which takes as long as showing a note. Here it
- * begins with that when something is first written or synced. Reads only wait for the file: whether that
- * has our tables is for the open to find out.
+ * The sync client prepares its own tables at each start, which takes as long as showing a note.
+ * This class delays that until something is written or synced. Reads only wait for the file to be
+ * open, and the caller must know whether it has our tables.
  */
 class DeviceDatabase extends WebPowerSyncDatabase {
   #begin = () => {}
@@ -16,7 +16,8 @@ class DeviceDatabase extends WebPowerSyncDatabase {
   })
 
   override async _initialize() {
-    // Called by the constructor of the class above: the members of this one are there after the wait.
+    // The constructor of the parent class calls this, so the members of this class exist only after
+    // the first wait.
     await super._initialize()
     if (!isNewDevice) await this.resolveOfflineSyncStatus().catch(() => {})
     await this.#begun
@@ -40,7 +41,7 @@ class DeviceDatabase extends WebPowerSyncDatabase {
   }
 }
 
-/** The device database, shared by all tabs. */
+/** Opens the device's database, which all tabs share. */
 export const openWebDatabase: DatabaseFactory = ({ schema, fileName, logger, workerLogs }) => {
   const vfs = isDatabaseInIndexedDb() ? WASQLiteVFS.IDBBatchAtomicVFS : WASQLiteVFS.OPFSCoopSyncVFS
   const database = new DeviceDatabase({
@@ -49,9 +50,9 @@ export const openWebDatabase: DatabaseFactory = ({ schema, fileName, logger, wor
     database: { dbFilename: fileName, vfs },
     sync: { logLevel: workerLogs ? LogLevels.debug : LogLevels.warn },
   })
-  // Private windows take a millisecond for each access to a file, however much it reads or writes:
-  // large pages make their first sync three times faster. This counts only for a new file, and only
-  // before anything is written to it, so it must be the first thing asked of the connection.
+  // In private windows each access to the file takes a millisecond, whatever its size, and large
+  // pages make the first sync three times faster. The size can only be set for a new file, so this
+  // must be the first statement.
   if (isNewDevice) database.database.execute("PRAGMA page_size = 32768").catch(() => {})
   return database
 }
