@@ -26,8 +26,8 @@ export interface Block {
 export type BlockProps = Readonly<Record<string, unknown>>
 
 /**
- * In characters of JSON: longer contents or props have no place in a row. Books have a million, and a
- * server can only write a row in one go.
+ * The longest JSON of a block's content or props, in characters. A whole book has about a million; the
+ * server writes a row in one go, and can't take in rows of any size.
  */
 export const longestValue = 4_000_000
 
@@ -46,8 +46,8 @@ export interface BlockTree extends TreeView {
   readonly blocks: PersistentMap<Block>
   readonly children: PersistentMap<readonly string[]>
   /**
-   * Set while it is shown and the database has nothing of it: a placeholder, or a part made from its
-   * skeleton. An edit makes a tree without this, and all blocks of that are written.
+   * The tree is shown, but nothing of it is stored: it is a placeholder, or a part made from its
+   * skeleton. The first edit drops this mark, and all blocks are saved.
    */
   readonly isUnwritten?: true
 }
@@ -83,7 +83,7 @@ export type ObjectPart = "notes" | "agency" | "reference"
 
 export const objectParts: readonly ObjectPart[] = ["notes", "agency", "reference"]
 
-/** As a note page stacks them, which is the order in which they are searched, too. */
+/** The parts of a note from the top of its page to the bottom. Find goes through them in this order. */
 export const findPartOrder: readonly ObjectPart[] = ["agency", "notes", "reference"]
 
 /** The parts beyond the main body. */

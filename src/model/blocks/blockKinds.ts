@@ -19,11 +19,11 @@ export type InsertedKind =
   | "embed"
   | "divider"
 
-/** In the `kind` of stored blocks; a block of plain text has none. */
+/** The `kind` of a stored block. A block of plain text has none. */
 export type BlockKind =
   | TextStyle
   | InsertedKind
-  // These come about in ways of their own.
+  // Not offered in menus: these come about otherwise, as `done` does by ticking a to-do.
   | "h1"
   | "done"
   | "task"
@@ -38,7 +38,7 @@ type Held =
   | "caption"
   /** The texts of a table. */
   | "cells"
-  /** Other blocks as structure: never folds, takes in nothing by indenting or dropping. */
+  /** Other blocks, as parts of it: it never folds, and nothing is indented or dropped into it. */
   | "blocks"
   /** A number of rows from other notes. */
   | "preview"
@@ -55,7 +55,7 @@ type BlockFlag =
   | "toTask"
   /** Find and replace pass the block over. */
   | "findSkip"
-  /** Takes in blocks that are moved past the edge of their parent. */
+  /** Takes in blocks that are moved up or down past the edge of their own parent. */
   | "holdsChildren"
   | "highlight"
   | "toggleTodo"
@@ -72,7 +72,7 @@ interface BlockKindValues {
   readonly markdownPrefix?: string
   /** What one types at the start of a block to get the kind, as menus show it. */
   readonly sign?: string
-  /** All forms of the sign, which a space then turns into the kind. */
+  /** The texts at the start of a line that a space turns into the kind. */
   readonly typed?: RegExp
   /** Whether tidying the headings gives the block the heading kind of its level. */
   readonly normalizeHeading?: "heading" | "ifParent"
@@ -196,7 +196,7 @@ const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {
   }),
 }
 
-/** Kinds that a newer version may have written are treated as text. */
+/** For kinds that only a newer version knows: their blocks are treated as text. */
 const unknownKind = caps(text)
 
 const blockKinds = Object.keys(kinds) as readonly BlockKind[]
@@ -208,7 +208,7 @@ export const kindCaps = (kind: string | null | undefined): BlockKindCaps =>
 export const isKnownKind = (kind: unknown): kind is BlockKind =>
   typeof kind === "string" && Object.hasOwn(kinds, kind)
 
-/** None for a kind that only a newer version knows: its blocks are written as text. */
+/** Undefined for a kind that only a newer version knows: its blocks are written as text. */
 export const knownKind = (kind: string | null | undefined): BlockKind | undefined =>
   isKnownKind(kind) ? kind : undefined
 

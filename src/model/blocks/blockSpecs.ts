@@ -81,7 +81,7 @@ export const firstEmptyBlock = (tree: TreeView): string | null => {
   return found ?? top[0] ?? null
 }
 
-/** The empty line at the end of a pane, which a click below the outline goes on writing. */
+/** The empty line at the end of a pane, if there is one. A click below the outline puts the caret there. */
 export const lastEmptyTailBlock = (tree: TreeView, scope: string | null): string | null => {
   const last = childrenOf(tree, scope !== null && tree.blocks.has(scope) ? scope : null).at(-1)
   const block = last === undefined ? undefined : tree.blocks.get(last)
@@ -95,7 +95,7 @@ const lowerHeading: ReadonlyMap<string, BlockKind> = new Map([
   ["h3", "h4"],
 ])
 
-/** A note's title is its top heading, so an outline that brings another one steps down a level. */
+/** Puts all headings one level lower if one is at the top level, which belongs to the note's title. */
 export const demoteHeadings = (specs: readonly BlockSpec[]): readonly BlockSpec[] => {
   const hasTopHeading = (list: readonly BlockSpec[]): boolean =>
     list.some(spec => spec.kind === "h1" || hasTopHeading(spec.children ?? []))

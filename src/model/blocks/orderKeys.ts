@@ -74,7 +74,7 @@ const keyAfter = (lower: string): string => {
   return stepInteger(integer, 1) ?? integer + midpoint(fractionOf(lower), null)
 }
 
-/** The bounds are valid and in order. */
+/** Expects valid bounds in ascending order. */
 const makeKey = (lower: string | null, upper: string | null): string => {
   if (lower === null) return upper === null ? "a0" : keyBefore(upper)
   if (upper === null) return keyAfter(lower)
@@ -123,8 +123,8 @@ export const keysBetween = (
 }
 
 /**
- * Behind the keys of any list that grew from its first line, and behind those of earlier moments: lists
- * that two devices begin apart come one after the other.
+ * A first key that grows with time. Lists that two devices begin apart then follow one another once
+ * they meet, and their lines don't mix.
  */
 export const keyOfMoment = (time: number): string => {
   let [key, rest] = ["", time]
@@ -145,8 +145,8 @@ export const jitterKey = (key: string, upper: string | null): string => {
 }
 
 /**
- * Keys so close to a jittered one that no other device makes one in between: lines that follow each
- * other stay together, whatever was written at the same place elsewhere. Null without room or jitter.
+ * The very next key after one with random digits, where no other device makes one: lines written one
+ * after the other stay together. Null when `lower` has no such digits, or `upper` leaves no room.
  */
 export const keyRightAfter = (lower: string, upper: string | null): string | null => {
   if (fractionOf(lower).length < 3) return null

@@ -135,9 +135,8 @@ const changedStretch = (before: readonly string[], after: readonly string[]) => 
 }
 
 /**
- * Throws when the patches do not fit the tree, which is never changed itself. An edit patches both
- * the lists that a block left and the one that it came into, so that a tree stays whole as long as
- * every removed stretch is still found, parents exist, and nothing is left under deleted blocks.
+ * The tree with the patches applied. Throws when they don't fit: when a removed stretch of children
+ * isn't found, a parent is missing, or a deleted block still has children.
  */
 export const applyTreePatches = (tree: BlockTree, patches: readonly TreePatch[]): BlockTree => {
   const blocks = tree.blocks.edit()

@@ -15,7 +15,7 @@ import { childrenOf, descendantIds, hasChildren, indexInParent, isAncestor } fro
 
 let lastHeard: () => number | null = () => null
 
-/** The answer is when this device last heard of the others, or null while it is connected to them. */
+/** Takes the function that says when this device last heard from the others: null while connected. */
 export const setLastHeard = (answer: () => number | null): void => {
   lastHeard = answer
 }
@@ -66,15 +66,13 @@ export const detachBlocks = (tree: TreeDraft, ids: readonly string[]): void => {
 
 export const detachBlock = (tree: TreeDraft, id: string): void => detachBlocks(tree, [id])
 
-/** From here on a row of new keys between two old ones is spread evenly, so that keys stay short. */
+/** From this many new blocks on, their keys are spread evenly between the two old ones, to stay short. */
 const longRun = 32
 
 /**
- * Puts unlisted blocks into a child list, one after the other from `index` on, and gives each an
- * order key: the only thing that storage knows of their order. Brand-new blocks get random digits
- * unless `noJitter` asks for keys that come out the same on every device. What is written offline keeps
- * close to the line before it, so that the lines of two devices don't mix once they meet: neither with
- * others that were written offline, nor with those of a device that was online and went on below.
+ * Puts blocks into a child list from `index` on and gives them order keys. New blocks get random
+ * digits, unless `noJitter` asks for the same keys on every device; lines written offline get keys
+ * right beside their neighbours', so that they don't mix with lines of other devices.
  */
 export const placeBlocks = (
   tree: TreeDraft,
@@ -121,7 +119,7 @@ export const placeBlock = (
   noJitter = false,
 ): void => placeBlocks(tree, now, [id], parentId, index, noJitter)
 
-/** Gives new keys to the placed block and to those that are invalid or out of order, to no others. */
+/** Gives new keys only to the placed block and to siblings whose keys are invalid or out of order. */
 const repairSortKeys = (
   tree: TreeDraft,
   parentId: string | null,
@@ -173,8 +171,8 @@ export const deleteSubtrees = (tree: TreeDraft, ids: readonly string[]): void =>
 export const deleteSubtree = (tree: TreeDraft, id: string): void => deleteSubtrees(tree, [id])
 
 /**
- * Builds blocks from specs. The same specs give the same order keys on every device, unless they are
- * blocks that no other device makes: what is pasted offline.
+ * Builds blocks from specs. The same specs get the same order keys on every device, except for blocks
+ * that only this device can make, such as those pasted offline.
  */
 export const insertSpecs = (
   tree: TreeDraft,
@@ -211,9 +209,12 @@ export const spotAfter = (tree: TreeDraft, id: string): Spot => ({
   index: indexInParent(tree, id) + 1,
 })
 
-/** Where blocks go that follow another one; a pane shows what follows its own block inside it. */
+/**
+ * The place after a block. After the block that a pane is zoomed into, that is its first child, since
+ * the pane shows nothing else.
+ */
 export const spotFollowing = (tree: TreeDraft, id: string, scope: string | null): Spot => {
-  // What follows the tabs that a pane is zoomed into is seen only in the open one.
+  // The block lies around the zoomed one, as tabs around the open tab: the pane ends before it does.
   if (scope !== null && isAncestor(tree, id, scope)) {
     return { parentId: scope, index: childrenOf(tree, scope).length }
   }
@@ -222,7 +223,7 @@ export const spotFollowing = (tree: TreeDraft, id: string, scope: string | null)
   return { parentId: id, index: 0 }
 }
 
-/** Where the line right below a block goes: before the children that it shows, else after it. */
+/** The place of the line right below a block: its first child if it shows children, else after it. */
 export const spotBelow = (tree: TreeDraft, id: string, scope: string | null): Spot => {
   const { collapsed, kind } = tree.blocks.get(id)!
   const showsChildren = !collapsed && hasChildren(tree, id) && !isContainerKind(kind)

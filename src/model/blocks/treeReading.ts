@@ -18,7 +18,7 @@ export const siblingsOf = (tree: TreeView, id: string): readonly string[] => {
 /** -1 for a block that isn't there. */
 export const indexInParent = (tree: TreeView, id: string): number => {
   const siblings = siblingsOf(tree, id)
-  // Order keys rise, so a long list needs no scan; broken keys do until they are repaired.
+  // Order keys rise, so a long list is searched by halves. `indexOf` finds blocks with broken keys.
   const key = tree.blocks.get(id)?.sortKey ?? ""
   let [low, high] = [0, siblings.length - 1]
   while (low < high) {
@@ -98,17 +98,17 @@ export const descendantIds = (tree: TreeView, id: string): string[] =>
 /** Every block, the hidden ones too. */
 export const documentOrder = (tree: TreeView): string[] => blocksUnder(tree, childrenOf(tree, null))
 
-/** Whether what is under a block is out of sight. Tabs show the lines of the open one in a pane of its own. */
+/** Whether the block's children are hidden. Tabs hide theirs: the open one has a pane of its own. */
 export const isCollapsed = ({ kind, collapsed }: Pick<Block, "kind" | "collapsed">): boolean =>
   collapsed || kind === "tabs"
 
-/** Whoever zooms into a folded block wants to see what is in it: `scope` counts as open. */
+/** Whether the block hides its children in a pane. The block that the pane is zoomed into never does. */
 const isClosed = (tree: TreeView, id: string, scope: string | null): boolean => {
   const block = tree.blocks.get(id)
   return block !== undefined && id !== scope && isCollapsed(block)
 }
 
-/** A zoomed tab shows what is in it, not itself. */
+/** A pane that is zoomed into a tab shows only the tab's children. */
 const isShownAsScope = (tree: TreeView, scope: string): boolean =>
   tree.blocks.get(scope)?.kind !== "tab"
 
@@ -216,7 +216,6 @@ export const comesBefore = (tree: TreeView, id: string, otherId: string): boolea
   return otherStep !== undefined && indexInParent(tree, step) < indexInParent(tree, otherStep)
 }
 
-/** Whether the block counts as written content. */
 export const hasBodyContent = (
   block: Pick<Block, "content"> & { readonly kind?: string | undefined },
 ): boolean => {
@@ -227,7 +226,7 @@ export const hasBodyContent = (
 const hasWords = ({ content }: Pick<Block, "content">): boolean =>
   content.some(node => node.type !== "text" || /\S/.test(node.text))
 
-/** Whether anybody would miss the block. Headings are no content of a note, and words all the same. */
+/** Whether the block says anything at all. So does a heading, though it is no content of a note. */
 export const saysSomething = (block: Parameters<typeof hasBodyContent>[0]): boolean =>
   hasBodyContent(block) || hasWords(block)
 
@@ -240,7 +239,6 @@ const someHasContent = (tree: TreeView, start: readonly string[]): boolean => {
   return found
 }
 
-/** Whether anything is written under the block. */
 export const subtreeHasContent = (tree: TreeView, id: string): boolean =>
   someHasContent(tree, childrenOf(tree, id))
 

@@ -30,7 +30,7 @@ export const selectionRange = (
       return id !== scope && isCollapsed(tree.blocks.get(id)!) ? "past" : "into"
     })
   collect([first])
-  // Then what follows the first block, what follows its parent, and so on.
+  // After the first block come the siblings below it, then those below its parent, and so on.
   for (const id of [first, ...ancestorsOf(tree, first)]) {
     if (range.at(-1) === last) break
     collect(siblingsOf(tree, id).slice(indexInParent(tree, id) + 1))
@@ -38,7 +38,7 @@ export const selectionRange = (
   return range
 }
 
-/** Where a selection grows from when it is extended to a block: its anchor, or the caret's block. */
+/** The selection from its anchor, or from the block with the caret, to the given block. */
 export const extendSelection = (
   state: {
     readonly selection: (BlockRange & { readonly pane: string }) | null

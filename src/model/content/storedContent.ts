@@ -69,13 +69,13 @@ const repairNode = (node: unknown): readonly InlineNode[] => {
   return text ? [{ type: "text", text, ...marked }] : []
 }
 
-/** Comes back as it is when nothing is wrong with it. */
+/** Returns the very same content when nothing is wrong with it. */
 export const repairContent = (content: unknown): InlineContent => {
   if (!Array.isArray(content)) return textToContent(plainText(content))
   return content.every(isSoundNode) ? content : content.flatMap(repairNode)
 }
 
-/** Takes the JSON text of a `content` column; a damaged one is shown as it is. */
+/** Reads the JSON text of a `content` column. Text that is no JSON becomes the content as it stands. */
 export const readStoredContent = (json: string): InlineContent => {
   try {
     return repairContent(JSON.parse(json))

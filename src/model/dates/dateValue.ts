@@ -4,7 +4,7 @@
  */
 import { addDays, daysBetween, isDayString } from "./dayMath.ts"
 
-/** For fields: without an end, browsers take six digits for a year. */
+/** The `max` of date fields. Without one, browsers accept years of six digits. */
 export const lastDay = "9999-12-31"
 
 export interface DateValue {

@@ -38,8 +38,8 @@ const noonOf = (day: string): Date => {
   return date
 }
 
-// Every day's page shows its month and weekdays, and the first date format of a page takes an old phone
-// half a second, for which the first line would wait.
+// Written out, since every day's page shows them: the first `DateTimeFormat` of a page takes
+// an old phone half a second.
 
 const englishMonths =
   "January February March April May June July August September October November December".split(" ")

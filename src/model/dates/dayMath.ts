@@ -54,7 +54,7 @@ export const localDayString = (date: Date): string =>
 
 export const addDays = (day: string, n: number): string => dayOfNumber(dayNumber(day) + n)
 
-/** The day of the month is cut to the length of the month, unless the month has it. */
+/** The day in a month, or the month's last one if it is shorter. Month 13 is in the next year. */
 export const dayInMonth = (year: number, month: number, dayOfMonth: number): string => {
   const months = year * 12 + month - 1
   const realYear = Math.floor(months / 12)

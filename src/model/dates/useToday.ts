@@ -1,4 +1,4 @@
-/** Today and the time zone for what is drawn: it is drawn again when the day or the zone changes. */
+/** Today and the user's time zone, for components: they are drawn again when the day or the zone changes. */
 import { useSyncExternalStore } from "react"
 import { msUntilNextDay, onTimeZoneChange, todayString, userTimeZone } from "./timeZone.ts"
 
@@ -6,12 +6,12 @@ import { msUntilNextDay, onTimeZoneChange, todayString, userTimeZone } from "./t
 export const useTimeZone = (): string | null => useSyncExternalStore(onTimeZoneChange, userTimeZone)
 
 /**
- * A timer stands still while the device sleeps, and a window that had the focus gets no event when it
- * wakes: whoever types on then should do so in the new day.
+ * The day is looked up at least this often. After sleep a timer goes on as if no time had passed, and a
+ * focused window gets no event, but text typed at once has to go into the new day.
  */
 const longestWait = 1000
 
-/** Timers run late in hidden windows, so every return looks again. */
+/** Hidden windows run timers late, so the day is looked up whenever the window comes back as well. */
 const watchDays = (listener: () => void): (() => void) => {
   let timer: ReturnType<typeof setTimeout>
   let day = ""
@@ -37,7 +37,7 @@ const watchDays = (listener: () => void): (() => void) => {
 const dayViews = new Set<() => void>()
 let endWatch: (() => void) | null = null
 
-/** Every row of a long list may ask for today: one watch serves them all. */
+/** All rows of a long list may ask for today. They share one watch. */
 const followToday = (listener: () => void): (() => void) => {
   dayViews.add(listener)
   endWatch ??= watchDays(() => {

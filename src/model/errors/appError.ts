@@ -23,7 +23,10 @@ export class AppError extends Error {
   }
 }
 
-/** How browsers and SQLite put it. In a browser, a file that may not grow is a failure of the disk. */
+/**
+ * What browsers and SQLite say when the disk is full. In browsers it can be an "I/O error",
+ * since the file may not grow.
+ */
 const noRoom = /quota|disk is full|SQLITE_FULL|disk I\/O error/i
 
 export const toIssue = (error: unknown): Issue | string => {

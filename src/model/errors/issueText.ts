@@ -19,7 +19,6 @@ export const issueText = (
   return translateAny(issue.code, params, language)
 }
 
-/** Tells the user what went wrong. */
 export const toastFailure = (error: unknown): void => {
   showErrorToast(issueText(toIssue(error)))
 }

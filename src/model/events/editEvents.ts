@@ -36,7 +36,10 @@ export const opEvents = (
   return { events: [blockEdited(newTree, objectId, op.id)], dirty: null }
 }
 
-/** Raises what `opEvents` found. For after the state change, when all subscribers have seen it. */
+/**
+ * Raises the events that `opEvents` has found. Call it after `setState`, so that all
+ * subscribers know the change.
+ */
 export const raiseEditEvents = (
   { events, dirty }: ReturnType<typeof opEvents>,
   objectId: string,

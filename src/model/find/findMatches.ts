@@ -24,7 +24,7 @@ export interface FindMatch {
   readonly to: number
 }
 
-/** Finds one after another, for those who want only the first. */
+/** Yields one span at a time: whoever needs only the first match doesn't search the whole text. */
 type FindSpans = (text: string) => Iterable<TextSpan>
 
 function* findExactly(text: string, query: string): Generator<TextSpan> {

@@ -16,21 +16,21 @@ export const isChunkLoadError = (error: unknown): boolean =>
 
 let reloadPage = () => location.reload()
 
-/** The application saves what is unsaved before it reloads. */
+/** Start-up sets a reload that first saves what is unsaved. */
 export const setReloadAfterUpdate = (reload: () => void): void => {
   reloadPage = reload
 }
 
 let asksServer: () => Promise<boolean> = async () => navigator.onLine
 
-/** Asks whether the server of the application answers. */
+/** Start-up sets the function that asks whether the application's server answers. */
 export const setServerProbe = (probe: () => Promise<boolean>): void => {
   asksServer = probe
 }
 
 /**
- * Only where the server answers has the file gone with an update. Otherwise a reload could take the whole
- * page.
+ * Why a module failed to load. If the server answers, an update has replaced the file, and a reload
+ * helps; without a server, a reload could lose the whole page.
  */
 export const moduleFailure = async (): Promise<"loadable.moduleUpdated" | "loadable.offline"> =>
   (await asksServer()) ? "loadable.moduleUpdated" : "loadable.offline"
@@ -66,7 +66,7 @@ const ModuleLoadNotice = ({ drawAgain }: NoticeProps) => {
 interface Props {
   /** Shown while the code of the screen loads. */
   readonly fallback?: ReactNode
-  /** For what has no place of its own in the page: the notice then stands above it. */
+  /** The children are a dialog or the like, without a place in the page: the notice floats above the page. */
   readonly isFloating?: boolean
   /** Draws the children anew, which loads what was missing. */
   readonly drawAgain?: () => void
@@ -86,7 +86,7 @@ export class LazyBoundary extends Component<Props, State> {
     return { failure: { error } }
   }
 
-  /** Whoever draws the screen again tries again. */
+  /** New children clear the failure, so a screen that is opened again also loads again. */
   static getDerivedStateFromProps({ children }: Props, state: State): Partial<State> | null {
     return children === state.children ? null : { failure: null, children }
   }

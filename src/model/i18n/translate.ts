@@ -45,7 +45,8 @@ export const setLanguage = (language: Language): void => {
 const numberFormats = new Map<Language, Intl.NumberFormat>()
 
 export const formatNumber = (value: number, language = current): string => {
-  // All languages here group alike, and the page's first number format takes the browser 40 ms.
+  // All languages here group digits alike, and the first `NumberFormat` of a
+  // page takes the browser 40 ms.
   if (Number.isSafeInteger(value)) return String(value).replace(/\B(?=(\d{3})+$)/g, ",")
   let format = numberFormats.get(language)
   if (!format) numberFormats.set(language, (format = new Intl.NumberFormat(intlLocale(language))))

@@ -3,7 +3,7 @@ import { joinContent } from "../content/contentText.ts"
 import type { InlineContent, InlineNode, WikiLinkNode } from "../content/inlineContent.ts"
 import { tableCellsOf, tableText } from "./table.ts"
 
-/** The block with other nodes for its links to one object; the very same one without any. */
+/** Replaces the block's links to one object. A block without such links comes back unchanged. */
 export const replaceLinks = (
   block: Block,
   objectId: string,

@@ -15,7 +15,7 @@ export const embedDisplayOf = (props: BlockProps | undefined): EmbedDisplay =>
 /** The pane of the outline that an expanded embed shows. */
 export const embedPaneKey = (pane: string, blockId: string): string => `embed:${pane}:${blockId}`
 
-/** Outlines that stand inside others, and whatever they hold. */
+/** The kinds of panes that stand inside another outline or a list. */
 const narrowPanes: readonly string[] = ["embed", "ref", "blockref", "mention", "search", "peek"]
 
 /** No embed shows a whole note inside of that note, of another embed, a preview or a list of hits. */

@@ -30,7 +30,7 @@ export const tableCellsOf = (
   return isGrid ? (cells as TableCells) : null
 }
 
-/** Which headers the table has. What a usual one has isn't stored. */
+/** Which headers the table has. By default that is the top row; only other choices are stored. */
 export const tableHeaders = (props: BlockProps | undefined) => ({
   row: props?.headerRow !== false,
   column: props?.headerColumn === true,
@@ -59,8 +59,8 @@ export const cellContentAt = (
 type Line = readonly string[]
 
 /**
- * Where a line of cells is once others were put in or taken out at one place, which is found by what the
- * cells hold. Only the number of lines tells that there were any.
+ * The new index of a row or column after others were inserted or removed. Their place is found by
+ * comparing the cells, and their number by the lengths.
  */
 const movedLine = (before: readonly Line[], after: readonly Line[], index: number): number => {
   const [fewer, more] = before.length < after.length ? [before, after] : [after, before]
@@ -77,7 +77,7 @@ const movedLine = (before: readonly Line[], after: readonly Line[], index: numbe
   return index < place + shift ? Math.min(place, after.length - 1) : index - shift
 }
 
-/** Where a cell is in a table to which somebody else gave rows or columns, or from which they took some. */
+/** The new place of a cell after another device has inserted or removed rows or columns. */
 export const movedCell = (
   before: TableCells,
   after: TableCells,

@@ -40,7 +40,10 @@ const classKeys: Readonly<Record<BuiltinClassId, MessageKey>> = {
 
 type Named = { readonly id: string; readonly name: string }
 
-/** The text of a built-in thing by its id, and the name that it must still have for that. */
+/**
+ * Texts for built-in things by their ids. One whose name is no longer `name` was
+ * renamed, and keeps the user's.
+ */
 type BuiltinTexts = ReadonlyMap<string, { readonly name: string; readonly key: MessageKey }>
 
 const textsOf = (entries: readonly (readonly [Named, MessageKey])[]): BuiltinTexts =>
@@ -146,14 +149,14 @@ export const classLabel = (classId: string, language = currentLanguage()): strin
   return isUnchanged ? translatorFor(language)(classKeys[classId as BuiltinClassId]) : name
 }
 
-/** Also for the classes of one kind of period each, as templates and lists have them. */
+/** Also for template keys, which name a class together with its kind of period: "Period · Month". */
 export const classLabelWithUnit = (classId: string, language = currentLanguage()): string => {
   const unit = granularityOfTemplateKey(classId)
   const label = classLabel(unit ? classOfTemplateKey(classId) : classId, language)
   return unit ? `${label} · ${translatorFor(language)(`objects.${unit}`)}` : label
 }
 
-/** Where the kinds of period are told apart, the class by itself stands for years. */
+/** For lists that show each kind of period apart: the period class itself stands for years there. */
 export const periodAwareClassLabel = (classId: string, language = currentLanguage()): string =>
   classLabelWithUnit(classId === classIds.period ? periodTemplateKey("year") : classId, language)
 
@@ -183,7 +186,7 @@ export const levelText = (name: string, { scale, level }: builtin.RatingLevel) =
   }
 }
 
-/** Within a sentence, where no picture stands beside it. */
+/** The option's name for use in a sentence: without the level and the picture that it begins with. */
 export const optionWords = (option: PropertyOption, language = currentLanguage()): string => {
   const name = optionLabel(option, language)
   const rating = builtin.ratingLevelOf(option.id)

@@ -1,7 +1,7 @@
 /**
- * What is asked of all objects at once: which ones are tasks, link to a note or were written on a day.
- * Whoever writes changes a note every few moments, so nothing here goes through all of them again: only
- * what has changed is looked at.
+ * Answers to questions about all objects: which ones are tasks, link to a note or were written
+ * on a day. They are kept up to date from the objects that changed, since a note changes every
+ * few moments while one writes.
  */
 import { diffMaps, type MapEditor, PersistentMap } from "#shared/lib/persistentMap.ts"
 import { isLive, type ObjectRecord } from "./objectRecord.ts"
@@ -12,8 +12,8 @@ export type Objects = PersistentMap<ObjectRecord>
 type ObjectGroups = PersistentMap<Objects>
 
 /**
- * Sorts objects into groups by the keys that `keysOf` gives each of them. That may read nothing but the
- * object and `setting`, which is some value that stays the same until the keys of all are to be read anew.
+ * Sorts objects into groups by the keys that `keysOf` gives each of them. `keysOf` may read only the
+ * object and the value of `setting`; when that value changes, all objects are sorted anew.
  */
 export const groupObjects = (
   keysOf: (object: ObjectRecord) => readonly string[],
@@ -55,7 +55,7 @@ const noObjects: Objects = PersistentMap.empty()
 
 export const groupIn = (groups: ObjectGroups, key: string): Objects => groups.get(key) ?? noObjects
 
-/** All objects that fit. What decides it is the object alone, as for the keys of groups. */
+/** All objects that fit. Like the keys of groups, `fits` may depend on nothing but the object. */
 export const objectsThat = (
   fits: (object: ObjectRecord) => boolean,
 ): ((objects: Objects) => Objects) => {
@@ -69,7 +69,7 @@ export const liveByClass = groupObjects(object => (isLive(object) ? [object.obje
 export const liveOfClass = (objects: Objects, classId: string): Objects =>
   groupIn(liveByClass(objects), classId)
 
-/** Keeps the last answer for as long as the question, such as a group, is the same value. */
+/** Remembers the last answer, for as long as it is asked with the very same value. */
 export const keepLast = <Question, Answer>(
   answer: (question: Question) => Answer,
 ): ((question: Question) => Answer) => {
@@ -81,8 +81,8 @@ export const keepLast = <Question, Answer>(
 }
 
 /**
- * Something made of all objects, made anew only when one has changed that `concerns` it. The new or the
- * old state of an object is absent when it has just come or gone.
+ * Derives a result from all objects, and derives it anew only when an object changes that `concerns`
+ * it. `old` is undefined for a new object, `now` for a removed one.
  */
 export const madeOfObjects = <Result>(
   make: (objects: Objects) => Result,

@@ -2,7 +2,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import type { PersistentMap } from "#shared/lib/persistentMap.ts"
 import type { BlockTree } from "../blocks/block.ts"
 
-/** What a block outline, a task, a tag or any other thing of the user's is known by. */
+/** A note, a task, a tag or any other thing of the user's, without its text: that is in `BlockTree`s. */
 export interface ObjectRecord {
   readonly id: string
   readonly title: string
@@ -42,7 +42,7 @@ export type ObjectProperties = SystemProperties & Readonly<Record<string, unknow
 
 const isText = (value: unknown): boolean => typeof value === "string"
 
-/** What readers of these rely on. Properties that users define are read with more care. */
+/** What the values of system properties must be. Code that reads them doesn't check again. */
 const soundValues: ReadonlyMap<string, (value: unknown) => boolean> = new Map([
   ["aliases", Array.isArray],
   ["tags", Array.isArray],
@@ -78,7 +78,7 @@ export interface StoreSnapshot {
   readonly favorites?: readonly string[]
 }
 
-/** Whether anything was done with it since it was made. */
+/** Whether the object was changed after it was made. */
 export const isTouched = ({
   createdAt,
   lastUpdated,

@@ -47,9 +47,9 @@ type ValueShape =
   | "objectField"
 
 interface PropertyKindInfo {
-  /** What the kind is called; the system's own properties go by it. */
+  /** The name of the kind, which is also the name of a system property. */
   readonly label: MessageKey
-  /** With several values, where a property of the kind may have them. */
+  /** The name for properties that may hold several values. */
   readonly severalLabel?: MessageKey
   readonly value: ValueShape
   /** Users may create properties of the kind; the other kinds are the system's own. */
@@ -60,15 +60,15 @@ interface PropertyKindInfo {
   readonly quickSearch: boolean
   /** What collection views may do with the kind. */
   readonly sort: boolean
-  /** What comes first unless one chooses: the highest and newest. */
+  /** Whether views first sort by the property in descending order: the newest or the highest on top. */
   readonly sortDesc: boolean
-  /** What the order is one of. */
+  /** What is compared, by which menus name the directions: "newest first", "A to Z". */
   readonly order: "numbers" | "days" | "letters"
-  /** By values to choose from, or by words that one types. */
+  /** Whether views filter by values that one chooses or by words that one types. */
   readonly filter: false | "values" | "words"
   readonly group: boolean
   readonly board: boolean
-  /** How wide a column of a table begins, in pixels; one of options is as wide as they are. */
+  /** The first width of a column, in pixels. Columns of options fit their options instead. */
   readonly width: number
 }
 

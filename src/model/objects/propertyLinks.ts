@@ -27,10 +27,10 @@ const linkedFrom = (object: ObjectRecord): readonly string[] =>
     ? objectPropertiesOf(object).flatMap(property => linkedIdsOf(object.properties, property))
     : []
 
-/** By the id that they point at. */
+/** The objects whose properties point at an object, by the id of that object. */
 const linkingObjects = groupObjects(linkedFrom, installedClasses)
 
-/** The live objects that have a tag as a whole, by its id. */
+/** The live objects that are tagged with a tag, by its id. */
 export const taggedObjects = groupObjects(object =>
   isLive(object) && object.objectClassId !== classIds.tag ? tagsOf(object) : [],
 )

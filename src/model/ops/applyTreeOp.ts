@@ -33,9 +33,9 @@ export const applyTreeOp = (tree: TreeDraft, op: TreeOp, context: OpContext): Op
 export interface OpResult {
   /** The very same tree when nothing changed. */
   readonly tree: BlockTree
-  /** Told by the patches alone, whatever the operation pointed at. */
+  /** Whether there are any patches. An operation may also only move the caret. */
   readonly changed: boolean
-  /** It would have made a text that no row can hold. */
+  /** The edit was refused: a block's text would have become too long to store. */
   readonly isTooLong?: true
   readonly focus: CaretFocus | null
   readonly select: BlockRange | null

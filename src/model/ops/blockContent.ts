@@ -29,25 +29,28 @@ export const contentForKind = (
 
 export const isPlainEmpty = ({ kind, content }: Block): boolean => !kind && isContentEmpty(content)
 
-/** Media, and tasks that are objects of their own: no text is joined to them or taken from them. */
+/** Blocks whose text is never joined with that of others: media, and tasks that are objects of their own. */
 export const isUnit = (block: Block): boolean => isMediaKind(block.kind) || isTaskLinkBlock(block)
 
-/** The others are selected as a whole, and then letters are commands. */
+/**
+ * Whether the caret can stand in the block. Other blocks are selected as a whole, and
+ * letters are then commands.
+ */
 export const holdsCaret = (block: Block): boolean =>
   ["text", "caption"].includes(kindCaps(block.kind).holds) && !isTaskLinkBlock(block)
 
-/** Under the heading of a template rather than in it. */
+/** The line to write in: for a heading of a template, the empty line under it. */
 export const lineToWriteIn = (tree: TreeView, id: string): string => {
   const line = tree.blocks.get(id)
   if (!line || line.collapsed || !kindCaps(line.kind).sectionHeading) return id
-  // Enter on an empty line takes it out from under its heading.
+  // Enter on an empty line moves it out from under its heading, so it may be the next sibling.
   const below = childrenOf(tree, id)[0] ?? nextSibling(tree, id)
   return below && isPlainEmpty(tree.blocks.get(below)!) ? below : id
 }
 
 /**
- * Where one begins to write: not on a table, of which the next letters might be commands, and under a
- * picture only where there is no line.
+ * The first line to write in: a text if there is one, else a caption. On a table, which holds no caret,
+ * letters would be commands.
  */
 export const firstLineOf = (tree: TreeView, parent: string | null = null): string | undefined => {
   const ids = childrenOf(tree, parent)

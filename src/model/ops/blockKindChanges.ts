@@ -17,7 +17,8 @@ const changeKind = (
   if (kind === "code" && block.kind !== "code") {
     content = contentForKind(kind, titleOf, content)
   } else if (block.kind === "code" && kind !== "code") {
-    // Another device may have put a link there, while it was being made into code here.
+    // Code may hold links, when another device has inserted one while the
+    // block was made into code here.
     content = joinContent(
       ...content.map(node => (node.type === "text" ? linesToContent(node.text) : [node])),
     )

@@ -44,10 +44,10 @@ const fold = (
       id => id !== scope && isInScope(tree, scope, id) && canFold(tree, id),
     )
   } else {
-    // What one has zoomed into shows what is in it in any case.
+    // The zoomed block always shows its children, so only blocks below it fold.
     let blocks = foldableBlocks(tree, childrenOf(tree, scope), mode === "all")
     if (mode === "level" && collapsed !== "toggle") {
-      // One level at a time: the deepest open one closes, the highest closed one opens.
+      // Folding closes the deepest open level, and unfolding opens the highest closed one.
       blocks = blocks.filter(({ id }) => isFolded(id) !== collapsed)
       const level = blocks.at(collapsed ? -1 : 0)?.depth
       blocks = blocks.filter(({ depth }) => depth === level)

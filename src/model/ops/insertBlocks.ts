@@ -109,15 +109,18 @@ export const emptyLineBelow = (
   return next && isPlainEmpty(next) ? { id: next.id, at: "start" } : addBlock(tree, now, spot)
 }
 
-/** Where to go on writing behind a block: at its end, or in an empty line below it. */
+/** Where the caret goes after an inserted block: to its end, or into an empty line below it. */
 const caretBehind = (tree: TreeDraft, id: string, context: OpContext): CaretFocus => {
   const block = tree.blocks.get(id)!
-  // The text of a bookmark is the title of its page.
+  // The text of a bookmark is the title of the linked page, and nothing to go on writing.
   const isWritten = holdsCaret(block) && block.kind !== "bookmark"
   return isWritten ? { id, at: contentLength(block.content) } : emptyLineBelow(tree, id, context)
 }
 
-/** At either end of a line, what was cut joins none but moves as itself, so that references to it hold. */
+/**
+ * Pastes cut blocks at the start or end of a line. They keep their ids and join no text, so
+ * that references to them hold.
+ */
 const pasteMoved = (
   tree: TreeDraft,
   { id, before, after, blocks }: TreeOpOf<"paste">,
@@ -131,7 +134,7 @@ const pasteMoved = (
   const isAbove = isReplaced || (isInFront && !isContentEmpty(after))
   const spot = isAbove ? { parentId, index: index - 1 } : spotBelow(tree, id, scope)
   const [first, ...others] = blocks
-  // An empty to-do or list item that it takes the place of makes it one.
+  // The first block takes the place of an empty line, and becomes a to-do or list item like that line.
   const takesKind = isReplaced && kind && !first!.kind
   const specs = takesKind ? [{ ...first!, kind, props }, ...others] : blocks
   const moved = insertAt(tree, now, specs, spot)

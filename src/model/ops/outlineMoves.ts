@@ -89,7 +89,10 @@ const outdentSiblings = (tree: TreeDraft, now: number, ids: readonly string[]): 
 export const outdentOne = (tree: TreeDraft, now: number, id: string): void =>
   outdentSiblings(tree, now, [id])
 
-/** At the end of its list a run goes on into the nearest block beside its parent that takes it. */
+/**
+ * Moves blocks that are already at the end of their list into the nearest sibling of
+ * their parent that takes them.
+ */
 const moveAcrossEdge = (
   tree: TreeDraft,
   now: number,
@@ -152,11 +155,11 @@ const deleteBlocks = (
   if (canFocus(previous)) return { id: previous, at: "end" }
   if (canFocus(next)) return { id: next, at: "start" }
   if (scope !== null && tree.blocks.has(scope)) return { id: scope, at: "end" }
-  // A part never stays without a block to write in.
+  // A part always keeps at least one block to write in.
   return childrenOf(tree, null).length ? null : addBlock(tree, now, { parentId: null, index: 0 })
 }
 
-/** Blocks dropped where they were taken from change nothing. */
+/** Whether the blocks are already at the place where they were dropped. */
 const standThere = (
   tree: TreeDraft,
   blocks: readonly string[],
@@ -181,7 +184,8 @@ export const outlineMoveOps: OpHandlers<
     }
     if (!blocks.length || !takerOf(blocks[0]!) || blocks.some(id => id === scope)) return false
     for (const run of siblingRuns(tree, blocks)) {
-      // A run lands under the block before it; one that nothing takes in stays and takes the rest.
+      // The run goes under the block before it. If no block takes in the first ones, they
+      // stay and take in the others.
       const from = run.findIndex(takerOf)
       if (from < 0) continue
       const taker = takerOf(run[from]!)!
@@ -259,7 +263,7 @@ export const moveToOtherTree = (
     targetDraft.setChildren(id, childrenOf(source, id))
   }
   placeBlocks(targetDraft, now, blocks, null, childrenOf(target, null).length)
-  // A block that finds its old key free there has moved all the same.
+  // A block may keep its old order key and so look unchanged, but it has moved.
   for (const id of blocks) targetDraft.update(id, { lastUpdated: now })
 
   const sourceDraft = new TreeDraft(source)

@@ -148,7 +148,7 @@ const withoutHighlight = (node: InlineNode): InlineNode => {
   return others.length ? { ...bare, marks: others } : bare
 }
 
-/** What is highlighted already keeps its colour. */
+/** Text that is already highlighted keeps its colour. */
 const withHighlight = (node: InlineNode, color: string | undefined): InlineNode => {
   if (!isHighlightable(node) || isHighlighted(node)) return node
   const mark: InlineMark = { type: "highlight", ...(color && { attrs: { color } }) }

@@ -14,10 +14,10 @@ export interface TreeOpArguments {
   }
   repairHierarchy: { entries: readonly { id: string; parentId: string | null }[] }
   normalizeHeadings: Record<never, never>
-  /** At the end of the outline, or of what is under the parent. */
+  /** Adds blocks at the end of the outline, or of the parent's children. */
   importBlocks: { blocks: readonly BlockSpec[]; parentId?: string }
   setTableCell: { id: string; row: number; column: number; content: InlineContent }
-  /** A range of cells, for which the table grows. */
+  /** Fills a range of cells. The table grows if it is too small. */
   fillTableCells: { id: string; row: number; column: number; cells: TableCells }
   tableAxis: { id: string; axis: "row" | "column"; index: number; remove: boolean }
   setTableWidths: { id: string; widths: readonly number[] | null }
@@ -28,7 +28,7 @@ export interface TreeOpArguments {
     blocks: readonly BlockSpec[]
     place?: "replaceEmpty" | "before" | "after"
     scope?: string | null
-    /** An empty line stays below the blocks. The caret goes there, or wherever else one goes on. */
+    /** Puts the caret where one writes on: at the end of the last block, or in an empty line below it. */
     writeOn?: boolean
   }
   insertTemplate: { id: string; blocks: readonly BlockSpec[] }
@@ -37,10 +37,10 @@ export interface TreeOpArguments {
     id: string
     as: string
     titles?: Readonly<Record<string, string>>
-    /** The caret goes into an empty line below. */
+    /** Puts the caret into an empty line below. */
     writeOn?: boolean
   }
-  /** What is known of the page behind the address, once its site has answered. */
+  /** Adds what a site has answered about the page behind a link. */
   describeLink: { id: string; src: string; meta: Readonly<Record<string, unknown>> }
   linkToEmbed: { id: string; objectId: string }
   setEmbedView: { id: string; viewId: string | null }
@@ -64,13 +64,13 @@ export interface TreeOpArguments {
   toggleCollapse: { id: string }
   delete: { ids: readonly string[] }
   setContent: { id: string; content: InlineContent }
-  /** Puts a text in the place of whole blocks. */
+  /** Replaces whole blocks with a text. */
   writeOver: { ids: readonly string[]; content: InlineContent }
   paste: {
     id: string
     before: InlineContent
     after: InlineContent
-    /** With ids only when they were cut, and are moved by this. */
+    /** Blocks have ids only when they were cut: then the paste moves them. */
     blocks: readonly BlockSpec[]
   }
   insertAfter: { afterId: string; blocks: readonly BlockSpec[] }
@@ -130,8 +130,8 @@ export interface OpContext {
 }
 
 /**
- * Where the caret or the selection goes. Whether anything changed is decided by the draft alone:
- * some operations change the tree and have nothing to point at.
+ * Where the caret or the selection goes after the operation. The answer doesn't say whether anything
+ * changed: the draft knows that.
  */
 export type OpHint = boolean | null | CaretFocus | Selecting | (CaretFocus & Selecting)
 

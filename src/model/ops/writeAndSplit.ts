@@ -40,7 +40,10 @@ const lineAbove = (tree: TreeDraft, id: string, scope: string | null): string | 
   return above && isInScope(tree, scope, above) ? above : null
 }
 
-/** The first line takes the text, as what it is. What is under the blocks and not among them moves up. */
+/**
+ * Writes a text over blocks. The first line takes it and keeps its kind; children that
+ * were not selected move up.
+ */
 const writeOver = (
   tree: TreeDraft,
   { ids, content }: TreeOpOf<"writeOver">,
@@ -95,7 +98,7 @@ export const writeAndSplitOps: OpHandlers<
       return addBlock(tree, now, spotBelow(tree, id, scope), after)
     }
     const atStart = isContentEmpty(before)
-    // The rules for a caret at the start leave the text, but selected text goes in any case.
+    // The cases below leave the text as it is, so text that was selected is deleted here.
     if (atStart && contentLength(after) < contentLength(block.content)) {
       tree.edit(id, { content: contentForKind(block.kind, titleOf, after) }, now)
     }
@@ -125,7 +128,7 @@ export const writeAndSplitOps: OpHandlers<
     const target = tree.blocks.get(targetId)!
     const moving = childrenOf(tree, id)
     if (kindCaps(target.kind).holds === "nothing") {
-      // A divider shows no text, so with children to keep it stays and nothing joins it.
+      // Joining would delete the divider, and its children with it.
       if (hasChildren(tree, targetId)) return null
       const above = isPlainEmpty(block) && !moving.length && lineAbove(tree, targetId, scope)
       deleteSubtree(tree, above ? id : targetId)
@@ -135,7 +138,7 @@ export const writeAndSplitOps: OpHandlers<
     const addsNothing = !target.kind || target.kind === block.kind
     const isEmptyLine = isContentEmpty(target.content) && !hasChildren(tree, targetId)
     if (addsNothing && isEmptyLine && !isContentEmpty(block.content)) {
-      // The empty line goes. The written one keeps its place and kind, and references to it hold.
+      // The empty line goes rather than the written one, so that references to the written one hold.
       deleteSubtree(tree, targetId)
       return { id, at: "start" }
     }
@@ -149,7 +152,7 @@ export const writeAndSplitOps: OpHandlers<
       { content: contentForKind(target.kind, titleOf, target.content, joined) },
       now,
     )
-    // The children of a first child take its place under its parent.
+    // The children of a first child take its place under the parent. All others go to the end.
     const index = block.parentId === targetId ? indexInParent(tree, id) : null
     detachBlocks(tree, moving)
     deleteSubtree(tree, id)

@@ -48,8 +48,8 @@ export const keepsFirstBlock = (content: InlineContent): boolean =>
   )
 
 /**
- * The notes of a block's new object: what stood under the block, else the template. The block stays
- * behind without its children; text that would be lost as a title becomes the first block.
+ * Takes the block's children away as the notes of its new object, or fills these from the template.
+ * Text that is more than a title becomes their first block.
  */
 const extractSubtree = (
   tree: TreeDraft,
@@ -88,7 +88,7 @@ const linkTo = (id: string, label?: string): InlineContent => [
   { type: "wikiLink", attrs: label ? { id, label } : { id } },
 ]
 
-/** The object whose blocks are converted; it may lie in any class, but not in the trash. */
+/** The object whose blocks are converted. It may be of any class, but not in the trash. */
 const liveSource = ({ objects }: StoreSnapshot, id: string): ObjectRecord => {
   const source = objects.get(id)
   if (!source || !isLive(source)) throw new AppError("convert.invalid")
@@ -209,7 +209,7 @@ const checkTasks = (snapshot: StoreSnapshot, sourceId: string, items: readonly N
       !snapshot.objects.has(targetId) &&
       !taken.has(targetId) &&
       !taken.has(blockId) &&
-      // A block under another one of the list would leave with it.
+      // A block below another one of the list would move along with that.
       !ancestorsOf(tree, blockId).some(id => blockIds.has(id))
     if (!isPossible) throw new AppError("convert.invalid")
     taken.add(targetId).add(blockId)

@@ -96,7 +96,7 @@ const mergedObjects = (
   for (const object of next.finish().values()) {
     let properties = replaceObjectReference(object, source.id, target.id) ?? object.properties
     if (object.id === target.id) {
-      // A value taken over from the source may have pointed at the target.
+      // A value that came from the source may point at the target: this removes links to itself.
       const own = replaceObjectReference({ ...object, properties }, target.id, target.id)
       properties = own ?? properties
     }
@@ -104,7 +104,7 @@ const mergedObjects = (
     if (isTag(target) && tags.includes(source.id)) {
       properties = { ...properties, tags: replaced(tags, source.id, target.id) }
     }
-    // Nobody worked on the others: they stay as old as they are.
+    // The objects that link to the source keep their time of change, since nobody worked on them.
     if (properties !== object.properties) next.set(object.id, { ...object, properties })
   }
   if (isTag(target)) {
@@ -129,7 +129,7 @@ const mergedTarget = (plan: MergePlan, choices: MergeChoices, now: number): Obje
   return { ...target, properties, lastUpdated: now }
 }
 
-/** The new titles of what lay below the source's title, without what lies below the target's. */
+/** The new titles of the objects below the source's title. Those below the target's title keep theirs. */
 export const renamedDescendantsOutside = (
   objects: StoreSnapshot["objects"],
   source: ObjectRecord,
@@ -145,7 +145,7 @@ export const renamedDescendantsOutside = (
   )
 }
 
-/** The tags below the source that can move: a name that another tag has stays with that tag. */
+/** The tags below the source that get new titles. A tag keeps its old title when the new one is taken. */
 const movedTagTitles = (
   before: StoreSnapshot["objects"],
   merged: StoreSnapshot["objects"],

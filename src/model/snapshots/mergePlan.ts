@@ -68,7 +68,7 @@ export const canMerge = (
 export const offersMerge = ({ objectClassId }: Pick<ObjectRecord, "objectClassId">): boolean =>
   mergeRuleOf(objectClassId) === "writing" || objectClassId === classIds.tag
 
-/** Names without what people write differently: punctuation, symbols and spaces. */
+/** The names to compare by, without what people write differently: punctuation, symbols and spaces. */
 const matchKeys = (object: ObjectRecord): string[] =>
   [object.title, ...aliasesOf(object)]
     .map(name => normalizeTitle(name).replace(/[\p{P}\p{S}\s]/gu, ""))
@@ -137,7 +137,7 @@ const targetValue: PropertyRule = (_, target, key) => target.properties[key]
 
 /** Properties that merge in their own way; undefined leaves the property out. */
 const propertyRules: ReadonlyMap<string, PropertyRule> = new Map([
-  // Names and tags are merged apart from the properties.
+  // Names and tags are merged by rules of their own, outside of the properties.
   ["aliases", targetValue],
   ["tags", targetValue],
   [taskCompletedProperty.id, targetValue],
@@ -204,7 +204,7 @@ const embedsBetween = (
 const isMap = (value: unknown): value is ReadonlyMap<unknown, unknown> =>
   value instanceof Map || value instanceof PersistentMap
 
-/** Whether two rows, records or outlines hold the same data, whenever they were last written. */
+/** Whether two rows, records or outlines hold the same data. Times of change don't count. */
 export const sameBlockData = (a: unknown, b: unknown): boolean => {
   if (a === b) return true
   if (isMap(a) && isMap(b)) {

@@ -20,7 +20,7 @@ const keyOn = (on: HandKey["on"], key: string, time = 0): HandKey => ({
   isStep: on === "lines" && "jk".includes(key),
 })
 
-/** What the keys are that do something, each pressed on nothing so long after the one before. */
+/** The keys that act as commands when they are typed outside of any text, `pause` apart. */
 const commandsOf = (keys: string, pause: number, start: Hand = freeHand): string => {
   let hand = start
   let done = ""
@@ -46,12 +46,15 @@ test.each([
   expect(commandsOf(keys, pause, hand)).toBe(commands)
 })
 
-/** What stands in the place of selected lines, or which commands they got. */
+/**
+ * The text that replaces selected lines when keys are typed over them, or the
+ * commands that the keys give.
+ */
 const typedOver = (keys: string, pause: number, first: HandKey["on"] = "lines"): string => {
   let hand = freeHand
   let done = ""
   for (const [index, key] of [...keys].entries()) {
-    // Who has deleted the lines has the caret above them.
+    // Once the lines are deleted, the caret is in the line above them.
     const event = keyOn(index ? first : "lines", key, index * pause)
     const word = wordOverLines(hand, event)
     if (word) return word + keys.slice(index)
@@ -107,7 +110,7 @@ test("no letter of who writes becomes a command, and none of who has left the wr
   }
 })
 
-/** Where one goes on when the popup closes. */
+/** The line where one goes on writing when the popup closes. */
 const lineUnder = (before: BeforePopup | null): string | undefined =>
   before?.caret?.editing?.id ?? (before ? lineUnder(before.under) : undefined)
 
@@ -156,7 +159,7 @@ test("whoever opens dialogs and menus in the middle of writing goes on in the li
         random.pick([
           () => close(top),
           () => show("dialog", press()),
-          // It gives way to the next one.
+          // The popup closes because the next one opens.
           () => {
             show(random.pick(["menu", "nothing"]), element())
             close(top)
@@ -171,7 +174,7 @@ test("whoever opens dialogs and menus in the middle of writing goes on in the li
           write,
           () => show("page", element()),
           () => show("page", press()),
-          // Some browsers give the focus to no button.
+          // Some browsers don't give the focus to a pressed button.
           () => {
             press()
             show("nothing", null)

@@ -1,51 +1,53 @@
 /**
- * Where the next letter goes when no text has the focus. Single keys are commands only for a hand that has
- * left the writing on purpose: by Escape, by a button, or for a screen without a text. Any other means words,
- * which must not change the theme or delete a line; and so does one that gives letter after letter. Who opens
- * a dialog or a menu in the middle of writing goes on there when it closes.
+ * Whether a key that is pressed outside of any text is a command or a lost letter. It is a command only
+ * after the user has left the text on purpose: by Escape, by a button, or for a screen without a text.
+ * Otherwise it belongs to words, which must not change the theme or delete a line.
  */
 import { captureCaret } from "./outlineHooks.ts"
 import type { CaretSnapshot, EditingState } from "./outlineState.ts"
 import { outlineStore } from "./outlineStore.ts"
 
-/** What was there before a popup came. */
+/** What had the focus before a popup opened, and gets it back when the popup closes. */
 export interface BeforePopup {
-  /** What had the focus; null for who was writing, or at nothing. */
+  /** Null when a text had the focus, or nothing. */
   readonly element: Element | null
-  /** For when a choice has taken the place of the button that asked for it. */
+  /** Finds what to focus when `element` is gone, since a choice has put something else in its place. */
   readonly findNext: () => readonly HTMLElement[]
-  /** The text gives up the editor as soon as the popup has the focus. */
+  /** Remembered here, as the editor lets go of the caret as soon as the popup has the focus. */
   readonly caret: CaretSnapshot | null
   readonly address: string
-  /** Of the dialog that gave way to this one. */
+  /** The same for the dialog from which the popup was opened, for when that dialog is gone. */
   readonly under: BeforePopup | null
 }
 
 export interface Hand {
   readonly does:
     | "writing"
-    /** In a text, but what it did last may have selected lines, whose keys are commands. */
+    /** In a text, where the last command may have selected lines. On those, letters are commands. */
     | "choosing"
     | "free"
   /**
-   * The key that opened the dialog which was written in. It opens the next one as well, as for task after
-   * task, though the hand is still writing.
+   * The key that opened the dialog in which the user has just written. It remains a command and can
+   * open the next dialog, as for task after task.
    */
   readonly opener: string
-  /** The last key that no text has taken. */
+  /** The last key that didn't go into a text. */
   readonly last: { readonly key: string; readonly time: number; readonly isStray: boolean } | null
-  /** The letters that selected lines got one right behind the other: commands, unless they are a word. */
+  /** Letters that came in quick succession on selected lines: commands, unless they turn out to be a word. */
   readonly onLines: readonly HandKey[]
-  /** The button that was pressed last, which has taken the focus before its popup comes, and who had it. */
+  /** The last pressed button, and the caret before: the button takes the focus before its popup opens. */
   readonly pressed: { readonly button: Element; readonly caret: CaretSnapshot | null } | null
-  /** For each popup until it has given the focus back, the one on top last. */
+  /** The open popups, the topmost last. Each stays here until it has given the focus back. */
   readonly popups: readonly BeforePopup[]
-  /** The field that had the focus last; null for the text of a note, which knows itself when it is written in. */
+  /** The field that had the focus last. Null for a note's text, whose caret the store knows. */
   readonly field: HTMLElement | null
-  /** Where the next words go, while its line is only selected and nobody chose that. */
+  /**
+   * Where typed words go while their line is only selected, and not by the user:
+   * after a search, for example.
+   */
   readonly place: EditingState | null
-  /** The line that Escape has left for nowhere: Enter leads back to it. */
-  readonly left: string | null
+  /** The selected line that Escape let go of. Enter leads back to it. */
+  readonly escapedLine: string | null
 }
 
 const calm = {
@@ -57,18 +59,21 @@ const calm = {
   place: null,
 } as const
 
-export const freeHand: Hand = { ...calm, popups: [], field: null, left: null }
+export const freeHand: Hand = { ...calm, popups: [], field: null, escapedLine: null }
 
 export interface HandKey {
   readonly type: "key"
   readonly key: string
   readonly time: number
-  /** A menu and the like has "own" keys. On "nothing" Enter leads back into the text. */
+  /**
+   * What has the focus. A menu and the like has keys of its own ("own"); on "nothing",
+   * Enter leads back into the text.
+   */
   readonly on: "text" | "own" | "lines" | "control" | "nothing"
   readonly isCombination: boolean
-  /** It completes a command of two keys. */
+  /** The key completes a command of two keys. */
   readonly endsSequence: boolean
-  /** Its command selects the next line, and is often given in a row. */
+  /** The key selects the next line, which one often does several times in a row. */
   readonly isStep: boolean
 }
 
@@ -76,44 +81,44 @@ type HandEvent =
   | HandKey
   | {
       readonly type: "press"
-      /**
-       * A "cell" looks as if one could write in it. A "popup" leaves the caret where it is, or takes a line
-       * that is being written as it is.
-       */
+      /** A "cell" looks as if one could write in it. A "popup" leaves the caret where it is. */
       readonly on: "text" | "cell" | "popup" | "control"
       readonly pressed: Hand["pressed"]
     }
   | (Omit<BeforePopup, "under"> & {
       readonly type: "popup"
-      /** Where the focus was. */
+      /** What had the focus before. */
       readonly from: "nothing" | "menu" | "dialog" | "page"
     })
   | { readonly type: "popupGone"; readonly before: BeforePopup | null }
-  | { readonly type: "left"; readonly line: string }
-  /** One without a text has come, or Tab leads from control to control. */
+  | { readonly type: "escape"; readonly line: string }
+  /** A screen without a text has opened, or Tab leads from control to control. */
   | { readonly type: "screen" }
   | { readonly type: "caretComing"; readonly place?: EditingState }
-  /** One in which typed keys are text got the focus. */
+  /** A text field got the focus. */
   | { readonly type: "field"; readonly field: Hand["field"]; readonly isInDialog: boolean }
 
-/** Nobody gives two commands that fast. */
+/** Keys that follow each other faster than this are a word, and not two commands. */
 export const wordPace = 250
 
 export const isText = (key: string): boolean => key.length === 1 || key === "Dead"
 
 const isLetter = (key: string): boolean => isText(key) && key !== " "
 
-/** Behind a word that was held back they belong to it. */
+/** Keys that belong to a word when they follow its letters. */
 const goesWithWords = ({ key, on }: HandKey): boolean =>
   [" ", "Backspace", "Delete"].includes(key) || (key === "Enter" && on === "control")
 
-/** Right behind another letter, but for the same key again. */
+/** Whether the key follows another letter at the pace of a word. The same key again is a repeated command. */
 const isInWord = ({ last }: Hand, { key, time, endsSequence }: HandKey): boolean => {
   if (!last || endsSequence || time - last.time >= wordPace) return false
   return last.isStray || (isLetter(last.key) && last.key !== key)
 }
 
-/** The letters on selected lines that this one follows at the pace of a word. None begins with two steps. */
+/**
+ * The letters on selected lines that this key follows at the pace of a word. A word
+ * never begins with two steps.
+ */
 const lettersBefore = ({ onLines }: Hand, { time, isStep }: HandKey): readonly HandKey[] => {
   const isQuick = time - (onLines.at(-1)?.time ?? Number.NEGATIVE_INFINITY) < wordPace
   const areSteps = onLines.length > 1 && onLines.every(letter => letter.isStep)
@@ -121,8 +126,8 @@ const lettersBefore = ({ onLines }: Hand, { time, isStep }: HandKey): readonly H
 }
 
 /**
- * What was typed over selected lines until now, when this key shows that it was a word; else nothing. The
- * first letter may have led into a text.
+ * The letters that were typed over selected lines, once this key shows that they are a word. They may
+ * include a command that has led into a text.
  */
 export const wordOverLines = (hand: Hand, event: HandKey): string => {
   const { key, on, isCombination, endsSequence, isStep } = event
@@ -133,7 +138,7 @@ export const wordOverLines = (hand: Hand, event: HandKey): string => {
   return isRow && on !== "text" ? "" : letters.map(letter => letter.key).join("")
 }
 
-/** Whether the key is part of words that have nowhere to go: then it does nothing. */
+/** Whether the key belongs to words that are not going into any text. It must do nothing then. */
 export const isStray = (hand: Hand, event: HandKey): boolean => {
   const { key, on } = event
   const isWord = isLetter(key) || goesWithWords(event)
@@ -141,7 +146,7 @@ export const isStray = (hand: Hand, event: HandKey): boolean => {
   if (on === "lines" && hand.does !== "writing") return false
   if (on !== "lines" && hand.does === "free") return isInWord(hand, event)
   if (on === "lines" && hand.place) return true
-  // On a selected line a blank would scroll the page.
+  // A blank on selected lines counts too, since it would scroll the page.
   const isWriting = on === "lines" ? isText(key) : isLetter(key)
   return (isWriting && key !== hand.opener) || Boolean(hand.last?.isStray)
 }
@@ -151,10 +156,11 @@ const beforePopup = (
   { from, element, findNext, caret, address }: Extract<HandEvent, { type: "popup" }>,
 ): BeforePopup => {
   const top = popups.at(-1)
-  // A menu goes when one of its entries opens a dialog, and a quick hand opens the next popup before
-  // the last one is quite gone: this one gives back what that has taken.
+  // The popup replaces the top one, which is just closing: a menu whose entry opens a dialog, or one
+  // that a quick user has left. The focus goes back to where that one would have returned it.
   if (top && (from === "nothing" || from === "menu")) return { ...top }
-  // Whoever pressed the button in the middle of writing goes on there, and not at the button.
+  // The button was pressed in the middle of writing, so the caret gets the
+  // focus back, and not the button.
   const isPressed = from === "nothing" || element === pressed?.button
   if (isPressed && pressed?.caret?.editing) {
     return { element: null, findNext: () => [], caret: pressed.caret, address, under: null }
@@ -172,15 +178,16 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
       return { ...hand, ...calm, does: afterPress[on], pressed }
     }
     case "popup":
-      // Nothing else has the focus then, whatever has become of it.
+      // While the page itself has the focus no other popup is open, even if
+      // one hasn't reported its end.
       return {
         ...hand,
         popups: [...(event.from === "page" ? [] : hand.popups), beforePopup(hand, event)],
       }
     case "popupGone":
       return { ...hand, popups: hand.popups.filter(before => before !== event.before) }
-    case "left":
-      return { ...hand, left: event.line }
+    case "escape":
+      return { ...hand, escapedLine: event.line }
     case "screen":
       return { ...hand, does: "free" }
     case "caretComing":
@@ -192,10 +199,10 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
     case "key": {
       const { key, time, on, isCombination } = event
       if (key === "Escape") return { ...hand, ...calm }
-      // Enter leads back to it as well.
+      // Enter keeps the place, since it leads back there as a letter does.
       const place = key === "Enter" && on === "lines" ? hand.place : null
       const now = { ...hand, last: null, onLines: [], pressed: null, place }
-      // By Tab one only comes through a field; a line that it indents is being written in anyway.
+      // Tab only passes through fields. In an outline it indents a line in which one writes anyway.
       if (on === "text" && key === "Tab") return now
       if (on === "text") return { ...now, does: isCombination ? "choosing" : "writing" }
       if (isCombination) return now
@@ -209,7 +216,7 @@ let hand = freeHand
 
 export const currentHand = (): Hand => hand
 
-/** Where one writes, or did until a popup or a pressed button took the focus. */
+/** The caret, or where it was until a popup or a pressed button took the focus. */
 export const caretOfHand = (): CaretSnapshot | null =>
   captureCaret(outlineStore.getState()) ?? hand.popups.at(-1)?.caret ?? hand.pressed?.caret ?? null
 

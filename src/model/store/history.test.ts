@@ -193,7 +193,7 @@ test("steps that no longer fit are passed over, which is said once, and older on
   later(2000)
   write("a", "2")
   const { trees } = getState()
-  // By other ways than an edit, and without the store being told that all of it is new.
+  // The outline changes without an edit, and nobody calls `dropHistory`.
   const note = trees.get("note")!
   const changed = { ...note.blocks.get("a")!, content: textToContent("by another") }
   setTree("note", { ...note, blocks: note.blocks.set("a", changed) })
@@ -214,7 +214,7 @@ test("steps of outlines that are no longer loaded are passed over", () => {
     setState({ ...all, trees: new Map([...all.trees].filter(([key]) => !keys.includes(key))) })
   unload("other")
   expect([undo(), textOf("a"), undo()]).toEqual([true, "a", false])
-  // Only of the note in sight is there anything to say.
+  // The user is told only about the note that is shown.
   const failed = vi.fn()
   setHistoryFailureHandler(failed)
   unload("other", "note")
@@ -283,7 +283,8 @@ test("an undo in a part that is not shown asks for it", async () => {
     [{ kind: "part", pane: "main", objectId: "note", part: "agency" }],
   ])
 
-  // Written where the page showed the agency by itself, undone below the notes.
+  // The line was written while the page showed only the agency, and is undone while
+  // that stands below the notes.
   setPane("main", { objectId: "note", scope: null, part: "agency" })
   setEditing({ pane: "main", id: "agency", caret: 0 })
   write("agency", "2")
@@ -455,7 +456,7 @@ test("when the step that somebody means was lost, none out of sight is taken in 
   expect(failed).not.toHaveBeenCalled()
   expect([redo(), textOf("x", "other")]).toEqual([true, "1"])
   expect(failed.mock.lastCall![0]).toMatchObject({ objectId: "note", direction: "redo" })
-  // That was said, and whoever goes on means the next one.
+  // The user was told of the lost step, so the next press takes the step below it.
   expect([redo(), textOf("x", "other")]).toEqual([true, "2"])
   // A new step leaves nothing to be redone, and so nothing to be told.
   undo()

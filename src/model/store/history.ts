@@ -1,4 +1,4 @@
-/** The steps of the history: how edits become steps, and how these are taken back or made again. */
+/** The steps of the history: how edits become steps, and how steps are undone or redone. */
 import { sameValue } from "#shared/lib/sameValue.ts"
 import {
   type Block,
@@ -30,13 +30,13 @@ type Stacks = Pick<OutlineState, "undoStack" | "redoStack">
 /** Edits with the same key may become one step: writing in one block or one table cell. */
 const mergeKeyOf = (op: TreeOp, tree: string, { focus }: OpResult): string | null => {
   if (op.type === "setContent") return `setContent:${tree}:${op.id}`
-  // What is typed next belongs to it.
+  // Text that is typed next belongs to the same step.
   if (op.type === "writeOver" && focus) return `setContent:${tree}:${focus.id}`
   if (op.type === "setTableCell") return `cell:${tree}:${op.id}:${op.row}:${op.column}`
   return null
 }
 
-/** The stacks after an edit, which goes into the newest step or becomes one of its own. */
+/** The undo and redo stacks after an edit, which joins the newest step or becomes a step of its own. */
 export const recordEdit = (
   state: OutlineState,
   op: TreeOp,
@@ -66,9 +66,8 @@ export const recordEdit = (
 }
 
 /**
- * A draft becomes a task when the caret has left it, and a video has its title when the site has answered.
- * Nobody does that, so it is no step of its own: it is undone with the one that left the block, or changed
- * it last.
+ * Adds a change that nobody made by hand: a draft becomes a task, or a video gets its title. It is no
+ * step of its own, but is undone with the last step that changed the block or left it.
  */
 const joinAnswer = (
   { undoStack, redoStack }: Stacks,
@@ -88,7 +87,8 @@ const joinAnswer = (
   )
   const entry = undoStack[at]
   if (!entry) return { undoStack, redoStack }
-  // Not as one: the text in between may come back without this step, and is part of it all the same.
+  // The patches aren't folded into one: a later step may bring back the text in between, and
+  // `blocksOfLaterWords` has to know it.
   const joined = withChanges(entry, change =>
     isIn(entry, change)
       ? {
@@ -101,7 +101,7 @@ const joinAnswer = (
   return { undoStack: undoStack.with(at, { ...joined, mergeKey: null }), redoStack }
 }
 
-/** The stacks after one action that changed several parts of an object. */
+/** The stacks after one action that changed several parts of an object, as one step. */
 export const recordParts = (
   state: OutlineState,
   objectId: string,
@@ -123,7 +123,7 @@ export const changeOfPart = (part: ObjectPart, change: Omit<PartChange, "part">)
   return part === "notes" ? { patches, inversePatches } : { part, patches, inversePatches }
 }
 
-/** A new step empties the redo stack, and beyond the limit the oldest one falls out. */
+/** A new step empties the redo stack. Beyond the limit the oldest step falls out. */
 export const pushEntry = (state: Stacks, entry: HistoryEntry): Stacks => ({
   undoStack: [...state.undoStack, entry].slice(-historyLimit),
   ...noRedo,
@@ -132,8 +132,8 @@ export const pushEntry = (state: Stacks, entry: HistoryEntry): Stacks => ({
 const noRedo = { redoStack: [] } satisfies Partial<OutlineState>
 
 /**
- * One list with the effect of both. Changes of the same members fold into one, so that an hour of
- * typing in a block weighs no more than a word.
+ * Joins two lists of patches. Changes of the same members fold into one, so that an hour of typing in a
+ * block weighs no more than a word.
  */
 const joinPatches = (
   first: readonly TreePatch[],
@@ -149,7 +149,10 @@ const joinPatches = (
   return [...byBlock.values()]
 }
 
-/** What was typed is gone again, as the name of a command is. Its undo would be a press for nothing. */
+/**
+ * Whether the step ends where it began, as when the name of a command was typed and removed.
+ * Undoing it would do nothing.
+ */
 const changesNothing = ({ patches, inversePatches }: PartChange): boolean =>
   patches.every((patch, index) => {
     const inverse = inversePatches[index]
@@ -161,7 +164,7 @@ const changesNothing = ({ patches, inversePatches }: PartChange): boolean =>
     )
   })
 
-/** The stacks with `change` made to every block that a step brings back. */
+/** The stacks after `change` was made to every block that a step could bring back. */
 export const changeInSteps = (
   { undoStack, redoStack, trees }: Stacks & Pick<OutlineState, "trees">,
   change: (block: Block) => Block,
@@ -203,18 +206,17 @@ const withPatches = (
     inversePatches: change(part.inversePatches, partOf(part)),
   }))
 
-// Steps that are lost, as their outline was replaced from outside
+// Steps that are lost, since their outline was replaced from outside
 
-/** The blocks that the step makes appear or go. */
+/** The blocks that the step creates or deletes. */
 const comingOrGoing = (entry: HistoryEntry): string[] =>
   changesOf(entry).flatMap(({ patches }) =>
     patches.flatMap(patch => (patch.type === "block" ? patch.id : [])),
   )
 
 /**
- * With those of other objects that took over their blocks, or gave them. Of the two steps that moved a
- * block, one without the other would double it or take it away for good, unless only one of them is
- * undone: then each can still bring it back.
+ * Adds the steps of other objects that moved the same blocks there or away. If only one of two such
+ * steps were lost, the other could double the block or delete it for good.
  */
 const withMovePartners = (
   stack: readonly HistoryEntry[],
@@ -230,7 +232,7 @@ const withMovePartners = (
       else stepsOfBlock.set(id, [entry])
     }
   }
-  // A set that grows while it is gone through is gone through to its new end.
+  // The loop also visits the steps that it adds.
   for (const entry of found) {
     for (const id of comingOrGoing(entry)) {
       for (const other of stepsOfBlock.get(id) ?? []) {
@@ -267,13 +269,16 @@ const loseIn = (
   })
 }
 
-/** Where the steps of these objects were, one for each stands for all: it is there to be told of. */
+/**
+ * Replaces all steps of these objects by one that is marked as lost: it only tells the user
+ * why there is nothing to undo.
+ */
 export const loseSteps = (state: Stacks, objectIds: Iterable<string>): Stacks => {
   const ids = new Set(objectIds)
   return { undoStack: loseIn(state.undoStack, ids), redoStack: loseIn(state.redoStack, ids) }
 }
 
-/** The stacks when the object is gone. */
+/** The stacks after the object was removed. */
 export const withoutStepsOf = (state: Stacks, objectId: string): Stacks => {
   const { undoStack, redoStack } = loseSteps(state, [objectId])
   const rest = (stack: readonly HistoryEntry[]) =>
@@ -288,15 +293,15 @@ export const withoutStepsOf = (state: Stacks, objectId: string): Stacks => {
 export const stackOf = (state: Stacks, direction: HistoryDirection): readonly HistoryEntry[] =>
   direction === "undo" ? state.undoStack : state.redoStack
 
-/** There is nothing left that it could change. */
+/** Whether the step has nothing left to change. */
 export const isGone = (
   { trees }: Pick<OutlineState, "trees">,
   { transaction, isLost, objectId, part }: HistoryEntry,
 ): boolean => !transaction && (isLost || !trees.has(treeKey(objectId, normalizePart(part))))
 
 /**
- * The stacks after a step was taken, which was under `newest` or was that itself. An edit that came
- * meanwhile leaves nothing to be redone.
+ * The stacks after a step was undone or redone: `newest`, or one below it. An undone step can only be
+ * redone if no edit came in the meantime.
  */
 export const afterStep = (
   state: OutlineState,
@@ -311,15 +316,15 @@ export const afterStep = (
     const undone = entry.transaction ? entry : { ...entry, after: captureCaret(state) }
     return { undoStack, redoStack: [...redoStack, undone] }
   }
-  // Without its key no later typing can slip into a step that was redone.
+  // Without a merge key, later typing can't join a step that was redone.
   const redone = entry.transaction ? entry : { ...entry, mergeKey: null }
   const place = newest ? undoStack.indexOf(newest) + 1 : 0
   return { undoStack: undoStack.toSpliced(place, 0, redone), redoStack }
 }
 
 /**
- * The stacks without a step that no longer fits. Those of the same object right below it that don't fit
- * either go along: there is nothing new to be said of them.
+ * The stacks without a step that no longer fits, and without those of the same object right below it
+ * that don't fit either: the user is told only once.
  */
 export const withoutUnfit = (
   state: OutlineState,
@@ -351,8 +356,8 @@ const fits = (state: OutlineState, entry: HistoryEntry, direction: HistoryDirect
 }
 
 /**
- * For a step that is to be undone below later ones: what of it fits, and the rest. Only a step that leaves
- * all blocks where they are comes apart, block by block.
+ * Splits a step that is undone below later ones into what still fits and the rest. Only a step that
+ * leaves all blocks in their places can be split, block by block.
  */
 export const splitByFit = (
   state: OutlineState,
@@ -382,9 +387,7 @@ export const splitByFit = (
   return { fitting: half(false), rest: half(true) }
 }
 
-/**
- * The outlines and the caret after an edit was undone or redone. Throws when it no longer fits.
- */
+/** The outlines and the caret after an edit was undone or redone. Throws when the edit no longer fits. */
 export const applyEntry = (
   state: OutlineState,
   entry: HistoryEntry,
@@ -397,7 +400,7 @@ export const applyEntry = (
     trees,
     ...(caret
       ? restoreCaret(caret, { panes: state.panes, trees }, entry.objectId, partOf(entry))
-      : // A redo would leave it in front of the text that comes back.
+      : // After a redo the old caret would stand in front of the text that came back.
         keepCaret({ ...state, trees, editing: undoing ? state.editing : null })),
   }
 }
@@ -423,7 +426,10 @@ const applyPatches = (
   return trees
 }
 
-/** Those in which other words than the step knows were written since, and no step below has them. */
+/**
+ * The blocks whose text has since been changed to something that the step doesn't know.
+ * Undoing would lose those words.
+ */
 const blocksOfLaterWords = (
   { blocks }: BlockTree,
   { patches, inversePatches }: Pick<PartChange, "patches" | "inversePatches">,
@@ -449,7 +455,10 @@ const blocksOfLaterWords = (
   })
 }
 
-/** A block may have gone to another object by other ways than the history knows. */
+/**
+ * Throws when a block that the step brings back is in another object by now: it may have
+ * moved there without a step.
+ */
 const refuseDoubles = (entry: HistoryEntry, trees: OutlineState["trees"]): void => {
   const isOwn = ([key]: readonly [string, BlockTree]) =>
     parseTreeKey(key).objectId === entry.objectId
@@ -461,7 +470,7 @@ const refuseDoubles = (entry: HistoryEntry, trees: OutlineState["trees"]): void 
   for (const other of trees) {
     if (isOwn(other)) continue
     const { blocks } = other[1]
-    // A step may have thousands of blocks, and so may a note.
+    // Both the step and the outline may have thousands of blocks, so the shorter list is searched.
     const double =
       blocks.size < here.size
         ? [...blocks.keys()].find(id => here.has(id))

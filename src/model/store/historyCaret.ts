@@ -1,4 +1,4 @@
-/** Where the caret is after a step of the history. */
+/** Where the caret goes when a step of the history is undone or redone. */
 import { type BlockTree, normalizePart, type ObjectPart, treeKey } from "../blocks/block.ts"
 import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
@@ -25,7 +25,7 @@ export const caretBefore = (
   if (op.type !== "setContent" || !snapshot?.editing) return snapshot
   const textIn = (tree: BlockTree) => contentPlainText(tree.blocks.get(op.id)?.content ?? [])
   const [old, changed] = [textIn(before), textIn(after)]
-  // New marks begin where the selection does, which the text can't tell.
+  // Only marks have changed, such as bold text. They begin where the selection does.
   if (old === changed && snapshot.editing.id === op.id) return snapshot
   const caret = commonStart(old, changed)
   return { editing: { pane: snapshot.editing.pane, id: op.id, caret } }
@@ -34,11 +34,15 @@ export const caretBefore = (
 const commonStart = (a: string, b: string): number => {
   let length = 0
   while (length < a.length && a[length] === b[length]) length++
-  // Two emoji may differ in their second half only, and no caret goes between the halves.
+  // Two emoji may differ only in the second half of their code, and the caret
+  // can't stand between the halves.
   return /[\uD800-\uDBFF]/.test(a[length - 1] ?? "") ? length - 1 : length
 }
 
-/** For a step of a time when nobody wrote: whoever writes by now goes on, where that can be seen. */
+/**
+ * Keeps the caret where the user writes now, if that is still visible. For steps
+ * without a caret of their own.
+ */
 export const keepCaret = (
   state: Pick<OutlineState, "panes" | "trees" | "editing">,
 ): Partial<OutlineState> => {
@@ -49,7 +53,7 @@ export const keepCaret = (
   return id === editing.id ? {} : editingState({ pane: editing.pane, id, caret: "end" })
 }
 
-/** The caret fields for a snapshot, in whichever pane shows its outline now. */
+/** The caret or selection of a snapshot, in whichever pane shows the outline now. */
 export const restoreCaret = (
   snapshot: CaretSnapshot,
   state: Pick<OutlineState, "panes" | "trees">,
@@ -58,11 +62,12 @@ export const restoreCaret = (
 ): Partial<OutlineState> => {
   const cleared = { editing: null, ...selectionState(state, null) }
   const { pane: oldPane } = snapshot.selection ?? snapshot.editing
-  // Boxes are ticked and branches folded elsewhere than where one writes.
+  // The step changed a block while the user wrote in another outline, as when
+  // ticking a box beside the text.
   const written = snapshot.editing && resolvePane(state, oldPane)
   const isElsewhere = written && (written.objectId !== objectId || written.part !== part)
   if (isElsewhere && written.tree.blocks.has(snapshot.editing.id)) {
-    // Someone who has zoomed in since goes on writing there.
+    // The user has zoomed in since, and goes on writing there.
     const isShown = isVisible(written.tree, written.scope, snapshot.editing.id)
     return isShown ? { ...cleared, editing: snapshot.editing } : {}
   }

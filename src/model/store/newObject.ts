@@ -6,7 +6,7 @@ import { isTag, nameKeysOf, objectsCalled } from "../titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "../titles/titleKeys.ts"
 import { outlineStore } from "./outlineStore.ts"
 
-/** Every new object is made here. Its title must lead to it, not to a note with such an alias. */
+/** Makes every new object. Its title must lead to it, and not to a note that has it as an alias. */
 export const newObjectRecord = (
   title: string,
   classId: string,

@@ -1,19 +1,19 @@
 import type { ObjectPart } from "../blocks/block.ts"
 import type { CaretSnapshot, HistoryDirection, OutlineState } from "./outlineState.ts"
 
-/** What the store needs of the editor and the screens. Start-up installs each once. */
+/** The functions that the store calls in the editor and the screens. Start-up sets each of them once. */
 
 interface EditorCaret {
   readonly id: string
   readonly offset: number
-  /** An input method is at work, and would be broken off if the text went elsewhere. */
+  /** An input method is composing text, and would break off if the caret moved. */
   readonly isComposing?: boolean
 }
 
-/** The caret in the editor; null while it is in none. */
+/** The caret in the editor, or null while no editor has it. */
 type CaretReader = () => EditorCaret | null
 
-/** What an undo or redo has put back where it may be out of sight. */
+/** What an undo or redo has brought back in a place that may be out of sight. */
 export type Restored =
   /** A part that is not shown under its pane. */
   | {
@@ -22,9 +22,9 @@ export type Restored =
       readonly objectId: string
       readonly part: ObjectPart
     }
-  /** The caret, beside the block that its pane is zoomed into. */
+  /** The caret, in a block outside the one that its pane is zoomed into. */
   | { readonly kind: "outsideZoom"; readonly pane: string; readonly caret: CaretSnapshot }
-  /** Selected blocks. The editor comes into sight by itself. */
+  /** Selected blocks. A caret needs no such help, since the editor scrolls to it. */
   | { readonly kind: "selected"; readonly pane: string; readonly id: string }
 
 export interface HistoryFailure {
@@ -34,9 +34,9 @@ export interface HistoryFailure {
   readonly direction: HistoryDirection
   readonly why: /** The step no longer fits, and is passed over from now on. */
     | "hasChanged"
-    /** It was taken where it still fits. */
+    /** The step was undone or redone as far as it still fits. */
     | "hasChangedInPart"
-    /** It would change what nobody sees, right after another one was refused. */
+    /** The step would change something out of sight, right after another step was refused. */
     | "isElsewhere"
     | { readonly notNow: unknown }
 }

@@ -29,7 +29,7 @@ export interface OutlineState {
   readonly redirects: PersistentMap<string>
   /** Object ids in the user's order. */
   readonly favorites: readonly string[]
-  /** Rises whenever data from the database changed other than by edits. */
+  /** Rises whenever data from the database has changed, but not by edits on this page. */
   readonly dataVersion: number
   /** Referenced blocks of objects that are not loaded; null when there is no such block. */
   readonly refBlocks: PersistentMap<ReferencedBlock | null>
@@ -48,11 +48,11 @@ export interface OutlineState {
   readonly saveState: SaveState
   readonly saveError: Issue | string | null
   /**
-   * Set while only today's page is here and all other notes are still being read: how saving goes, which
-   * shows once they are. Until then nobody knows which titles are taken.
+   * Set while only today's page is loaded and all other notes are still being read. Holds how saving
+   * goes, for `saveState` to show afterwards. Until then nobody knows which titles are taken.
    */
   readonly savingAhead: Pick<OutlineState, "saveState" | "saveError"> | null
-  /** Newest last, as in the redo stack. */
+  /** The newest step is the last one, in both stacks. */
   readonly undoStack: readonly HistoryEntry[]
   readonly redoStack: readonly HistoryEntry[]
 }
@@ -70,7 +70,7 @@ export interface PaneState {
   readonly objectId: string
   /** The block that the pane is zoomed into. */
   readonly scope: string | null
-  /** Absent for the notes. */
+  /** Absent for the notes, the main part. */
   readonly part?: ObjectPart
 }
 
@@ -84,7 +84,7 @@ export type CaretRequest =
   | "end"
   | { readonly x: number; readonly y: number }
   | { readonly x: number; readonly line: "first" | "last" }
-  /** A caret that nobody asks for, or that comes back. The page stays where it is scrolled to. */
+  /** A caret that the program puts somewhere, or that comes back. The page doesn't scroll to it. */
   | { readonly unscrolled: CaretRequest }
 
 export interface EditingState {
@@ -95,7 +95,7 @@ export interface EditingState {
   readonly cell?: CellPlace
 }
 
-/** The visible blocks of a pane from one to the other, in either direction. */
+/** The visible blocks of a pane from one to another, in either direction. */
 export interface BlockSelection extends BlockRange {
   readonly pane: string
 }
@@ -105,9 +105,9 @@ export type CaretSnapshot =
   | { readonly selection: BlockSelection; readonly editing?: undefined }
   | { readonly editing: EditingState; readonly selection?: undefined }
 
-/** The change of one outline, both ways. */
+/** The change of one outline, with the patches that make it and those that undo it. */
 export interface PartChange {
-  /** Absent for the notes. */
+  /** Absent for the notes, the main part. */
   readonly part?: ObjectPart
   readonly patches: readonly TreePatch[]
   readonly inversePatches: readonly TreePatch[]
@@ -115,12 +115,12 @@ export interface PartChange {
 
 export type HistoryDirection = "undo" | "redo"
 
-/** What comes of a step that is to be undone or redone. */
+/** What became of a step that was to be undone or redone. */
 export type StepAnswer =
   | "done"
-  /** What it had changed was changed since. */
+  /** What the step had changed has been changed again since. */
   | "noLongerFits"
-  /** It may be taken later: offline, say, or while files are being saved. */
+  /** The step may work later. It now needs a connection, or files that are still being saved. */
   | { readonly notNow: unknown }
 
 /** One step of undo and redo. */
@@ -132,13 +132,16 @@ export interface HistoryEntry extends PartChange {
   readonly before: CaretSnapshot | null
   /** The caret to restore after a redo; null until the entry has been undone once. */
   readonly after: CaretSnapshot | null
-  /** An edit with the same key that follows at once goes into this entry. */
+  /** An edit with the same key joins the entry, if it follows at once. */
   readonly mergeKey: string | null
   /** The time of the last edit in the entry. */
   readonly time: number
-  /** Stands in for patches when the action changed more than outlines. What fails can't be done now. */
+  /**
+   * Takes the place of patches when the action changed more than outlines. When it throws,
+   * the step is kept for later.
+   */
   readonly transaction?: Readonly<Record<HistoryDirection, () => StepAnswer | Promise<StepAnswer>>>
-  /** Its outline was replaced from outside, so that it no longer fits, whatever it was. */
+  /** The outline was replaced from outside, so that the step can't fit any more. */
   readonly isLost?: true
 }
 
@@ -168,7 +171,7 @@ export const initialOutlineState: OutlineState = {
   redoStack: [],
 }
 
-/** How saving goes, also while it doesn't show yet. */
+/** How saving goes, even while `savingAhead` keeps it from being shown. */
 export const savingOf = ({ saveState, savingAhead }: OutlineState): SaveState =>
   savingAhead?.saveState ?? saveState
 
@@ -196,13 +199,13 @@ export const paneAroundTabs = (pane: string): string => {
   return tabs ? paneAroundTabs(tabs.pane) : pane
 }
 
-/** The pane of the note, in which its parts and tabs stand. */
+/** The pane that shows the note in which a part or a tab stands. */
 export const notePane = (pane: string): string => basePaneKey(paneAroundTabs(pane))
 
-/** Whether it stands in the panel, and not in the main area. */
+/** Whether the pane stands in the right panel rather than in the main area. */
 export const isPanelPane = (pane: string): boolean => notePane(pane).startsWith("panel:")
 
-/** The pane to write in: inside tabs that one is zoomed into, lines go into the open one. */
+/** The pane to write in. While it is zoomed into tabs, that is the pane of the open one. */
 export const paneToWriteIn = (state: Pick<OutlineState, "panes">, pane: string): string => {
   const { scope } = state.panes.get(pane) ?? {}
   const inside = scope ? tabPaneKey(pane, scope) : pane
@@ -257,7 +260,7 @@ export const findBlock = (
   return null
 }
 
-/** Also one of a note that isn't loaded, if something refers to it. Null when it is gone. */
+/** The block, also of a note that isn't loaded if something refers to it. Null when it is gone. */
 export const knownBlock = (
   { trees, refBlocks }: OutlineState,
   blockId: string,
@@ -273,7 +276,10 @@ export const partOfBlock = (
   (blockId && objectParts.find(part => trees.get(treeKey(objectId, part))?.blocks.has(blockId))) ||
   null
 
-/** The fields that a selection sets; cleared when its pane or one of its ends is not to be seen. */
+/**
+ * The fields that a selection sets. They are empty when its pane is gone or one
+ * of its ends isn't visible.
+ */
 export const selectionState = (
   state: Pick<OutlineState, "panes" | "trees">,
   selection: BlockSelection | null,
@@ -304,13 +310,13 @@ export const resolveRedirect = (id: string, redirects: ReadonlyMap<string, strin
 /** What an address, a tab or a link names. */
 export interface NamedPlace {
   readonly objectId?: string
-  /** Counts more than the object, which it may have been moved away from. */
+  /** Counts more than the object, since the block may have moved to another one. */
   readonly blockId?: string | null
 }
 
 /**
- * The note that a place is in by now: it may have been merged into another. Undefined when it is gone, or
- * when nothing that is loaded tells.
+ * The note where a place is now, as its note may have been merged into another one. Undefined when the
+ * note is gone, or isn't loaded yet.
  */
 export const livingNote = (
   {
@@ -321,11 +327,12 @@ export const livingNote = (
   }: Pick<OutlineState, "objects" | "redirects" | "trees" | "refBlocks">,
   { objectId, blockId }: NamedPlace,
 ): string | undefined => {
-  // The redirect can arrive before the object that it leads to; until then it leads nowhere.
+  // The redirect of a merge can arrive before the object that it leads to. Until then the old id holds.
   const after = (id = "") => [resolveRedirect(id, redirects), id].find(each => objects.has(each))
   let found: string | undefined
   if (blockId) {
-    // A note that went elsewhere may still be loaded here, with lines that stand in another by now.
+    // A note that was merged on another device may still be loaded here, with blocks
+    // that are in another note now.
     for (const [key, tree] of trees) {
       if (!tree.blocks.has(blockId)) continue
       const holder = parseTreeKey(key).objectId

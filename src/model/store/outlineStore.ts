@@ -81,8 +81,8 @@ export const setSelection = (range: BlockRange | null, pane?: string): void =>
   })
 
 /**
- * The selection as it stands in these trees: gone when an end of it is, else with its blocks listed
- * anew. Lists that come out the same stay the same values, so that nothing is drawn again.
+ * The selection as these trees show it: without blocks when one of its ends is gone. Equal lists stay
+ * the same value, so that nothing is drawn again.
  */
 const reselect = (
   state: OutlineState,
@@ -97,19 +97,19 @@ const reselect = (
   return isSame ? { selection: next.selection } : next
 }
 
-/** Clears the caret and the selection when they lie in such a pane. */
+/** Clears the caret and the selection if their pane is being left. */
 const leavePanes = (
   state: OutlineState,
-  isLeft: (pane: string) => boolean,
+  isClosing: (pane: string) => boolean,
 ): Partial<OutlineState> | null => {
   const pane = state.editing?.pane ?? state.selection?.pane
-  if (pane === undefined || !isLeft(pane)) return null
+  if (pane === undefined || !isClosing(pane)) return null
   return { editing: null, ...selectionState(state, null) }
 }
 
 /**
- * Gives back the caret that a text lost to something that covered it; without one the next letters
- * would be commands. Whoever has turned to another text meanwhile keeps that.
+ * Gives the caret back to a text that was covered, by a dialog for example. Without a caret the next
+ * letters would be commands. If the user has turned to another text, nothing changes.
  */
 export const resumeWriting = (caret: CaretSnapshot | null): void => {
   const state = outlineStore.getState()
@@ -131,8 +131,8 @@ export const showInMain = (objectId: string): void =>
   })
 
 /**
- * Called by every view of an outline while it is shown, and with null when it goes. A caret may wait
- * in a pane that is only now being drawn. Whoever writes goes on where the pane still shows the line.
+ * Every view of an outline calls this while it is shown, and calls it with null when it goes. The caret
+ * stays if the pane still shows its line.
  */
 export const setPane = (key: string, pane: PaneState | null): void =>
   setState(state => {
@@ -140,13 +140,16 @@ export const setPane = (key: string, pane: PaneState | null): void =>
     if (isSamePane(shown ?? null, pane)) return {}
     const panes = pane ? state.panes.set(key, pane) : state.panes.delete(key)
     if (!shown) return { panes }
-    // A new value, since its row is drawn anew.
+    // A new value makes the editor take the caret again, since the line is drawn anew.
     const editing = state.editing?.pane === key && captureCaret(state)?.editing
-    if (!editing) return { panes, ...leavePanes(state, left => left === key) }
+    if (!editing) return { panes, ...leavePanes(state, closing => closing === key) }
     return { panes, editing: caretAfterZoom({ panes, trees: state.trees }, editing) }
   })
 
-/** In the whole note its parts and open tabs have panes of their own, which are still to be drawn. */
+/**
+ * The caret after a pane was zoomed. In the whole note, parts and open tabs have panes of their own, so
+ * it may move to one of these.
+ */
 const caretAfterZoom = (
   state: Pick<OutlineState, "panes" | "trees">,
   editing: EditingState,
@@ -172,7 +175,7 @@ const isSamePane = (a: PaneState | null, b: PaneState | null): boolean => {
 
 // Loaded data
 
-/** Resolves once the page knows the notes of the device; at once from then on. */
+/** Resolves once all notes of the device have been read. */
 export const notesRead = (): Promise<void> =>
   new Promise(resolve =>
     onceState(outlineStore, ({ saveState }) => saveState !== "loading", resolve),
@@ -194,7 +197,7 @@ export const upsertObjects = (objects: readonly ObjectRecord[]): void =>
     return { objects: next.finish() }
   })
 
-/** The object with everything that is loaded of it, its steps in the history included. */
+/** Removes the object with everything that is loaded of it, and its steps from the history. */
 export const removeObject = (objectId: string): void =>
   setState(state => {
     const trees = new Map(state.trees)
@@ -214,7 +217,7 @@ export const setFavorites = (favorites: readonly string[]): void => setState({ f
 export const bumpDataVersion = (): void =>
   setState(state => ({ dataVersion: state.dataVersion + 1 }))
 
-/** Null stands for a block that is gone, undefined for one that has yet to come. */
+/** Null stands for a block that is gone. An absent one has yet to be loaded. */
 export const setRefBlocks = (
   found: ReadonlyMap<string, ReferencedBlock | null | undefined>,
 ): void =>
@@ -243,7 +246,7 @@ export const setRefCounts = (objectId: string, counts: ReadonlyMap<string, numbe
     return { refCounts: refCounts.finish() }
   })
 
-/** A page that goes on in memory does so to its end. */
+/** Once a page keeps its changes only in memory, it does so to its end. */
 export const setSaveState = (
   saveState: SaveState,
   saveError: OutlineState["saveError"] = null,
@@ -257,13 +260,13 @@ export const setSaveState = (
 
 const saved = { saveState: "saved", saveError: null } as const
 
-/** Some records are here before all others, with a page that can be written in. */
+/** Shows a first page that can be written in, while all other records are still being read. */
 export const beginAhead = (objects: readonly ObjectRecord[]): void => {
   setState({ savingAhead: saved })
   upsertObjects(objects)
 }
 
-/** All notes are here, and the first one shows. */
+/** All notes have been read, and the first one is shown. */
 export const endReading = (): void =>
   setState(({ saveState, savingAhead }) => ({
     savingAhead: null,
@@ -272,10 +275,10 @@ export const endReading = (): void =>
 
 // Edits. All of them refuse without a word while a merge swaps data.
 
-/** A pane, or the outline of an object whether it is shown or not; else the current pane. */
+/** A pane, or the outline of an object whether it is shown or not. The default is the current pane. */
 export type DispatchTarget = string | { readonly objectId: string; readonly part?: ObjectPart }
 
-/** Further fields for the state change of an edit, asked for only when it changed something. */
+/** Further fields for the state change of an edit. Called only if the edit changed something. */
 export type AfterEdit = (
   result: OpResult,
   pane: string,
@@ -287,7 +290,7 @@ interface DispatchOptions {
   readonly source?: ChangeSource
 }
 
-/** Whoever pastes or joins too much for one block hears of it while the text is still elsewhere. */
+/** Tells the user at once when pasting or joining would make a block's text too long. */
 const runOp: typeof runTreeOp = (...edit) => {
   const result = runTreeOp(...edit)
   if (result.isTooLong) showErrorToast(translate("errors.textTooLong"), { id: "text-too-long" })
@@ -336,7 +339,7 @@ const titlesIn =
   (id: string): string | undefined =>
     objects.get(resolveRedirect(id, redirects))?.title
 
-/** `dispatch`, with the caret where the operation points, else at the fallback if there is one. */
+/** Like `dispatch`, and puts the caret where the operation points, or else to the fallback. */
 export const dispatchAndFocus = (
   op: TreeOp,
   fallback?: EditingTarget | null,
@@ -351,7 +354,7 @@ export const dispatchAndFocus = (
     target,
   )
 
-/** `dispatch`, with the blocks selected that the operation names. */
+/** Like `dispatch`, and selects the blocks that the operation names. */
 export const dispatchAndSelect = (op: TreeOp, target?: DispatchTarget): OpResult =>
   dispatch(
     op,
@@ -360,7 +363,7 @@ export const dispatchAndSelect = (op: TreeOp, target?: DispatchTarget): OpResult
     target,
   )
 
-/** Runs one edit on several parts of an object, as one step. Parts that are not loaded are left. */
+/** Runs one edit on several parts of an object, as one step. Parts that aren't loaded are left out. */
 export const dispatchAllParts = (
   objectId: string,
   op: TreeOp,
@@ -426,14 +429,17 @@ export const breakHistoryGroup = (): void =>
     return { undoStack: [...undoStack.slice(0, -1), { ...newest, mergeKey: null }] }
   })
 
-/** What happens inside is undone by one step, and nothing else by it. */
+/** Makes all edits of `run` one step, which nothing before or after joins. */
 export const historyGroup = (run: () => void): void => {
   breakHistoryGroup()
   run()
   breakHistoryGroup()
 }
 
-/** Undoing the newest step puts the caret here, where a conversion of typed text has found it. */
+/**
+ * Sets where the caret goes when the newest step is undone: to where it was
+ * before typed text was converted.
+ */
 export const setUndoCaret = (caret: number): void =>
   setState(({ undoStack }) => {
     const newest = undoStack.at(-1)
@@ -443,7 +449,7 @@ export const setUndoCaret = (caret: number): void =>
     return { undoStack: [...undoStack.slice(0, -1), { ...newest, before }] }
   })
 
-/** Lets the next edit of the same text join the newest step, however long the pause was. */
+/** Lets the next edit of the same text join the newest step, however long ago that was. */
 export const holdHistoryGroup = (): void =>
   setState(({ undoStack }) => {
     const newest = undoStack.at(-1)
@@ -451,6 +457,6 @@ export const holdHistoryGroup = (): void =>
     return { undoStack: [...undoStack.slice(0, -1), { ...newest, time: Date.now() }] }
   })
 
-/** For outlines that were replaced from outside: their steps no longer fit. */
+/** For outlines that were replaced from outside, where their steps no longer fit. */
 export const dropHistory = (objectIds: Iterable<string>): void =>
   setState(state => loseSteps(state, objectIds))

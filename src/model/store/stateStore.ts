@@ -1,6 +1,6 @@
 /**
- * Where a change comes from, for those that watch outlines: `editor` for what is typed, which the
- * editor shows already, and `database` for what is stored already. All else the `user` has done.
+ * Where a change comes from, for listeners that follow outlines. `editor` is typed text, which the
+ * editor shows already; `database` is what is stored already; `user` is everything else.
  */
 export type ChangeSource = "user" | "editor" | "undo" | "database"
 
@@ -9,7 +9,7 @@ export type StateListener<State> = (state: State, previous: State, source: Chang
 
 export interface StateStore<State extends object> {
   readonly getState: () => State
-  /** Replaces fields. Fields that keep their values change nothing and wake nobody. */
+  /** Replaces fields. When all of them keep their values, no listener is called. */
   readonly setState: (
     change: Partial<State> | ((state: State) => Partial<State>),
     source?: ChangeSource,
@@ -26,9 +26,8 @@ interface Version<State> {
 }
 
 /**
- * A record of state with subscribers. A subscriber may change the state while it is being told of
- * a change: the others then still see each change once, in order, with the state before it. The
- * usual small stores show them the last state twice, which breaks whoever compares the two.
+ * A record of state with subscribers. A subscriber may change the state while it is told of a change:
+ * the others still see every change once and in order, each with the state before it.
  */
 export const createStateStore = <State extends object>(initial: State): StateStore<State> => {
   let latest: Version<State> = { state: initial, source: "user", next: null }
@@ -42,7 +41,8 @@ export const createStateStore = <State extends object>(initial: State): StateSto
         try {
           subscriber.listener(subscriber.seen.state, previous, subscriber.seen.source)
         } catch (error) {
-          // One broken view must not keep the others, saving among them, from seeing an edit.
+          // An error in one listener must not keep the others from seeing the
+          // change: saving is one of them.
           queueMicrotask(() => {
             throw error
           })
@@ -71,7 +71,7 @@ export const createStateStore = <State extends object>(initial: State): StateSto
   }
 }
 
-/** Does the work once the state is so, which may be now. */
+/** Does the work as soon as the state fits, which may be at once. */
 export const onceState = <State extends object>(
   store: Pick<StateStore<State>, "getState" | "subscribe">,
   isSo: (state: State) => boolean,

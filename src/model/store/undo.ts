@@ -1,6 +1,7 @@
 /**
- * Undo and redo. A step, be it an edit of outlines or a `transaction`, answers what came of it, and only
- * here is decided what comes next. Every press takes a step or says why not, and never the same twice.
+ * Undo and redo. A step, whether it edits outlines or is a `transaction`, answers what
+ * became of it, and this file decides what comes next. Every press takes a step or says why
+ * not, and says nothing twice.
  */
 import { normalizePart } from "../blocks/block.ts"
 import { AppError } from "../errors/appError.ts"
@@ -20,25 +21,25 @@ import { outlineStore } from "./outlineStore.ts"
 
 const { getState, setState } = outlineStore
 
-/** Hears of the step that was taken, with the state before it. */
+/** Called after a step was taken, with the state before it. */
 export type StepTaken = (entry: HistoryEntry, before: OutlineState) => void
 
 interface Presser {
   readonly onTaken?: StepTaken
-  /** Whether what the step changes is on the screen. */
+  /** Whether the screen shows what the step changes. */
   readonly sees?: (entry: HistoryEntry) => boolean
 }
 
-/** False when there is nothing to undo, or a merge is under way. */
+/** Returns false when there is nothing to undo, or while a merge is running. */
 export const undo = (by: Presser = {}): boolean => press({ direction: "undo", by })
 
 export const redo = (by: Presser = {}): boolean => press({ direction: "redo", by })
 
-/** Undoes this very step as far as it still fits, whatever was done since. */
+/** Undoes this step as far as it still fits, even below later steps. */
 export const undoStep = (entry: HistoryEntry): boolean =>
   press({ direction: "undo", by: {}, only: entry })
 
-/** A step that changes more than outlines. */
+/** Adds a step that changes more than outlines. */
 export const pushTransactionEntry = (
   objectId: string,
   transaction: NonNullable<HistoryEntry["transaction"]>,
@@ -61,7 +62,7 @@ interface Press {
   readonly direction: HistoryDirection
   readonly by: Presser
   readonly only?: HistoryEntry
-  /** What the press before it was told. */
+  /** What the user was told at the press before, if that was refused. */
   readonly after?: Refusal | null
 }
 
@@ -72,13 +73,16 @@ interface Refusal {
   readonly below: HistoryEntry | undefined
 }
 
-/** Steps that can't be taken now, with the reason. They stay, and those below them come first. */
+/**
+ * Steps that can't be taken now, each with the reason. They stay in the stack, and the
+ * steps below them come first.
+ */
 type Waiting = ReadonlyMap<HistoryEntry, unknown>
 
-/** Those of which that was said already. */
+/** The waiting steps of which the user has been told. */
 const saidToWait = new WeakSet<HistoryEntry>()
 
-/** What is over by itself. A step that fails twice for any other reason is passed over. */
+/** Reasons that pass by themselves. A step that fails twice for any other reason is dropped. */
 const passing: ReadonlySet<string> = new Set<MessageKey>([
   "errors.needOnline",
   "errors.waitSaved",
@@ -90,7 +94,7 @@ const isPassing = (reason: unknown): boolean =>
 
 let lastRefusal: Refusal | null = null
 
-/** A step that takes its time. Whoever presses again meanwhile means the one after it. */
+/** A step that is still at work. Another press waits for it, and then takes the next step. */
 let atWork: Promise<void> | null = null
 
 const press = (pressed: Press): boolean => {
@@ -112,7 +116,10 @@ const press = (pressed: Press): boolean => {
   return takeNext({ ...pressed, after }, new Map())
 }
 
-/** What doesn't fit below the later steps stays there: it may once those have been undone. */
+/**
+ * Undoes a step below later ones. What doesn't fit stays in the stack: it may fit once
+ * the later steps are undone.
+ */
 const takeBelow = (pressed: Press, only: HistoryEntry): boolean => {
   const { fitting, rest } = only.transaction
     ? { fitting: only, rest: null }
@@ -135,7 +142,10 @@ const takeNext = (pressed: Press, waiting: Waiting): boolean => {
   return first !== undefined
 }
 
-/** Who is refused presses again for what they see. Before anything else changes, they hear where. */
+/**
+ * After a refusal the user presses again for what they see. If the next step would change something out
+ * of sight, they are first told where.
+ */
 const isNamedFirst = (pressed: Press, next: HistoryEntry): boolean => {
   const { after, by } = pressed
   const isUnseen = by.sees?.(next) === false && !isGone(getState(), next)
@@ -185,9 +195,9 @@ const answerOf = (work: () => StepAnswer | Promise<StepAnswer>) => {
   }
 }
 
-/** It is said once, and the next press takes what lies below. */
+/** Drops a step that no longer fits and says so once. The next press takes the step below it. */
 const dropUnfit = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean => {
-  // Below steps that wait, an edit may fit once those have been taken.
+  // The steps that wait lie above this one, and it may fit once they are undone.
   if (waiting.size && !entry.transaction)
     return takeNext(pressed, new Map(waiting).set(entry, null))
   const { direction, only, after } = pressed
@@ -195,7 +205,7 @@ const dropUnfit = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boole
   setState(state => withoutUnfit(state, entry, direction))
   const { panes } = getState()
   const isShown = Array.from(panes.values()).some(({ objectId }) => objectId === entry.objectId)
-  // Whoever undoes means the last step that they see, and not one that was lost in another note.
+  // A step that was lost in a note out of sight isn't the one that the user means to undo.
   const isMeant = !wasGone || isShown || only
   const isSaid =
     after?.below === entry && after.why === "hasChanged" && after.objectId === entry.objectId

@@ -4,8 +4,8 @@ import { outlineStore } from "./outlineStore.ts"
 import type { StateStore } from "./stateStore.ts"
 
 /**
- * Draws again when the selected slice is another value. The selector must not build a new list or
- * record on every call: select the parts and derive the rest while drawing.
+ * Draws the component again when the selected slice is another value. The selector must not build a new
+ * list or record on every call: it selects parts, and the component derives the rest.
  */
 export const useStateStore = <State extends object, Slice>(
   store: StateStore<State>,

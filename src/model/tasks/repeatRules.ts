@@ -93,7 +93,7 @@ const sameRepeatRule = (a: RepeatRule, b: RepeatRule): boolean =>
   a.until === b.until &&
   a.count === b.count
 
-/** Equal but for how the series goes on and ends. */
+/** Whether a rule has the interval of a preset, whatever its basis and its end. */
 export const sameInterval = (
   a: RepeatRule,
   { until: _until, count: _count, ...b }: RepeatRule,
@@ -143,8 +143,8 @@ const addRepeatInterval = (rule: RepeatRule, day: string): string => {
 }
 
 /**
- * A rule may take its day from the task's date. Before that date moves on the rule has to name the
- * day itself, or the first short month would change it for good.
+ * A rule may leave its day to the task's date. Before that date moves on, the rule must name the day
+ * itself, or the first short month would change it for good.
  */
 export const anchoredRule = (rule: RepeatRule, day: string): RepeatRule => {
   const [, month, monthDay] = dayParts(day)
@@ -155,14 +155,14 @@ export const anchoredRule = (rule: RepeatRule, day: string): RepeatRule => {
 }
 
 export interface RepeatAdvance {
-  /** Null when the series is over. */
+  /** Null when the series has ended. */
   readonly next: string | null
-  /** The occurrences passed over, up to the day on which the task was done. */
+  /** The occurrences that were passed over, up to the day on which the task was done. */
   readonly missed: readonly string[]
   readonly finished: boolean
 }
 
-/** Where a task goes that is done or skipped; only a completion counts towards the rule's `count`. */
+/** The next date of a task that was done or skipped. Only a completion counts towards the rule's `count`. */
 export const advanceRepeat = (
   rule: RepeatRule,
   occurrenceDay: string,

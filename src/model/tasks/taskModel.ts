@@ -222,7 +222,7 @@ export interface TaskLogEntry {
 
 export interface TaskLogChange {
   readonly entry: TaskLogEntry
-  /** Whether the entry comes or goes. */
+  /** Whether the entry is added or removed. */
   readonly adds: boolean
 }
 

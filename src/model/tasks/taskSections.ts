@@ -75,7 +75,7 @@ export const todayBuckets = (
     late: [] as ObjectRecord[],
   }
   for (const task of tasks) {
-    // A repeating task has moved on to its next date and is still open.
+    // A repeating task that was done today is open again, with its next date.
     const entry = isTaskClosed(task) ? null : doneLogEntry(doneOnDay, task.id, day)
     if (entry) done.push({ task, at: entry.at })
     else if (isCompletedOn(task, day)) done.push({ task, at: completedText(task) })
@@ -106,7 +106,7 @@ export const lateWindowFilter = (
   return { shown, earlier: late.length - shown.length }
 }
 
-/** What is left to do today. */
+/** How many tasks are still to be done today. */
 export const todayCount = (
   buckets: Omit<TodayBuckets, "done">,
   day?: string,
@@ -184,7 +184,7 @@ export const sectionCount = (
   }
 }
 
-/** What a day holds: the open tasks planned for it and those completed on it. */
+/** The tasks of a day: the open ones planned for it, and those completed on it. */
 export const dayPlan = (tasks: Tasks, day: string): { planned: Tasks; done: Tasks } => ({
   planned: sortTasks(tasks.filter(task => isPlannedOn(task, day))),
   done: tasks
@@ -204,7 +204,7 @@ export const quadrantCells = (
   }
 }
 
-/** The open tasks under each live object that they relate to; last those without one, under null. */
+/** The open tasks by the live object that they relate to. Those without one come last, under null. */
 export const contextGroups = (
   tasks: Tasks,
   objects: ReadonlyMap<string, ObjectRecord>,
@@ -228,7 +228,7 @@ export const contextGroups = (
 export const tasksRelatedTo = (tasks: Tasks, objectId: string): ObjectRecord[] =>
   tasks.filter(task => taskRelatedIds(task).includes(objectId))
 
-/** Which of several marks one press changes: all when all are set, else those that are not set yet. */
+/** The indexes of the marks that one press changes: all if all are set, else those that aren't set yet. */
 export const toggleTargets = (flags: readonly boolean[]): number[] => {
   const allSet = flags.every(Boolean)
   return flags.flatMap((isSet, position) => (allSet || !isSet ? [position] : []))

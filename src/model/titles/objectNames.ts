@@ -5,7 +5,7 @@ import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { straightKey, straightQuotes, titleKey, withoutAccents } from "./titleKeys.ts"
 import { titleParentChange } from "./titlePaths.ts"
 
-/** Tags have names of their own: a tag may be called like a note. */
+/** Names of tags are compared only among tags: a tag may be called like a note. */
 export const isTag = (object: Pick<ObjectRecord, "objectClassId">): boolean =>
   object.objectClassId === classIds.tag
 
@@ -26,7 +26,10 @@ interface NameKeys {
 
 const keysByObject = new WeakMap<ObjectRecord, NameKeys>()
 
-/** The keys of all names of an object, kept with the record: pickers ask for all of them per key press. */
+/**
+ * The keys of all names of an object, cached with the record: pickers ask for those of all
+ * objects at every key press.
+ */
 export const nameKeysOf = (object: ObjectRecord): NameKeys => {
   let keys = keysByObject.get(object)
   if (!keys) {
@@ -71,7 +74,10 @@ const byQuotedName = groupObjects(object => {
   return [title, ...aliases].map(straightQuotes).filter(name => quotes.test(name))
 })
 
-/** Those whose names differ from this one at most in the kind of their quotation marks, if it has any. */
+/**
+ * The objects whose names differ from this one at most in their kind of quotation marks. None if
+ * the name has no such marks.
+ */
 export const objectsQuotedAs = (objects: Objects, name: string): ObjectRecord[] => {
   const key = straightKey(name)
   return quotes.test(key) ? [...groupIn(byQuotedName(objects), key).values()] : []
@@ -79,7 +85,7 @@ export const objectsQuotedAs = (objects: Objects, name: string): ObjectRecord[] 
 
 export interface RankedObject<T extends ObjectRecord = ObjectRecord> {
   readonly object: T
-  /** The alias that matched in place of the title. */
+  /** The alias that matched instead of the title. */
   readonly alias?: string
 }
 
@@ -111,7 +117,7 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
   const rankOf = (key: string) => matchRank(hasQuotes ? straightQuotes(key) : key, queryKey, words)
   const plainQuery = withoutAccents(queryKey)
   const plainWords = words.map(withoutAccents)
-  /** Behind all names that have the letters as they were typed. */
+  /** Names that only match without their accents come after all others. */
   const plainRankOf = (key: string) => {
     const rank = matchRank(hasQuotes ? straightQuotes(key) : key, plainQuery, plainWords)
     return rank === null ? null : rank + 4

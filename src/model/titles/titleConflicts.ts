@@ -42,7 +42,7 @@ const ownConflict = (
   object: Pick<ObjectRecord, "id" | "title">,
 ): TitleConflict => ({ kind, name, objectId: object.id, title: object.title })
 
-/** What stands in the way of writing an object; names that it already had are not held against it. */
+/** The conflicts that keep an object from being written. Names that it already had aren't checked again. */
 export const titleConflicts = (
   before: ObjectRecord | null | undefined,
   after: ObjectRecord,
@@ -84,7 +84,7 @@ export const aliasEditConflicts = (
     const key = titleKey(alias)
     if (taken.has(key)) return [ownConflict("duplicate", alias, object)]
     taken.add(key)
-    // The same name in another spelling.
+    // The user only changes the spelling of the alias.
     if (replaced !== null && key === titleKey(replaced)) return []
     if (key === titleKey(object.title)) return [ownConflict("selfTitle", alias, object)]
     return titleClashes(alias, object, others)

@@ -6,20 +6,26 @@ const toAscii = (char: string): string => String.fromCharCode(char.charCodeAt(0)
 
 const halfWidth = (text: string): string => text.replace(/[\uff01-\uff5e]/g, toAscii)
 
-/** A phone sets curly ones, and whoever searches types these. */
+/** Phones type curly quotes, and people search with straight ones. */
 export const straightQuotes = (text: string): string =>
   text.replace(/[\u2018\u2019\u02bc]/g, "'").replace(/[\u201c\u201d]/g, '"')
 
-/** How texts are searched. Composed letters stay one each, so that a place here is the one in the text. */
+/**
+ * The form in which texts are searched. Every letter stays one letter, so that an
+ * offset holds in the text itself.
+ */
 export const searchKey = (text: string): string =>
   straightQuotes(halfWidth(nfc(text))).toLowerCase()
 
-/** Of Latin, Greek, Cyrillic, Hebrew and Arabic letters. Those of Japanese and Indian ones make other letters. */
+/**
+ * The accents of Latin, Greek, Cyrillic, Hebrew and Arabic letters. In Japanese and Indian scripts
+ * such marks make other letters.
+ */
 const accents =
   /[\u0300-\u036f\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u0640\u064b-\u065f\u0670]/g
 const mayHaveAccents = /[\u00c0-\u06ff\u1e00-\u1fff]/
 
-/** Letters that are written with others where the keyboard lacks them. */
+/** What people type for letters that their keyboard lacks. */
 const substitutes: Readonly<Record<string, string>> = {
   ß: "ss",
   æ: "ae",
@@ -32,7 +38,7 @@ const substitutes: Readonly<Record<string, string>> = {
   ı: "i",
 }
 
-/** What "Núñez" has in common with "Nunez", given in lower case. */
+/** The text without accents: "nunez" for "núñez". Expects lower case. */
 export const withoutAccents = (text: string): string =>
   mayHaveAccents.test(text)
     ? text
@@ -42,7 +48,7 @@ export const withoutAccents = (text: string): string =>
         .replace(/[ßæœøłđðþı]/g, letter => substitutes[letter]!)
     : text
 
-/** How lists are searched, for whoever has another keyboard than the one that the names were typed on. */
+/** The form in which lists are searched, by people whose keyboard may lack the letters of a name. */
 export const plainKey = (text: string): string => withoutAccents(searchKey(text))
 
 /** The comparable form of a name: composed, half-width, single blanks, lower case. */
@@ -74,17 +80,17 @@ export const titleKey = (text: string): string => {
   return key
 }
 
-/** The key of a name whatever its quotation marks: what a phone calls "Ann’s" is typed as "Ann's". */
+/** The key of a name with straight quotes, since a phone writes "Ann’s" for what is typed as "Ann's". */
 export const straightKey = (text: string): string => straightQuotes(titleKey(text))
 
-/** The title itself, or with the first free number: "Plan (2)". */
+/** The title itself, or the title with the first free number: "Plan (2)". */
 export const uniqueTitle = (title: string, isTaken: (title: string) => boolean): string => {
   let free = title
   for (let n = 2; isTaken(free); n++) free = `${title} (${n})`
   return free
 }
 
-/** Names typed as one text; null when there is none. */
+/** The names in a typed list of aliases; null when there is none. */
 export const parseAliases = (text: string): string[] | null => {
   const names = text
     .split(/[,，、]/)
@@ -93,7 +99,10 @@ export const parseAliases = (text: string): string[] | null => {
   return names.length > 0 ? [...new Set(names)] : null
 }
 
-/** The simple reading of a tag's title; `splitTitleParent` minds web addresses as well. */
+/**
+ * Splits a tag's title at its last slash. `splitTitleParent` also knows web addresses,
+ * whose slashes don't count.
+ */
 export const splitTitlePath = (title: string): { parent: string; leaf: string } => {
   const at = title.lastIndexOf("/")
   if (at <= 0 || at === title.length - 1) return { parent: "", leaf: title }
@@ -103,8 +112,8 @@ export const splitTitlePath = (title: string): { parent: string; leaf: string } 
 let chineseOrder: Intl.Collator | undefined
 
 /**
- * Lists of names have the order of Chinese dictionaries, whatever the language of the application. An
- * old phone takes a fifth of a second to read those, which no page needs for its first line.
+ * Compares names in the order of Chinese dictionaries, whatever the language of the application.
+ * Loading that order takes an old phone a fifth of a second, so it waits until a list needs it.
  */
 export const compareNamesZh = (a: string, b: string): number => {
   chineseOrder ??= new Intl.Collator("zh")

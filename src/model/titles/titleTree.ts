@@ -46,7 +46,7 @@ interface ObjectPath {
 
 const pathByObject = new WeakMap<ObjectRecord, ObjectPath>()
 
-/** Kept with the record, which many ask about. */
+/** Cached with the record, since many callers ask for it. */
 const pathOf = (object: ObjectRecord): ObjectPath => {
   let path = pathByObject.get(object)
   if (!path) {
@@ -64,7 +64,7 @@ const isInScope = (object: ObjectRecord, scope: TitleScope): boolean =>
 const inScope = (objects: Iterable<ObjectRecord>, scope: TitleScope): ObjectRecord[] =>
   [...objects].filter(object => isInScope(object, scope))
 
-/** Of several objects with one path the last updated one owns it. */
+/** When several objects have the same path, the one that was updated last owns it. */
 const ownersByPath = (objects: readonly ObjectRecord[]): Map<string, ObjectRecord> => {
   const owners = new Map<string, ObjectRecord>()
   for (const object of objects) {
@@ -104,13 +104,13 @@ export const buildTitleTree = (
     const { steps } = pathOf(object)
     if (steps.length > 1) addSteps(nodes, steps)
   }
-  // Most libraries have no paths, and to compare the titles of all their notes takes long.
+  // Most libraries have no paths, and comparing the titles of all notes takes long.
   if (nodes.size === 0) return { nodes }
   const owners = ownersByPath(members)
   for (const node of nodes.values()) {
     const owner = owners.get(node.key)
     if (!owner) continue
-    // The owner's spelling wins over that of whoever mentioned the path first.
+    // The spelling of the object with this path wins over that in longer paths.
     const { label, path } = pathOf(owner).steps.at(-1)!
     node.objectId = owner.id
     node.label = label
@@ -125,14 +125,17 @@ export const buildTitleTree = (
   return { nodes }
 }
 
-/** By the key of each level of their paths, and all of them under the empty one. Many libraries have none. */
+/**
+ * Objects with paths, by the key of each level of their path; all of them also under
+ * "". Many libraries have none.
+ */
 const pathedObjects = groupObjects(object =>
   isLive(object) && object.title.includes("/")
     ? ["", ...pathOf(object).steps.map(({ key }) => key)]
     : [],
 )
 
-/** What lies at the path of a title or below it, and what else has that name. */
+/** The objects at the path of a title or below it, and those that have the title as another name. */
 export const objectsUnderTitle = (objects: Objects, title: string): ReadonlySet<ObjectRecord> =>
   new Set([
     ...objectsCalled(objects, title),
@@ -156,7 +159,7 @@ const treeOf = (scope: TitleScope) =>
         return isPart ? object : null
       })
       if (before?.title !== after?.title) return true
-      // Of two with the same path the one that was written in last owns it.
+      // When several objects have the same path, the one that was updated last owns it.
       const owner = after && nodes.get(titlePathKey(after.title))?.objectId
       return owner !== undefined && owner !== null && owner !== after?.id
     },
@@ -164,7 +167,7 @@ const treeOf = (scope: TitleScope) =>
 
 const trees = { notes: treeOf("notes"), tags: treeOf("tags") }
 
-/** The same tree until a title changes that has a part in it. */
+/** The tree of all titles that are paths. It stays the same value until one of them changes. */
 export const titleTreeOf = (objects: Objects, scope: TitleScope = "notes"): TitleTree =>
   trees[scope](objects)
 
@@ -185,7 +188,7 @@ export const titleAncestors = (
       return objectId === undefined ? { step } : { step, objectId }
     })
 
-/** The titles that follow when an object gets a new title: those of everything below its path. */
+/** The new titles of everything below an object's path, once the object itself gets a new title. */
 export const renamedDescendants = (
   objects: Iterable<ObjectRecord>,
   object: ObjectRecord,

@@ -54,10 +54,13 @@ export interface DatabaseView {
   /** An object is shown when all of them hold. */
   readonly filters: readonly ViewFilter[]
   readonly sorts: readonly ViewSort[]
-  /** A label property without `p:`, or one of `none`, `class`, `tag` and `day`; null: as usual. */
+  /**
+   * A label property without `p:`, or one of `none`, `class`, `tag` and `day`.
+   * Null for the usual grouping.
+   */
   readonly group: string | null
   readonly columns?: readonly string[]
-  /** Pixels by column. */
+  /** The widths of columns in pixels. */
   readonly widths?: Readonly<Record<string, number>>
   readonly collapsed?: readonly string[]
 }
@@ -70,7 +73,7 @@ const oneOf = <Value extends string>(values: readonly Value[], value: unknown): 
 const isProperty = (field: unknown): field is `p:${string}` =>
   typeof field === "string" && field.startsWith("p:")
 
-// Whatever isn't valid is left out, so that one bad entry doesn't cost the others
+// Invalid entries are left out, so that one of them doesn't cost the others.
 
 export const parseFilter = (raw: unknown): ViewFilter | null => {
   if (!isRecord(raw)) return null
@@ -150,7 +153,7 @@ export const parseStoredViews = (text: string | null): Map<string, readonly Data
 /** What a database object shows, as it is kept in its `database` property. */
 export interface DatabaseDefinition {
   readonly classIds: readonly string[]
-  /** They hold under every view. */
+  /** Filters that hold under every view. */
   readonly filters: readonly ViewFilter[]
   readonly views: readonly DatabaseView[]
 }
@@ -191,7 +194,7 @@ export const databaseOf = ({
 }: Pick<ObjectRecord, "objectClassId" | "properties">): DatabaseDefinition | null =>
   objectClassId === classIds.database ? parseDatabaseDefinition(properties.database) : null
 
-/** Those in the trash count too, since they can come back. */
+/** The databases that list the class. Those in the trash count too, since they can come back. */
 export const databasesUsingClass = (
   classId: string,
   objects: Iterable<ObjectRecord>,

@@ -153,7 +153,7 @@ const selectMore = (selected: SelectedBlocks): void => {
 }
 
 const clear = ({ head }: SelectedBlocks) => {
-  tellHand({ type: "left", line: head })
+  tellHand({ type: "escape", line: head })
   flushSync(() => setSelection(null))
 }
 
@@ -162,10 +162,10 @@ export const enterOutline = (pane: string): boolean => {
   const resolved = resolvePane(outlineStore.getState(), pane)
   if (!resolved) return false
   const { tree, scope } = resolved
-  const { left } = currentHand()
-  const isLeftHere = left !== null && isVisible(tree, scope, left)
+  const { escapedLine } = currentHand()
+  const isHere = escapedLine !== null && isVisible(tree, scope, escapedLine)
   const first = firstBlockInSight(pane)
-  const id = isLeftHere ? left : first && lineToWriteIn(tree, first)
+  const id = isHere ? escapedLine : first && lineToWriteIn(tree, first)
   if (!id) return false
   flushSync(() => setSelection({ anchor: id, head: id }, pane))
   const selected = selectedBlocks()
