@@ -182,6 +182,23 @@ test("a line of the day that is pressed while a note opens takes no words from t
   await page.locator(outline).getByText("dad had a map").waitFor()
 })
 
+test("a page that is loaded anew on the way to another note takes the words there", async () => {
+  const notes = [{ title: "Old" }, { title: "New", lines: [] }]
+  const { device, ids } = await openWithNotes(app, `Reloader ${Date.now()}`, notes)
+  const page = await openReady(device, `/o/${ids.Old}`)
+  await writeLine(page, "One more line")
+  await page.evaluate(hash => {
+    location.hash = hash
+    location.reload()
+  }, `/o/${ids.New}`)
+  await page.waitForFunction(() => !document.querySelector("[data-block-editor]"))
+  await page.locator("[data-scroll]").waitFor()
+  await page.mouse.click(700, 500)
+  await page.keyboard.type("dad had a map", { delay: 60 })
+  await page.locator(outline).getByText("dad had a map").waitFor()
+  expect(new URL(page.url()).hash).toBe(`#/o/${ids.New}`)
+})
+
 test("whoever presses a zoomed page before its text is there writes under the zoomed line", async () => {
   const notes = [{ title: "Zoomed", lines: ["First", "Last"] }]
   const { device, ids } = await openWithNotes(app, `Zoomer ${Date.now()}`, notes)

@@ -89,7 +89,7 @@ export const typedAhead = (): Promise<unknown> =>
 export const leaveComingCaret = (): void => coming?.caret.leave()
 
 /** A note that is being made has no address yet. */
-const isPageOf = (path: string, page: string | null): boolean => {
+export const isPageOf = (path: string, page: string | null): boolean => {
   const { objects, redirects } = outlineStore.getState()
   const objectId = objectIdOfPath(path)
   if (!page) return true

@@ -12,7 +12,13 @@ import { currentPref } from "#data/prefs/preference.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
-import { expectCaret, expectLine, isCaretComing, typedAhead } from "#editor/surface/comingCaret.ts"
+import {
+  expectCaret,
+  expectLine,
+  isCaretComing,
+  isPageOf,
+  typedAhead,
+} from "#editor/surface/comingCaret.ts"
 import {
   dropFirstField,
   type FirstWords,
@@ -219,7 +225,13 @@ const noteWrittenLine = (): void => {
   const { objects } = getState()
   const editing = captureCaret(getState())?.editing
   const shown = editing && resolvePane(getState(), editing.pane)
-  if (!shown || shown.objectId !== resolvePane(getState(), "main")?.objectId) {
+  const path = isTodaysAddress(location.hash) ? todaysPage : readAddress(location.hash).pathname
+  // On the way to another note the text of the last one is still there.
+  const isOfPage =
+    shown &&
+    shown.objectId === resolvePane(getState(), "main")?.objectId &&
+    isPageOf(path, shown.objectId)
+  if (!isOfPage) {
     writtenLine.write(null)
     return
   }
