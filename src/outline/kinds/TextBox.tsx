@@ -18,20 +18,26 @@ import type { RowContext } from "./rowKind.ts"
 
 interface TextBoxProps extends Omit<HTMLAttributes<HTMLDivElement>, "lang"> {
   readonly row: RowContext
-  /** Guessed from the text unless it is given; null for what is in no language. */
+  /**
+   * The language for screen readers and line breaking; guessed from the text when it isn't given,
+   * null for a text in no language.
+   */
   readonly lang?: string | null
   readonly before?: ReactNode
   readonly after?: ReactNode
-  /** The text while it isn't edited, where that differs from the usual. */
+  /** Shown in place of the usual text while nobody writes in it. */
   readonly children?: ReactNode
 }
 
 const editor = attributeSelector("blockEditor")
 
-/** Browsers give a finger's tap to the bullet or checkbox beside a text that seems not to want any. */
+/**
+ * Without a click handler a browser may take a finger's tap on the text for one on the bullet or
+ * checkbox beside it.
+ */
 const takeTap = () => {}
 
-/** Where the text of a block is read and written. */
+/** The box in which the text of a block is shown and edited. */
 export const TextBox = ({
   row: { id, pane, block, editing, textClass, textRole },
   lang = textLanguageHint(contentPlainText(block.content)),
@@ -49,7 +55,8 @@ export const TextBox = ({
     lang={lang ?? undefined}
     className={classNames(textClass, className)}
     onMouseDown={event => {
-      // Around the editor there is more of the box, where the press would take the caret away.
+      // The box is larger than the editor. A press beside the editor puts the caret into it; one
+      // inside is the editor's own.
       if (!(event.target as Element).closest(editor)) startEditingAt(pane, id, event)
     }}
     onClick={takeTap}
@@ -74,7 +81,10 @@ const drawText = (block: Block, pane: string): ReactNode =>
     <InlineContentView content={block.content} />
   )
 
-/** Under a video that shows here, the times in the text are where it can be taken to. */
+/**
+ * Times in a text under a video are buttons that take the video there, as long as the video is
+ * shown in this pane.
+ */
 const TimedText = ({ block, pane }: { readonly block: Block; readonly pane: string }) => {
   const { tree } = useOutlineContext()
   const video = useOutlineStore(({ trees, panes }) => {

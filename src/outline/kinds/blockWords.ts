@@ -6,7 +6,7 @@ import { tableCellsOf } from "#model/kinds/table.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
-/** Enough to know the block by. */
+/** Long enough to recognise the block. */
 const longest = 80
 
 const wordsIn = (content: InlineContent): string => {
@@ -14,7 +14,10 @@ const wordsIn = (content: InlineContent): string => {
   return contentSearchText(content, id => objects.get(id)?.title)
 }
 
-/** What people who don't see the block know it by; empty when nothing is written in it. */
+/**
+ * A short text that names the block in labels for screen readers; empty when nothing is written in
+ * it.
+ */
 export const blockWords = (block: Block): string => {
   const head = tableCellsOf(block)?.[0]
   const words = head
@@ -23,6 +26,6 @@ export const blockWords = (block: Block): string => {
   return words.length > longest ? `${words.slice(0, longest)}…` : words
 }
 
-/** Of a control that stands in every row: what it does, and to which block. */
+/** The label of a control that stands in every row: what it does, and with which block. */
 export const controlLabel = (action: string, words: string): string =>
   words ? labelled(action, words) : action

@@ -1,32 +1,34 @@
 /**
- * What a record in the table of `rowKinds.tsx` can say. To add a kind of block, name it in `BlockKind`
- * (`model/blocks/blockKinds.ts`): the compiler then names each table that asks for it.
- *
- * Media stand `inside` the text box, above their caption; kinds of text may draw a `TextBox` of their
- * own. An empty record shows the text.
+ * What the table in `rowKinds.tsx` says about a kind of block. To add a kind, name it in
+ * `BlockKind` (`model/blocks/blockKinds.ts`); the compiler then points to every table that needs an
+ * entry. Media use `inside`, which puts them above their caption in the text box. An empty record
+ * shows the text.
  */
 import type { MouseEvent, ReactNode } from "react"
 import type { Block } from "#model/blocks/block.ts"
 import type { CellPlace } from "#model/kinds/table.ts"
 
-/** What the parts of a row are drawn from. The note and its tree are in the outline's context. */
+/**
+ * The values that the parts of a row are drawn from. The note and its tree come from the outline's
+ * context.
+ */
 export interface RowContext {
   readonly id: string
   readonly block: Block
   readonly pane: string
-  /** The row holds the caret. */
+  /** Whether the caret is in the row. */
   readonly editing: boolean
-  /** The cell of a table that does. */
+  /** The cell with the caret, if the block is a table. */
   readonly cell: CellPlace | undefined
-  /** It is the end of the selection that the keys move, so its tools are in sight. */
+  /** Whether the row is the end of the selection that the keys move. Its tools are then visible. */
   readonly active: boolean
-  /** Tells its controls from those of the other rows, for who doesn't see where they stand. */
+  /** A short text from the block, for labels that tell its controls from those of other rows. */
   readonly words: string
-  /** Gives the marker the size of a bullet of this kind. */
+  /** Makes the marker as large as a bullet of this kind. */
   readonly markerClass: string
   readonly textClass: string
   readonly textRole: TextRole | undefined
-  /** In pixels, by the `height` of the kind. */
+  /** In pixels; computed by `height` in `RowKind`. */
   readonly height: number
   readonly openMenu: (event: MouseEvent) => void
 }
@@ -39,10 +41,13 @@ export type DrawPart = (row: RowContext) => ReactNode
 
 export interface RowLayout {
   readonly row?: string
-  /** Twice as high as the middle of the first line, so that what stands in it is level with that. */
+  /**
+   * The classes of the marker. It is twice as high as the middle of the first line, which centres
+   * its content on that line.
+   */
   readonly marker: string
   readonly text?: string
-  /** Of a row with one line, and of each further line: for rows that aren't drawn. */
+  /** The height of a row with one line, and of each further line, for rows that aren't drawn. */
   readonly height: number
   readonly line: number
 }
@@ -51,27 +56,31 @@ export const plainLayout: RowLayout = { marker: "h-7", height: 28, line: 24 }
 
 export interface RowKind {
   readonly layout?: RowLayout
-  /** In the further parts of a note, where headings stand closer together. */
+  /** In the other parts of a note, where headings stand closer together. */
   readonly partLayout?: RowLayout
-  /** What its text is, for screen readers. */
+  /** The role of the text for screen readers. */
   readonly role?: TextRole
-  /** In place of the bullet. */
+  /** Replaces the bullet. */
   readonly marker?: DrawPart
-  /** Paragraphs of a document have a grip for a bullet: these have a dot there, or never one. */
+  /**
+   * The bullet in documents, where plain paragraphs have a grip that shows on hover: a dot, or
+   * always a grip.
+   */
   readonly bullet?: "dot" | "grip"
-  /** In the text box, before the text or the caption. */
+  /** Drawn in the text box, before the text or the caption. */
   readonly inside?: DrawPart
-  /** In place of the usual text box, unless it answers null. */
+  /** Replaces the text box, unless it answers null. */
   readonly body?: DrawPart
-  /** Under the row, above the children. */
+  /** Drawn below the row, above its children. */
   readonly below?: DrawPart
-  /** The body shows the children, so that none stand under the row. */
+  /** The body itself shows the children, so they get no rows. */
   readonly showsChildren?: true
   /**
-   * In pixels, of what is drawn besides a caption, in a column of this width: keeps the place of rows
-   * that are still loading or too far away to be drawn. Those of text are measured by it.
+   * The height in pixels of everything except the text, in a column of the given width. It reserves
+   * the place of rows that are loading or too far away to be drawn. Kinds without it are measured
+   * by their text.
    */
   readonly height?: (block: Block, width: number) => number
-  /** It is text, which the shells for phones have a menu and a handle for. */
+  /** The native shells for phones show their menu and handle for this kind, since it is text. */
   readonly hasHandle?: true
 }

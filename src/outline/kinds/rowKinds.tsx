@@ -1,4 +1,4 @@
-/** How the blocks of each kind stand in an outline. */
+/** The table of all kinds of blocks, which says how their rows are drawn. */
 import { type ComponentType, type MouseEvent, useLayoutEffect, useRef } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { expectCaret } from "#editor/surface/comingCaret.ts"
@@ -32,7 +32,10 @@ import {
 import { TextBox } from "./TextBox.tsx"
 import "./textKinds.css"
 
-/** Whoever has just made tabs or a table writes in it already: the keys wait for its text. */
+/**
+ * Takes the place of a part while its code loads. If the user has just made the block, keys that
+ * are typed meanwhile are kept for its text.
+ */
 const LoadingPart = ({ id, height }: RowContext) => {
   const place = useRef<HTMLDivElement>(null)
   const { objectId, tree: key } = useOutlineContext()
@@ -41,7 +44,8 @@ const LoadingPart = ({ id, height }: RowContext) => {
     const tree = trees.get(key)
     if (!editing || !tree || !isInScope(tree, id, editing.id)) return
     const { activeElement, body } = document
-    // The editor keeps the focus when its line goes, but only for as long as the next one needs to be drawn.
+    // The focus is free if nothing has it, or if it is still in an editor whose line has just
+    // disappeared.
     const isBetweenLines = activeElement?.closest(attributeSelector("blockEditor"))
     if (!place.current || (activeElement !== body && !isBetweenLines)) return
     const { part } = parseTreeKey(key)
@@ -50,7 +54,10 @@ const LoadingPart = ({ id, height }: RowContext) => {
   return <div ref={place} style={{ height }} />
 }
 
-/** Loads when a note first shows it; until then the row is about as high as it will be. */
+/**
+ * A part whose code loads when a note first shows it. Until then the row is about as high as it
+ * will be.
+ */
 const lazyPart = (load: () => Promise<ComponentType<RowContext>>): DrawPart => {
   const Part = lazyComponentKeepLoaded(load, row => <LoadingPart {...row} />)
   return row => <Part {...row} />
@@ -67,13 +74,16 @@ const heading = (level: number): TextRole => ({ role: "heading", "aria-level": l
 
 const tableLineHeight = 35
 
-/** Of the box in place of a drawing that has no preview yet. */
+/** The height of a drawing without a preview. */
 const emptyDrawingHeight = 96
 
-/** Blocks without a kind. */
+/** For blocks without a kind. */
 const plainText: RowKind = { hasHandle: true }
 
-/** Kinds without members show their text, or a layer above the outline draws them. */
+/**
+ * Kinds with an empty record show their text, unless a layer above the outline registers how to
+ * draw them.
+ */
 const ownKinds: Readonly<Record<BlockKind, RowKind>> = {
   h1: { layout: headings.h1, role: heading(1), hasHandle: true },
   h2: { layout: headings.h2, partLayout: headings.h3, role: heading(2), hasHandle: true },
@@ -95,7 +105,7 @@ const ownKinds: Readonly<Record<BlockKind, RowKind>> = {
     marker: ({ markerClass }) => <span className={markerClass} />,
     body: row => <Divider {...row} />,
   },
-  // The row counts, and writes the number in place of the dot.
+  // The row itself counts and shows the number in place of the dot.
   numbered: { hasHandle: true },
   bullet: { bullet: "dot", hasHandle: true },
   code,
@@ -145,13 +155,13 @@ const ownKinds: Readonly<Record<BlockKind, RowKind>> = {
   tabs: {
     layout: { ...plainLayout, marker: "h-9.5" },
     body: lazyPart(async () => (await import("./tabs/TabsBlock.tsx")).TabsBlock),
-    // The strip with a few lines under it.
+    // The height of the tabs with a few lines below.
     height: () => 130,
     bullet: "grip",
     showsChildren: true,
   },
   tab: {},
-  // One writes it as text, before it becomes a task.
+  // A new task is written as text before it becomes a task.
   task: { hasHandle: true },
   diagram: {
     inside: lazyPart(async () => (await import("./diagram/DiagramBlock.tsx")).DiagramBlock),
@@ -163,7 +173,7 @@ const ownKinds: Readonly<Record<BlockKind, RowKind>> = {
 
 let kinds = ownKinds
 
-/** Of a kind that only a newer version knows. */
+/** For kinds that only a newer version of the application knows. */
 const unknownKind: RowKind = {}
 
 export const rowKind = (kind: string | undefined): RowKind => {
@@ -176,15 +186,15 @@ export const rowLayout = (kind: string | undefined, part: ObjectPart): RowLayout
   return part === "notes" ? layout : partLayout
 }
 
-/** A kind that is drawn by a layer above the outline. */
+/** How a kind is drawn by a layer above the outline. */
 interface KindWidget extends Omit<RowKind, "body"> {
-  /** In place of the text box, for the blocks that it owns. */
+  /** Replaces the text box of the blocks for which `owns` is true. */
   readonly widget?: { readonly owns: (block: Block) => boolean; readonly body: DrawPart }
 }
 
 type WidgetTable = Readonly<Partial<Record<"task" | "guideStep" | "query", KindWidget>>>
 
-/** Called by start-up, before anything is drawn; until then these blocks show their text. */
+/** Called by start-up before anything is drawn. Without it these kinds show their text. */
 export const registerKindWidgets = (table: WidgetTable): void => {
   const added = Object.entries(table).map(([name, { widget, ...kind }]) => {
     const body: DrawPart = row => (widget?.owns(row.block) ? widget.body(row) : null)
@@ -193,7 +203,7 @@ export const registerKindWidgets = (table: WidgetTable): void => {
   kinds = { ...kinds, ...Object.fromEntries(added) }
 }
 
-// What rows are drawn of
+// Parts of rows
 
 const TodoCheckbox = ({ id, block, pane, words, markerClass, openMenu }: RowContext) => {
   const isDone = block.kind === "done"

@@ -2,7 +2,7 @@ import "./fileCard.css"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
-// The colour and the label that a file is marked with, by its name and type
+// The colour and label of a file, chosen by its name and type
 
 interface BadgeRule {
   readonly extensions: readonly string[]
@@ -10,7 +10,7 @@ interface BadgeRule {
   readonly color: string
 }
 
-/** The first one that fits counts. */
+/** The first rule that fits decides. */
 const rules: readonly BadgeRule[] = [
   { extensions: ["pdf"], mime: /^application\/pdf$/, color: "#dc2626" },
   { extensions: ["doc", "docx"], mime: /msword|wordprocessingml/, color: "#2563eb" },
@@ -42,7 +42,7 @@ interface FileBadgeProps {
   readonly mime: string
 }
 
-/** A small sheet of paper with the type of the file. */
+/** The icon of a file: a small sheet with its type. */
 export const FileBadge = ({ name, mime }: FileBadgeProps) => {
   const { label, color } = fileBadge(name, mime)
   return (
@@ -52,7 +52,7 @@ export const FileBadge = ({ name, mime }: FileBadgeProps) => {
   )
 }
 
-/** What a block of a file holds, as texts; empty for what is missing. */
+/** The properties of a file block as texts; missing ones are empty. */
 export const fileProps = (props: BlockProps | undefined) => ({
   assetId: textOf(props?.assetId),
   name: textOf(props?.name),

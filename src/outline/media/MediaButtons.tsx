@@ -16,7 +16,7 @@ interface CopyButtonProps {
   readonly copied: MessageKey
 }
 
-/** Says itself for a moment that the text has been copied. */
+/** A copy button that briefly says that the text was copied. */
 export const CopyButton = ({ text, icon: Icon, label, copied }: CopyButtonProps) => {
   const [isCopied, setCopied] = useState(false)
   useEffect(() => {
@@ -55,7 +55,7 @@ export const OpenInBrowserButton = ({ url }: { readonly url: string }) => (
   </IconButton>
 )
 
-/** Further members mark the button. */
+/** Further props are attributes of the button. */
 export const MoreMenu = ({ children, ...marks }: { readonly children: ReactNode }) => (
   <Menu>
     <MenuTrigger asChild>
@@ -70,13 +70,13 @@ export const MoreMenu = ({ children, ...marks }: { readonly children: ReactNode 
 )
 
 interface MediaMoreMenuProps {
-  /** Empty while the file can't be read. */
+  /** Empty until the file can be read. */
   readonly src: string
   readonly name: string
   readonly children?: ReactNode
 }
 
-/** What can be done with a file; the children are further rows. */
+/** The menu of a file; `children` are additional rows. */
 export const MediaMoreMenu = ({ src, name, children }: MediaMoreMenuProps) => {
   return (
     <MoreMenu>

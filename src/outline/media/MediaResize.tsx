@@ -1,4 +1,4 @@
-/** Dragging a picture, a video or a drawing wider and narrower by its right edge. */
+/** Changing the width of a picture, video or drawing by dragging its right edge. */
 import { type PointerEvent, type RefObject, useRef, useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -12,17 +12,17 @@ import "./mediaFrame.css"
 type ResizedKind = "image" | "video" | "diagram" | "code-diagram"
 
 interface MediaResize {
-  /** As wide as the row. */
+  /** An element as wide as the row. */
   readonly box: RefObject<HTMLDivElement | null>
-  /** What is resized, inside the box. */
+  /** The resized element inside the box. */
   readonly frame: RefObject<HTMLDivElement | null>
-  /** The width that the user has chosen. */
+  /** The width that the user has chosen before. */
   readonly saved: number | undefined
-  /** The width to draw: the saved one, or the one of the drag that runs. */
+  /** The width to draw: that of the running drag, else the saved one. */
   readonly width: number | undefined
-  /** Null while nothing is dragged. */
+  /** The width of the running drag, else null. */
   readonly dragWidth: number | null
-  /** Null for the natural width. */
+  /** Null restores the natural width. */
   readonly setWidth: (width: number | null) => void
   readonly handlers: {
     readonly onPointerDown: (event: PointerEvent) => void
@@ -30,7 +30,7 @@ interface MediaResize {
   }
 }
 
-/** Without the id of a block nothing is stored. */
+/** Without `blockId` the width isn't saved. */
 export const useMediaResize = (
   props: BlockProps | undefined,
   blockId: string | undefined,
@@ -80,7 +80,7 @@ interface MediaResizeHandleProps {
   readonly resize: MediaResize
 }
 
-/** Stands inside the frame, over its right edge. */
+/** The handle over the right edge of the frame, in which it must stand. */
 export const MediaResizeHandle = ({ kind, resize }: MediaResizeHandleProps) => {
   const label = translate("mediaBlock.resizeHandle")
   return (
@@ -97,7 +97,7 @@ export const MediaResizeHandle = ({ kind, resize }: MediaResizeHandleProps) => {
   )
 }
 
-/** How wide it is by now; shown in place of the tools during the drag. */
+/** Shows the present width in place of the tools during a drag. */
 export const ResizeWidthBadge = ({
   kind,
   width,

@@ -4,17 +4,17 @@ import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 interface ResizableFrameProps extends Omit<ComponentProps<"iframe">, "height"> {
   readonly height: number
   readonly clamp: (height: number) => number
-  /** Null for the usual height. */
+  /** Null restores the usual height. */
   readonly onHeight: (height: number | null) => void
   readonly label: string
-  /** The attribute that marks the handle. */
+  /** The attribute that marks the handle for styles and tests. */
   readonly resizeAttribute: `data-${string}`
   readonly title: string
 }
 
 /**
- * A page in a frame, with a handle under it that makes the frame higher. Until its address is known the
- * room is kept free, so that nothing below it moves.
+ * A web page in a frame, with a handle below to change its height. The space is reserved until the
+ * address is known, so that nothing below moves.
  */
 export const ResizableFrame = ({
   height,
@@ -52,7 +52,7 @@ export const ResizableFrame = ({
           {...frame}
           {...look}
           title={title}
-          // Else the page in it would take the pointer.
+          // During a drag the page in the frame must not get the pointer.
           data-dragged={dragHeight === null ? undefined : ""}
         />
       ) : (

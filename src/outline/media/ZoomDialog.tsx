@@ -29,21 +29,24 @@ const padding = 24
 
 interface ZoomDialogProps {
   readonly title: string
-  /** Beside the title; how to zoom when it is left out. */
+  /** Shown beside the title; a hint how to zoom when it is missing. */
   readonly info?: ReactNode
-  /** Buttons of whoever opens it. */
+  /** Additional buttons. */
   readonly tools?: ReactNode
-  /** Null while it isn't known. */
+  /** The natural size of the content; null while it is unknown. */
   readonly size: Size | null
-  /** Whether fitting may also enlarge. */
+  /** Whether small content is enlarged to fill the window. */
   readonly upscale?: boolean
-  /** Draws the content in this place and size. */
+  /** Draws the content at the given place and size. */
   readonly render: (style: CSSProperties) => ReactNode
   readonly placeholder?: ReactNode
   readonly onClose: () => void
 }
 
-/** A picture or a drawing that fills the window, to be zoomed and moved about. Open while mounted. */
+/**
+ * A dialog that fills the window with a picture or drawing, which can be zoomed and moved. Open
+ * while it is mounted.
+ */
 export const ZoomDialog = ({
   title,
   info,
@@ -83,7 +86,7 @@ export const ZoomDialog = ({
       const { x, y } = pointIn(event)
       setView(now => now && zoomAbout(now, factor, x, y))
     }
-    // React's own wheel handlers can't keep the page from scrolling.
+    // Not React's `onWheel`, which can't keep the page from scrolling.
     viewport.addEventListener("wheel", onWheel, { passive: false })
     return () => viewport.removeEventListener("wheel", onWheel)
   }, [viewport])
@@ -102,7 +105,7 @@ export const ZoomDialog = ({
   }
   const letGo = ({ pointerId }: PointerEvent) => void pointers.current.delete(pointerId)
 
-  /** Between all of it and its natural size. */
+  /** Switches between the whole picture and its natural size. */
   const switchSize = (event: MouseEvent) => {
     if (!size || !view) return
     const fit = fitted()

@@ -1,8 +1,8 @@
 import { type RefObject, type SyntheticEvent, useEffect, useState } from "react"
 
 /**
- * Tools that show under the pointer are drawn when it first comes, or the focus: a note may hold a
- * hundred pictures, and most of them are only looked at.
+ * Tools that appear on hover are only drawn when the pointer or the focus first arrives: a note may
+ * have a hundred pictures, and most of them are only looked at.
  */
 export const useIsNear = () => {
   const [isNear, setNear] = useState(false)
@@ -10,10 +10,10 @@ export const useIsNear = () => {
   return { isNear, approach: { onPointerEnter: onNear, onFocus: onNear } }
 }
 
-/** For `onMouseDown` of media: the row below would start editing the caption. */
+/** For `onMouseDown` of media. Otherwise the row would begin to edit the caption. */
 export const stopPress = (event: SyntheticEvent): void => event.stopPropagation()
 
-/** Whether tools laid over the frame would hide most of what it shows. */
+/** Whether the frame is so small that tools on it would hide most of the content. */
 export const useIsSmallFrame = (frame: RefObject<HTMLElement | null>): boolean => {
   const [isSmall, setSmall] = useState(false)
   useEffect(() => {

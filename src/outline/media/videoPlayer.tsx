@@ -4,17 +4,17 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { blockIdOf, paneOfElement } from "#shared/lib/domAttributes.ts"
 import { prefersReducedMotion } from "#shared/lib/platform.ts"
 
-/** In the middle of a video that doesn't play yet. */
+/** The play sign in the middle of a video. */
 export const PlayMark = () => (
   <span className="video-play">
     <Play aria-hidden fill="currentColor" />
   </span>
 )
 
-// Time stamps in the text ask the player above them to jump
+// Pressing a time stamp in the text makes the video above it jump
 
 interface SeekRequest {
-  /** The block of the video. */
+  /** The id of the video's block. */
   readonly blockId: string
   readonly pane: string
   readonly seconds: number
@@ -32,8 +32,8 @@ export const requestSeek = (blockId: string, pane: string, seconds: number): voi
   }))
 
 /**
- * For a player: called when a time stamp asks for its block in its pane. The same block may be drawn
- * elsewhere too, so the player also looks where it stands.
+ * Calls `onSeek` when a time stamp asks for this block in this pane. Since the block may be drawn
+ * more than once, the player also checks whether it is visible.
  */
 export const useSeekRequest = (
   blockId: string,

@@ -6,7 +6,7 @@ export interface Size {
   readonly h: number
 }
 
-/** The content's top left corner in the viewport, and how many times its natural size it is. */
+/** The position of the content's top left corner in the viewport, and its scale. */
 export interface ZoomView {
   readonly scale: number
   readonly x: number
@@ -20,7 +20,7 @@ export const centeredView = (viewport: Size, size: Size, wanted: number): ZoomVi
   return { scale, x: (viewport.w - size.w * scale) / 2, y: (viewport.h - size.h * scale) / 2 }
 }
 
-/** All of the content, with some air around it. */
+/** Shows the whole content with some space around it. */
 export const fitView = (viewport: Size, size: Size, padding = 24, maxScale = 8): ZoomView => {
   if (!(size.w > 0 && size.h > 0)) return { scale: 1, x: 0, y: 0 }
   const scale = Math.min(
@@ -31,7 +31,7 @@ export const fitView = (viewport: Size, size: Size, padding = 24, maxScale = 8):
   return centeredView(viewport, size, scale)
 }
 
-/** What lies under the point stays there. */
+/** Zooms so that the given point of the content stays in its place. */
 export const zoomAbout = (
   { scale: before, x, y }: ZoomView,
   factor: number,
@@ -56,7 +56,7 @@ const middleOf = (points: readonly Point[]): Point => ({
 const spanOf = ([a, b]: readonly Point[]): number =>
   a && b ? Math.max(1, Math.hypot(a.x - b.x, a.y - b.y)) : 1
 
-/** Follows the pointers: one of them moves the content, two also zoom it. */
+/** The view after a drag: one pointer moves the content, two also zoom it. */
 export const dragView = (
   view: ZoomView,
   from: readonly Point[],
@@ -67,7 +67,7 @@ export const dragView = (
   return { scale, x: x + end.x - start.x, y: y + end.y - start.y }
 }
 
-/** The natural size of a drawing, as its text tells it. */
+/** The natural size of a drawing, read from its SVG. */
 export const svgViewBoxSize = (svg: string): Size | null => {
   const opening = /<svg\b[^>]*>/i.exec(svg)?.[0]
   const viewBox = opening && /\sviewBox\s*=\s*(?:"([^"]*)"|'([^']*)')/i.exec(opening)

@@ -11,7 +11,7 @@ import { stopPress } from "#outline/media/mediaTools.ts"
 import type { RowContext } from "../rowKind.ts"
 import "./audio.css"
 
-/** A recording that was added, with the browser's player. */
+/** A sound file in the browser's own player. */
 export const AudioBlock = ({ block: { props } }: RowContext) => {
   const { assetId, mime } = fileProps(props)
   return <AudioCard key={`${assetId} ${mime}`} props={props} />

@@ -14,7 +14,7 @@ import { startEditingAt } from "../../pane/startEditing.ts"
 import type { RowContext } from "../rowKind.ts"
 import "./bookmark.css"
 
-/** A page of the web as a card. Its title is the text of the block, and written in place. */
+/** A web page as a card. Its title is the text of the block and can be edited there. */
 export const BookmarkCard = ({ id, block, pane, editing, textClass }: RowContext) => {
   const { content, props } = block
   const url = httpSrc(props)

@@ -32,15 +32,18 @@ interface CalloutIconProps {
   readonly id: string
   readonly pane: string
   readonly type: CalloutType
-  /** An emoji that the user chose in its place. */
+  /** The emoji that the user chose in place of the icon. */
   readonly icon: unknown
 }
 
-/** At the top left of the text box of a callout; what it says can be changed there. */
+/** The icon at the top left of a callout, with a menu for its type and icon. */
 const CalloutIcon = ({ id, pane, type, icon }: CalloutIconProps) => {
   const emoji = typeof icon === "string" && icon ? icon : null
   const [isPicking, setPicking] = useState(false)
-  /** The picker takes the focus, which the menu gives back when it closes. */
+  /**
+   * Set when the menu closes to open the emoji picker, so that the focus goes there instead of
+   * back.
+   */
   const opensPicker = useRef(false)
   const Icon = icons[type]
   const label = translate("callout.changeType")
@@ -58,7 +61,7 @@ const CalloutIcon = ({ id, pane, type, icon }: CalloutIconProps) => {
             className="touch-area"
             onMouseDown={event => {
               keepFocus(event)
-              // It is no press on the text.
+              // Otherwise the press would also put the caret into the text.
               event.stopPropagation()
             }}
           >

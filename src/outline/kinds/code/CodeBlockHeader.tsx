@@ -28,7 +28,9 @@ const translated: Readonly<Record<string, MessageKey>> = {
   math: "codeLanguages.mathFormula",
 }
 
-/** The names of programming languages are the same everywhere. */
+/**
+ * Only a few labels are translated, since names of programming languages are the same everywhere.
+ */
 export const codeLanguageLabel = ({ id, label = id }: CodeLanguage): string =>
   translated[id] ? translate(translated[id]) : label
 
@@ -36,7 +38,7 @@ const DiagramViewTools = lazyComponentKeepLoaded(
   async () => (await import("./DiagramViewTools.tsx")).DiagramViewTools,
 )
 
-/** The caret stays where it is, and none comes into the code. */
+/** A press on the tools moves no caret, neither away from the text nor into the code. */
 const keepCaret = (event: MouseEvent): void => {
   keepFocus(event)
   event.stopPropagation()
@@ -50,7 +52,7 @@ interface CodeBlockHeaderProps {
   readonly text: string
 }
 
-/** The tools of a block of code, over its upper edge. */
+/** The tools on the upper edge of a code block. */
 export const CodeBlockHeader = ({ id, pane, props, language, text }: CodeBlockHeaderProps) => (
   // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps presses from what is below.
   <div data-code-header="" className="code-header" onMouseDown={keepCaret}>

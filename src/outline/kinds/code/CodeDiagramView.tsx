@@ -8,7 +8,7 @@ import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media
 import { type DrawnDiagram, useDiagramSvg } from "./useDiagramSvg.ts"
 import "./codeDiagram.css"
 
-/** Links in a drawing have no target of their own and would leave the application. */
+/** Links in a drawing have no target, and would replace the application by their page. */
 export const openDiagramLink = (event: MouseEvent): void => {
   const link = (event.target as Element).closest("a")
   if (!link) return
@@ -20,13 +20,13 @@ export const openDiagramLink = (event: MouseEvent): void => {
 interface CodeDiagramViewProps {
   readonly lang: string
   readonly text: string
-  /** On paper: in light colours, and nothing to take hold of. */
+  /** Draws in light colours and without buttons. */
   readonly print?: boolean
   readonly blockId?: string
   readonly props?: BlockProps | undefined
 }
 
-/** The drawing that a text describes, or why there is none. */
+/** The drawing that the text of a code block describes, or the reason why there is none. */
 export const CodeDiagramView = ({
   lang,
   text,

@@ -19,7 +19,7 @@ interface CodeListingProps {
   readonly lang: string
 }
 
-/** Code as it is read: in colours, and only the beginning of what is long. */
+/** The code while nobody edits it: in colours, and folded when it is long. */
 export const CodeListing = ({ id, text, lang }: CodeListingProps) => {
   const isReady = useHighlighterReady()
   const lines = useMemo(

@@ -19,7 +19,7 @@ const CodeDiagramView = lazyComponentKeepLoaded(
   async () => (await import("./CodeDiagramView.tsx")).CodeDiagramView,
 )
 
-/** What stands in the row while nobody writes there. */
+/** Whether the row shows the code or its drawing while nobody edits it. */
 const shownOf = ({ props }: Block): { lang: string; view: CodeView } => {
   const lang = codeLanguageInfo(typeof props?.lang === "string" ? props.lang : null).id
   if (isDiagramLanguage(lang)) return { lang, view: codeViewOf(props) }
@@ -83,7 +83,7 @@ export const code: RowKind = {
 
 interface MathBlockViewProps {
   readonly text: string
-  /** What stands there without a formula. */
+  /** Shown when there is no formula yet. */
   readonly empty: string
 }
 

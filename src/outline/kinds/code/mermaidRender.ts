@@ -5,13 +5,13 @@ import { createQueue } from "#shared/lib/queue.ts"
 import { cssColourToRgb, rgbToHex } from "#shared/lib/theme/hexColor.ts"
 
 interface MermaidOptions {
-  /** In the colours of paper. */
+  /** Uses the light colours of printed pages. */
   readonly print: boolean
-  /** Read by other programs, which know neither the fonts nor the variables of this page. */
+  /** For a file: other programs have neither the fonts nor the CSS variables of this page. */
   readonly forFile?: boolean
 }
 
-/** The colours of a theme that the user has chosen. */
+/** Mermaid's colours, by the variables of the theme that the user has chosen. */
 const themeColours = {
   background: "--background",
   primaryColor: "--muted",
@@ -47,10 +47,10 @@ const drawNow = async (
   const { default: mermaid } = await import("mermaid")
   mermaid.initialize({
     startOnLoad: false,
-    // No scripts, and the package cleans what it has drawn.
+    // No scripts run, and the package sanitises its drawings.
     securityLevel: "strict",
     ...mermaidThemeConfig(print),
-    // It measures texts with this and can't do that with "inherit".
+    // The package measures texts with this font, which doesn't work with "inherit".
     fontFamily: forFile ? fileFonts : getComputedStyle(document.body).fontFamily,
     output: { cssVariables: !forFile },
   })
@@ -64,7 +64,7 @@ const drawNow = async (
 
 const inTurn = createQueue()
 
-/** One after the other, since all share the settings of the package. */
+/** Drawings are made one after another, since they share the package's settings. */
 export const renderMermaid = (id: string, text: string, options: MermaidOptions): Promise<string> =>
   inTurn(() => drawNow(id, text, options))
 

@@ -16,14 +16,14 @@ const tikzProblemMessage = (problem: TikzProblem): string => {
 
 const reported = new Set<TikzProblem["kind"]>()
 
-/** Each kind once, since every key may bring the same again. */
+/** Reports each kind of failure only once, as it may return with every key. */
 const reportTikzFailure = ({ kind }: TikzProblem): void => {
   if (reported.has(kind)) return
   reported.add(kind)
   emitEvent("tikz.failed", { reason: kind })
 }
 
-/** With both, the drawing is the last one that could be drawn. */
+/** When there is an error too, `svg` is the last drawing that succeeded. */
 export interface DrawnDiagram {
   readonly svg: string | null
   readonly error: string | null
@@ -51,21 +51,24 @@ const drawTikz = async (text: string): Promise<TikzResult> => {
   }
 }
 
-/** Drawings have a name of their own only where their text gives them one. */
+/** Gives the drawing a name for screen readers, unless its text defines one. */
 const withName = (svg: string): string =>
   /^<svg[^>]* aria-label(?:ledby)?=/.test(svg)
     ? svg
     : svg.replace("<svg", `<svg aria-label="${translate("codeLanguages.mermaidDiagram")}"`)
 
-/** After the last change, once there is a drawing. */
+/** How long to wait after the last key before drawing again; the first drawing is made at once. */
 const pauseMs = { mermaid: 300, tikz: 500 }
 
-/** Keeps up with the text while it is written. */
+/** The drawing of a text that may be edited meanwhile. */
 export const useDiagramSvg = (lang: string, text: string, print = false): DrawnDiagram => {
   const id = `mermaid-${useId().replace(/[^A-Za-z0-9]/g, "")}`
   const isTikz = lang === "tikz"
   const theme = useThemeSignature()
-  /** A style sheet gives the others their colours. */
+  /**
+   * TikZ drawings get their colours from a style sheet, and needn't be drawn anew for another
+   * theme.
+   */
   const look = isTikz ? "" : theme
   const [drawn, setDrawn] = useState(nothing)
   const hasDrawing = useRef(false)

@@ -18,7 +18,7 @@ import { DiagramMenuItems } from "./DiagramMenuItems.tsx"
 import { useDiagramPreview, useMissingPreview } from "./diagramPreview.ts"
 import "./diagram.css"
 
-/** A drawing in the note. A press opens it in the editor. */
+/** A drawing in a note. Pressing it opens the editor. */
 export const DiagramBlock = ({ id, block: { props, content }, active }: RowContext) => {
   const target = { ...parseTreeKey(useOutlineContext().tree), blockId: id }
   const noteTitle = useOutlineStore(({ objects }) => objects.get(target.objectId)?.title ?? "")

@@ -34,7 +34,10 @@ const openDrawing = async (target: DiagramTarget): Promise<OpenedDrawing> => {
 
 const loadPreviewSvg = () => import("./previewSvg.ts")
 
-/** One drawing on the whole screen. Leaving it always goes through Done, which saves what has changed. */
+/**
+ * The editor for a drawing, on the whole screen. It can only be left by "Done", which saves the
+ * changes.
+ */
 export const DiagramEditor = ({ target }: { readonly target: DiagramTarget }) => {
   useLanguage()
   const title = useOutlineStore(({ objects }) => objects.get(target.objectId)?.title ?? "")
@@ -64,7 +67,7 @@ export const DiagramEditor = ({ target }: { readonly target: DiagramTarget }) =>
       .catch(() => {})
     const keep = () => void session.keep()
     const holdPage = (event: Event) => {
-      // The draft is being written while the browser asks.
+      // The browser asks whether to leave the page, and the draft is written meanwhile.
       if (session.keep()) event.preventDefault()
     }
     document.addEventListener("visibilitychange", keep)
@@ -79,7 +82,7 @@ export const DiagramEditor = ({ target }: { readonly target: DiagramTarget }) =>
   const finish = async () => {
     if (!session || isSaving) return
     setSaving(true)
-    // A text that is being written belongs to the drawing once it has lost the caret.
+    // The canvas adds a text to the drawing only when the text loses the focus.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
     const drawn = canvas.current?.read()
     if (drawn) session.change(drawn)
@@ -125,7 +128,7 @@ export const DiagramEditor = ({ target }: { readonly target: DiagramTarget }) =>
           {translate(isSaving ? "diagram.saving" : "diagram.done")}
         </Button>
       </header>
-      {/* What is drawn while it is being saved would be missing from it. */}
+      {/* The canvas is disabled while saving, since later changes would be lost. */}
       <div data-diagram-canvas="" inert={isSaving} className="relative min-h-0 flex-1">
         {opened && (
           <opened.Canvas
@@ -193,10 +196,13 @@ export const DiagramEditorOverlay = () => {
   return target && <Overlay key={Object.values(target).join(" ")} target={target} />
 }
 
-/** The keys of the page are not for a drawing. */
+/** Keys in the editor must not run commands of the page. */
 const keepToSelf = (event: SyntheticEvent) => event.stopPropagation()
 
-/** Not the usual dialog: that would let nobody press what the canvas opens beside it. */
+/**
+ * A plain element and no dialog: a dialog would block presses on the menus that the canvas opens
+ * outside of it.
+ */
 const Overlay = ({ target }: { readonly target: DiagramTarget }) => {
   const frame = useRef<HTMLDivElement>(null)
   useEffect(() => frame.current?.focus(), [])

@@ -9,7 +9,7 @@ import { copyPng, downloadBlob, drawPng } from "#shared/lib/downloads.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { type DiagramScene, defaultBackground, loadDiagramScene } from "./sceneAssets.ts"
 
-// Drawings leave the application as PNG, as SVG, or as a file that other drawing tools open
+// Exporting a drawing as PNG, as SVG, or as a file for other drawing tools
 
 type DiagramFormat = "png" | "svg" | "excalidraw"
 

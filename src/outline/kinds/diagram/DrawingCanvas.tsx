@@ -1,4 +1,4 @@
-/** The canvas that one draws on. Its package is large and loads only with this module. */
+/** The drawing canvas. Its package is large, so this module is only loaded when it is needed. */
 import "./drawingFonts.ts"
 import { CaptureUpdateAction, Excalidraw, MainMenu } from "@excalidraw/excalidraw"
 import "@excalidraw/excalidraw/index.css"
@@ -16,7 +16,7 @@ import "./drawingCanvas.css"
 const { SaveAsImage, ChangeCanvasBackground, ClearCanvas, Help } = MainMenu.DefaultItems
 
 export interface DrawingHandle {
-  /** Null until the canvas has taken in what it began with. */
+  /** Null until the canvas has loaded its first scene. */
   readonly read: () => DiagramScene | null
   readonly show: (scene: DiagramScene) => void
 }
@@ -40,7 +40,7 @@ const sceneFrom = (
   files: files as DiagramScene["files"],
 })
 
-/** The package gives the button of its menu a picture only. */
+/** Labels the canvas's menu button, which the package leaves without a text. */
 const nameMenu = (): void =>
   document.querySelector(".main-menu-trigger")?.setAttribute("aria-label", translate("topBar.more"))
 
@@ -78,7 +78,7 @@ export const DrawingCanvas = ({ start, name, handle, onChange }: DrawingCanvasPr
       name={name}
       autoFocus
       aiEnabled={false}
-      // Else a drawing that came from elsewhere could load frames of other hosts.
+      // Forbids frames of other sites, which a drawing from elsewhere may contain.
       validateEmbeddable={false}
       generateIdForFile={sha256Hex}
       excalidrawAPI={api => {

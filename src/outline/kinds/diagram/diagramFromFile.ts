@@ -1,4 +1,4 @@
-/** Files of drawing tools become drawings in the note, also those that lie in a Markdown file. */
+/** Imports files of drawing tools, including drawings that are stored in Markdown files. */
 import { decompressFromBase64 } from "lz-string"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { AppError } from "#model/errors/appError.ts"
@@ -12,14 +12,14 @@ import { type DiagramScene, type SceneFile, saveDiagram } from "./sceneAssets.ts
 const fencedBlock = (markdown: string, language: string): string | undefined =>
   new RegExp(`^\`\`\`${language}[ \\t]*\\r?\\n([\\s\\S]*?)^\`\`\``, "m").exec(markdown)?.[1]
 
-/** The scene's JSON in a Markdown file; null when there is none. */
+/** The JSON of the drawing in a Markdown file, which may be compressed; null when there is none. */
 const jsonInMarkdown = (markdown: string): string | null => {
   const compressed = fencedBlock(markdown, "compressed-json")
   if (compressed === undefined) return fencedBlock(markdown, "json") ?? null
   return decompressFromBase64(compressed.replace(/\s/g, "")) || null
 }
 
-/** The older of two fonts that look like handwriting; the newer one has more characters. */
+/** Replaces the older of two handwriting fonts by the newer one, which has more characters. */
 const withCurrentFont = (
   element: Readonly<Record<string, unknown>>,
 ): Readonly<Record<string, unknown>> =>
@@ -35,7 +35,7 @@ const fileOf = ([key, entry]: [string, unknown]): [string, SceneFile][] => {
   return [[id, { id, mimeType, dataURL }]]
 }
 
-/** Null when the text holds no drawing. */
+/** Null when the text contains no drawing. */
 export const parseDrawing = (name: string, text: string): DiagramScene | null => {
   const drawing = parseJsonText(/\.md$/i.test(name) ? jsonInMarkdown(text) : text)
   if (!isRecord(drawing) || !Array.isArray(drawing.elements)) return null

@@ -1,4 +1,7 @@
-/** The picture of a drawing in the note: read for light or dark, and made anew where it is missing. */
+/**
+ * The preview picture of a drawing in a note: adapted to light or dark mode, and made when it is
+ * missing.
+ */
 import { useEffect, useState } from "react"
 import { useIsDark } from "#core/navigation/theme/themeStore.ts"
 import { readAsset } from "#data/assets/assetFiles.ts"
@@ -31,10 +34,13 @@ const previewsInProgress = new Set<string>()
 const blockNow = ({ objectId, part, blockId }: DiagramTarget) =>
   outlineStore.getState().trees.get(treeKey(objectId, part))?.blocks.get(blockId)
 
-/** Whoever looks at a drawing edits nothing: there is nothing to undo, and its note keeps its date. */
+/**
+ * Stores the preview without a step of undo and without a new date for the note, since the user has
+ * edited nothing.
+ */
 const keepPreview = async (target: DiagramTarget, save: DiagramSave): Promise<void> => {
   const { blockId, ...place } = target
-  // What somebody is writing there is saved as an edit.
+  // Edits that are still unsaved must be saved as edits first, and not as a part of this.
   await flushSaves()
   const seen = blockNow(target)
   const source = "database"
@@ -56,13 +62,13 @@ const makePreview = async (target: DiagramTarget, assetId: string): Promise<void
   const { previewSvg } = await import("./previewSvg.ts")
   const preview = await storePreview(await previewSvg(scene))
   const props = blockNow(target)?.props
-  // Someone may have drawn on meanwhile.
+  // The drawing may have changed meanwhile.
   if (props?.assetId !== assetId || props.previewId) return
   const fileIds = Array.isArray(props.fileIds) ? props.fileIds : []
   await keepPreview(target, { assetId, ...preview, fileIds, text: textOf(props.text) })
 }
 
-/** Makes the preview of a drawing that came without one; answers whether that has failed. */
+/** Makes a preview for a drawing without one. True when that has failed. */
 export const useMissingPreview = (
   target: DiagramTarget,
   assetId: string,

@@ -1,4 +1,4 @@
-/** Must run before the canvas's own module, which reads the address of its fonts when it loads. */
+/** Must be imported before the canvas's package, which reads this address when it loads. */
 declare global {
   interface Window {
     EXCALIDRAW_ASSET_PATH: string

@@ -1,4 +1,4 @@
-/** One drawing from the opening of the editor to its end: what is loaded, kept on the way and saved. */
+/** The life of a drawing in the editor: loading it, keeping drafts, and saving it. */
 
 import { type FileDirectory, openDirectory } from "#data/assets/fileDirectories.ts"
 import { flushSaves, hasUnsavedWork } from "#data/saving/saveScheduler.ts"
@@ -24,18 +24,18 @@ import {
   saveDiagram,
 } from "./sceneAssets.ts"
 
-// Drawings that are being made, in files of this device: a crash or a reload takes nothing away
+// Drafts are files on this device, so that a crash or a reload loses nothing
 
 interface DiagramDraft {
   readonly elements: readonly SceneElement[]
   readonly background?: string | undefined
   readonly files: DiagramScene["files"]
-  /** The stored scene that the drawing began with; null for a new one. */
+  /** The id of the stored scene from which the draft began; null for a new drawing. */
   readonly base: string | null
   readonly savedAt: number
 }
 
-/** Trials with masses of generated notes keep their drafts apart. */
+/** Stress tests with generated notes keep their drafts in a directory of their own. */
 const directoryName = (): string => {
   const stress = new URLSearchParams(location.search).get("stress")
   return `plenk-os-diagram-drafts${stress === null ? "" : `-stress-${Number(stress)}`}`
@@ -45,7 +45,7 @@ const fileName = (blockId: string): string => `${blockId.replace(/[^\w-]/g, "_")
 
 const queue = createQueue()
 
-/** One after the other, or a draft that is still being written would outlive its removal. */
+/** One after another, or a draft that is still being written would come back after its removal. */
 const inTurn = <Result>(work: (directory: FileDirectory) => Promise<Result>): Promise<Result> =>
   queue(async () => work(await openDirectory(directoryName())))
 
@@ -62,7 +62,7 @@ const parseDraft = (text: string): DiagramDraft | null => {
   }
 }
 
-/** Null also for a file that can't be read. */
+/** Null when there is no draft, or it can't be read. */
 const readDraft = (blockId: string): Promise<DiagramDraft | null> =>
   inTurn(async directory =>
     parseDraft(await (await directory.read(fileName(blockId))).text()),
@@ -74,39 +74,45 @@ const writeDraft = (blockId: string, draft: DiagramDraft): Promise<void> =>
 const removeDraft = (blockId: string): Promise<void> =>
   inTurn(directory => directory.remove(fileName(blockId))).catch(() => {})
 
-/** How long the hand rests before the draft is written, and how long it may go on without a rest. */
+/** A draft is written after this pause in drawing, and at the latest after `longestWaitMs`. */
 const restMs = 2000
 const longestWaitMs = 10_000
 
-/** `resumed`: the canvas shows a draft. `other`: there is one of another version of the drawing. */
+/**
+ * `resumed`: the canvas shows a draft. `other`: there is a draft, but the stored drawing has
+ * changed since it was begun.
+ */
 type DraftNotice =
   { readonly kind: "resumed" } | { readonly kind: "other"; readonly draft: DiagramDraft }
 
 export interface DrawingSession {
-  /** What the canvas begins with. */
+  /** The scene with which the canvas begins. */
   readonly start: DiagramScene
   readonly notice: () => DraftNotice | null
   readonly change: (scene: DiagramScene) => void
-  /** Writes the draft at once if it is behind; answers whether it was. */
+  /** Writes the draft at once, unless it is up to date. Answers whether that was necessary. */
   readonly keep: () => boolean
-  /** Both answer the scene that the canvas has to show now, if it is another. */
+  /** Both answer the scene that the canvas must show now, or null if it needn't change. */
   readonly discardDraft: () => DiagramScene | null
   readonly useDraft: () => DiagramScene | null
-  /** `gone`: there is no such block any more; the drawing is kept as a draft. Fails if it can't be saved. */
+  /**
+   * Saves the drawing, and fails if that isn't possible. `gone`: the block no longer exists, and
+   * the drawing is kept as a draft.
+   */
   readonly finish: (previewSvg: PreviewRenderer) => Promise<"done" | "gone">
 }
 
 const treeOf = ({ objectId, part }: DiagramTarget) =>
   outlineStore.getState().trees.get(treeKey(objectId, part))
 
-/** Null when it was deleted, or its note. */
+/** Null when the block or its note was deleted. */
 const editableBlock = (target: DiagramTarget): Block | null => {
   const object = outlineStore.getState().objects.get(target.objectId)
   const block = treeOf(target)?.blocks.get(target.blockId)
   return object && isLive(object) && block?.kind === "diagram" ? block : null
 }
 
-/** The canvas always names a background. */
+/** The canvas always names a background, while stored scenes may have none. */
 const stateOf = ({ elements, background }: DiagramScene): string =>
   sceneFingerprint(elements, background ?? defaultBackground)
 
@@ -117,7 +123,8 @@ export const startDrawing = async (target: DiagramTarget): Promise<DrawingSessio
   const baseline = stateOf(stored)
   let base = typeof props?.assetId === "string" ? props.assetId : null
 
-  // Pictures that were missing when the draft was written may be here by now.
+  // The stored files are added, as pictures that were missing when the draft was written may have
+  // arrived since.
   const sceneOf = ({ elements, background, files }: DiagramDraft): DiagramScene => ({
     ...stored,
     elements,
@@ -158,7 +165,7 @@ export const startDrawing = async (target: DiagramTarget): Promise<DrawingSessio
     dispatch({ type: "setDiagram", id: blockId, save: saved }, undefined, place)
     if (editableBlock(target)?.props?.assetId !== saved.assetId) throw new Error("not taken")
     await flushSaves()
-    // Until the note is on this device, the draft is all there is.
+    // The draft stays while the note isn't saved yet.
     if (!hasUnsavedWork()) await removeDraft(blockId)
   }
 
@@ -194,7 +201,7 @@ export const startDrawing = async (target: DiagramTarget): Promise<DrawingSessio
       return shown
     },
     finish: async previewSvg => {
-      // Saving may fail, or the page may close before it ends.
+      // A draft first: saving may fail, or the page may be closed before it ends.
       keep()
       const block = editableBlock(target)
       if (!block) {

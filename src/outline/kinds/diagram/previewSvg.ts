@@ -1,4 +1,4 @@
-/** Drawings as pictures, drawn by the canvas's package, which loads only with this module. */
+/** Draws pictures of drawings with the canvas's package, which is only loaded with this module. */
 import "./drawingFonts.ts"
 import { convertToExcalidrawElements, exportToSvg, restoreElements } from "@excalidraw/excalidraw"
 import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types"
@@ -6,7 +6,7 @@ import type { BinaryFiles } from "@excalidraw/excalidraw/types"
 import { liveElements, type SceneElement } from "#model/kinds/diagramScene.ts"
 import { type DiagramScene, defaultBackground } from "./sceneAssets.ts"
 
-/** Fills in what the elements of older files lack. */
+/** Adds what elements of older files lack. */
 export const restoreScene = (elements: readonly SceneElement[]): ExcalidrawElement[] =>
   restoreElements(elements as readonly ExcalidrawElement[], null, { repairBindings: true })
 
@@ -29,7 +29,7 @@ export const previewSvg = async ({
   return svg.outerHTML
 }
 
-/** Texts need a font, which is on this device then, also without a network. */
+/** Draws a text once, so that its font is on the device and later previews work offline. */
 export const prepareTextPreviews = async (): Promise<void> => {
   const elements = convertToExcalidrawElements([{ type: "text", x: 0, y: 0, text: "a" }])
   await previewSvg({ elements: elements as unknown as SceneElement[], files: {} })

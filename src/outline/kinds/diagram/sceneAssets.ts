@@ -1,4 +1,4 @@
-/** Drawings as they are stored: the scene, each picture in it and a preview are files of their own. */
+/** How drawings are stored: the scene, each of its pictures, and the preview are separate files. */
 import { readAsset, storeAsset } from "#data/assets/assetFiles.ts"
 import type { BlockProps } from "#model/blocks/block.ts"
 import {
@@ -26,11 +26,11 @@ export interface DiagramScene {
   readonly elements: readonly SceneElement[]
   readonly background?: string | undefined
   readonly files: Readonly<Record<string, SceneFile>>
-  /** The types of pictures that belong to the drawing but can't be read now, by their ids. */
+  /** Pictures of the drawing that can't be read now: their types by id. */
   readonly unread?: Readonly<Record<string, string>>
 }
 
-/** Of a drawing that names none. */
+/** The background of a drawing that names none. */
 export const defaultBackground = "#ffffff"
 
 export type PreviewRenderer = (scene: DiagramScene) => Promise<string>
@@ -40,7 +40,7 @@ const emptyScene: DiagramScene = { elements: [], files: {} }
 const typeOf = (entry: unknown): string =>
   isRecord(entry) && typeof entry.mimeType === "string" ? entry.mimeType : "image/png"
 
-/** Fails when the drawing itself can't be read; its pictures may be missing. */
+/** Fails when the scene can't be read; missing pictures are no failure. */
 export const loadDiagramScene = async (props: BlockProps | undefined): Promise<DiagramScene> => {
   if (typeof props?.assetId !== "string" || !props.assetId) return emptyScene
   const stored: unknown = JSON.parse(await (await readAsset(props.assetId)).text())
@@ -75,7 +75,7 @@ export const storePreview = async (
   ...(svgSize(svg) ?? { width: 0, height: 0 }),
 })
 
-/** Answers what the block has to keep. */
+/** Stores the drawing, and answers what its block has to remember. */
 export const saveDiagram = async (
   scene: DiagramScene,
   previewSvg: PreviewRenderer,
@@ -94,7 +94,7 @@ export const saveDiagram = async (
       files[id] = { ...file, id }
       listed[id] = { mimeType: file.mimeType }
     } else if (isAssetId(fileId)) {
-      // Another device has it, or will get it: the drawing must not forget it meanwhile.
+      // Pictures that this device lacks stay listed, since another device has them.
       listed[fileId] = { mimeType: unread[fileId] ?? "image/png" }
     }
   }

@@ -1,6 +1,7 @@
 /**
- * Stands in for the part of the canvas's package that cuts fonts down to the letters of a preview: it
- * makes code out of text, which the policy of the page forbids. Fonts are in small files anyway.
+ * Replaces the part of the canvas's package that reduces fonts to the letters of a preview. That
+ * part creates code from text, which the page's security policy forbids. The fonts come in small
+ * files anyway.
  */
 import { dataUrlOf } from "#shared/lib/downloads.ts"
 

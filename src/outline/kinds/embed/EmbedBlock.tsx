@@ -26,7 +26,10 @@ import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import type { RowContext } from "../rowKind.ts"
 import { EmbedChips, ObjectEmbedCard } from "./ObjectEmbedCard.tsx"
 
-/** Another note inside this one: drawn by its class, whole, or as a card. */
+/**
+ * Another note inside this one. Some classes have a view of their own; other notes show as a card
+ * or with their text.
+ */
 export const EmbedBlock = ({ id: blockId, block, pane }: RowContext) => {
   const host = useOutlineContext()
   const id = embeddedObjectId(block.content)
@@ -52,7 +55,7 @@ export const EmbedBlock = ({ id: blockId, block, pane }: RowContext) => {
   )
 }
 
-/** In pixels: longer notes are cut until one asks for all of them. */
+/** In pixels. Longer notes are cut off until the user wants to see all of them. */
 const EMBED_EXPANDED_MAX_PX = 400
 
 interface ObjectEmbedExpandedProps {
@@ -60,7 +63,7 @@ interface ObjectEmbedExpandedProps {
   readonly blockId: string
 }
 
-/** A frame with the notes of another object, which can be written in. */
+/** The embedded note with its text, which can be edited there. */
 const ObjectEmbedExpanded = ({ object, blockId }: ObjectEmbedExpandedProps) => {
   const { pane } = useOutlineContext()
   const { id, title, objectClassId } = object

@@ -19,7 +19,7 @@ interface EmbedDisplayChoicesProps {
   readonly onSelect: (display: EmbedDisplay) => void
 }
 
-/** Stands in a menu. */
+/** The choices as rows of a menu. */
 export const EmbedDisplayChoices = ({
   display,
   isExpandable,

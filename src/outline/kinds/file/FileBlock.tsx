@@ -24,11 +24,11 @@ import type { VideoFileViewProps } from "./VideoFileView.tsx"
 interface FileBlockProps {
   readonly props: BlockProps | undefined
   readonly blockId: string
-  /** It is a video that this browser can't play. */
+  /** The file is a video that this browser can't play. */
   readonly unplayable: boolean
 }
 
-/** A file as a card; of a PDF the pages can be opened under it. */
+/** A file as a card. The pages of a PDF can be opened below it. */
 export const FileBlock = ({ props, blockId, unplayable }: FileBlockProps) => {
   const { pane } = useOutlineContext()
   const { assetId, mime, ...known } = fileProps(props)
@@ -63,7 +63,7 @@ export const FileBlock = ({ props, blockId, unplayable }: FileBlockProps) => {
         </div>
         {isOpen && !error && (
           <ResizableFrame
-            // Small pictures of the pages would take up half of it.
+            // Without the list of small pages, which would take half of the space.
             src={src && `${src}#navpanes=0`}
             title={name}
             height={pdfHeightOf(props)}
@@ -91,7 +91,7 @@ const VideoFileView = lazyComponentKeepLoaded<VideoFileViewProps>(
   <div className="aspect-video w-full rounded-md bg-muted" />,
 )
 
-/** A video that can be played, else the card of the file. */
+/** A player for videos that this browser can play, else the card of the file. */
 export const FileBlockBody = ({ id, block: { props }, active }: RowContext) => {
   const { assetId } = fileProps(props)
   const [unplayableId, setUnplayableId] = useState("")

@@ -21,20 +21,20 @@ export interface VideoFileViewProps {
   readonly props: BlockProps | undefined
   readonly blockId: string
   readonly active: boolean
-  /** Called when this browser can't show the pictures. */
+  /** Called when this browser can't play the video. */
   readonly onUnplayable: () => void
 }
 
-/** Upright videos are as high as this, in pixels, unless they have a width of their own. */
+/** The height of upright videos in pixels, unless the user has chosen a width. */
 const uprightHeight = 560
 
 const jump = (video: HTMLVideoElement, seconds: number) => {
   video.currentTime = seconds
-  // The browser may want a click first.
+  // Fails when the browser wants the user to press play first.
   void video.play().catch(() => {})
 }
 
-/** A video that was added. On other devices it is fetched when someone wants to see it. */
+/** A video file. On other devices it is only downloaded when the user wants to see it. */
 export const VideoFileView = ({ props, blockId, active, onUnplayable }: VideoFileViewProps) => {
   const { pane } = useOutlineContext()
   const { assetId, mime, ...known } = fileProps(props)
@@ -52,7 +52,7 @@ export const VideoFileView = ({ props, blockId, active, onUnplayable }: VideoFil
     pendingSeek.current = seconds
     load()
   })
-  // While the device was being searched, the jump could not ask for the download.
+  // A press on a time stamp needs the file. If it isn't on the device, it is downloaded now.
   useEffect(() => {
     if (status === "remote" && pendingSeek.current !== null) load()
   }, [status])
@@ -87,7 +87,7 @@ export const VideoFileView = ({ props, blockId, active, onUnplayable }: VideoFil
             preload="metadata"
             autoPlay={requested}
             aria-label={name}
-            // Else some browsers show no picture before it plays.
+            // Some browsers only show a first picture when a start time is given.
             src={`${src}#t=0.001`}
             style={ratio ? { aspectRatio: ratio } : undefined}
             onLoadedMetadata={onMetadata}

@@ -23,10 +23,10 @@ import "./image.css"
 import { ZoomDialog } from "#outline/media/ZoomDialog.tsx"
 import type { Size } from "#outline/media/zoomView.ts"
 
-/** A picture that was added, or one of the web. */
+/** A picture that is stored as a file, or one from the web. */
 export const ImageBlock = (row: RowContext) => {
   const { assetId, src } = row.block.props ?? {}
-  // Another picture starts anew.
+  // The key resets the state when the block gets another picture.
   return <Picture key={String(assetId ?? src ?? "")} {...row} />
 }
 
@@ -93,7 +93,7 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
             />
           </button>
         ) : (
-          // As large as the picture will be, so that nothing moves when it comes.
+          // As large as the picture that is loading, so that nothing moves when it appears.
           <div
             className="media-notice image-loading"
             style={size ? { width: resize.width ?? size.w, aspectRatio: size.w / size.h } : {}}
@@ -158,14 +158,14 @@ interface ImagePreviewProps {
   readonly src: string
   readonly alt: string
   readonly title: string
-  /** The size of the picture, where it is stored. */
+  /** The size of the picture, if the block knows it. */
   readonly known: Size | null
   readonly info: ReactNode
   readonly tools: ReactNode
   readonly onClose: () => void
 }
 
-/** One picture, as large as the window. */
+/** The picture in a dialog as large as the window. */
 const ImagePreview = ({ src, alt, known, ...dialog }: ImagePreviewProps) => {
   const [measured, setMeasured] = useState<Size | null>(null)
   const isKnown = known !== null

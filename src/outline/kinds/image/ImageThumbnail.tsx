@@ -10,7 +10,7 @@ interface ImageThumbnailProps {
   readonly caption: string
 }
 
-/** How a reference in the text shows the block. */
+/** The small picture that a reference to an image block shows. */
 export const ImageThumbnail = ({ props, caption }: ImageThumbnailProps) => {
   const asset = useAssetUrl(props?.assetId ? props : null, "image/png")
   const src = props?.assetId ? asset.src : httpSrc(props)

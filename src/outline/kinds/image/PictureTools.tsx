@@ -13,7 +13,7 @@ import { MenuItem, type MenuPoint, MenuSeparator, PointMenu } from "#shared/cont
 import { openInBrowser } from "#shared/lib/platform.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 
-/** Sites may keep their pictures from being read; then the address is copied. */
+/** Copies the picture. Some sites don't allow that; then its address is copied. */
 const copyPicture = async (
   props: BlockProps | undefined,
   url: string | undefined,
@@ -37,11 +37,11 @@ const copyPictureLink = (url: string): Promise<boolean> =>
 
 interface PictureSource {
   readonly props: BlockProps | undefined
-  /** Of a picture on the web. */
+  /** The address of a picture from the web. */
   readonly url: string | undefined
 }
 
-/** Where the picture comes from. */
+/** The address of a picture from the web, as a label on it. */
 export const PictureSourceLabel = ({ props, url }: PictureSource) =>
   url ? (
     <span className="media-source" title={url} data-image-url={url}>
@@ -55,7 +55,7 @@ export const PictureSourceLabel = ({ props, url }: PictureSource) =>
     </span>
   )
 
-/** For the toolbar and for the dialog. */
+/** Used by the toolbar and by the dialog. */
 export const CopyPictureButtons = ({ props, url }: PictureSource) => (
   <>
     <IconButton
@@ -72,10 +72,10 @@ export const CopyPictureButtons = ({ props, url }: PictureSource) => (
 
 interface PictureToolsProps extends PictureSource {
   readonly frame: RefObject<HTMLElement | null>
-  /** Also while nobody points at the picture. */
+  /** Shows the tools even when the pointer isn't over the picture. */
   readonly isShown: boolean
   readonly onEnlarge: () => void
-  /** Given while the picture has a width of its own. */
+  /** Resets the width; undefined while the picture has its natural size. */
   readonly onNaturalSize: (() => void) | undefined
 }
 

@@ -1,13 +1,18 @@
-/** Pictures for a copy that others open without the notes: a letter has no files beside it. */
+/**
+ * Pictures as data inside a copied text, for programs that don't have the files of the notes, such
+ * as mail.
+ */
 
 import { isAssetId } from "#model/links/mediaFiles.ts"
 
 /** In pixels. */
 const longestSide = 1200
-/** More than a letter should weigh, of one picture and of all. */
+/**
+ * Limits for one picture and for all pictures of a copy, so that a letter doesn't become too large.
+ */
 const mostCharacters = 400_000
 const mostTogether = 4_000_000
-/** Drawing a large photo takes so long that the copy would stand still. */
+/** Larger photos are left out, as drawing them would block the page for too long. */
 const mostPixels = 4_000_000
 
 const draw = (picture: HTMLImageElement): string | null => {
@@ -23,7 +28,10 @@ const draw = (picture: HTMLImageElement): string | null => {
   return data.length > mostCharacters ? null : data
 }
 
-/** For one copy. The clipboard doesn't wait for files, so only pictures that are shown come along. */
+/**
+ * Answers a function that gives the pictures of one copy. The clipboard doesn't wait for files, so
+ * only pictures that are on the page are included.
+ */
 export const pictureData = (): ((assetId: string) => string | null) => {
   let left = mostTogether
   return assetId => {

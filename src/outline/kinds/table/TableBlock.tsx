@@ -19,7 +19,7 @@ const TABLE_MIN_COLUMN_PX = 96
 
 const oneEmptyCell: TableCells = [[[]]]
 
-/** A deleted last row or column moves it back inside. */
+/** Moves a place inside the table, for after the last row or column was deleted. */
 const clampPlace = (cells: TableCells, [row, column]: CellPlace): CellPlace => [
   Math.min(row, cells.length - 1),
   Math.min(column, cells[0]!.length - 1),
@@ -28,7 +28,7 @@ const clampPlace = (cells: TableCells, [row, column]: CellPlace): CellPlace => [
 const columnIn = (row: number, place: CellPlace | undefined): number | null =>
   place?.[0] === row ? place[1] : null
 
-/** A grid of texts, each written in its place. */
+/** A table of cells, each of which is edited in its place. */
 export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext) => {
   const { props } = block
   const stored = tableCellsOf(block)
@@ -37,14 +37,15 @@ export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext
   const headers = tableHeaders(props)
   const colors: readonly unknown[] = Array.isArray(props?.cellColors) ? props.cellColors : []
 
-  /** The cell that was last pressed or written in: the tools act on it. */
+  /** The cell that was last pressed or edited, on which the tools act. */
   const [last, setLast] = useState<CellPlace>([0, 0])
   if (edited && edited !== last) setLast(edited)
   const current = clampPlace(cells, edited ?? last)
   const [isColoring, setColoring] = useState(false)
 
   const grid = useRef<HTMLTableElement>(null)
-  // Keys lead into cells beside the window of a wide table; what was pressed stays where it is.
+  // Scrolls to a cell that the keys have reached. A pressed cell is visible already and must not
+  // move.
   useLayoutEffect(() => {
     const caret = edited && outlineStore.getState().editing?.caret
     if (!caret || typeof caret === "object") return
@@ -113,7 +114,7 @@ export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext
   )
 }
 
-/** Dragging makes no column narrower, in pixels. */
+/** The least width in pixels to which a column can be dragged. */
 const TABLE_MIN_DRAG_PX = 56
 
 type Widths = readonly number[]
@@ -121,9 +122,9 @@ type Widths = readonly number[]
 interface ColumnHandlesProps {
   readonly grid: RefObject<HTMLTableElement | null>
   readonly widths: Widths
-  /** While a border is dragged; null when that ends. */
+  /** Called during a drag, and with null at its end. */
   readonly onDrag: (widths: Widths | null) => void
-  /** Null for equal widths. */
+  /** Null makes all columns equally wide. */
   readonly onChange: (widths: Widths | null) => void
 }
 

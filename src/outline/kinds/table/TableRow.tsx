@@ -16,10 +16,13 @@ interface TableRowProps {
   readonly cells: readonly InlineContent[]
   readonly isHeader: boolean
   readonly hasHeaderColumn: boolean
-  /** As stored, like the colours. */
+  /** As stored in the block, like the colours, and therefore unchecked. */
   readonly align: unknown
   readonly colors: unknown
-  /** The column of the cell with the caret, and of the one that the tools act on; else null. */
+  /**
+   * The columns of the cell with the caret and of the cell that the tools act on; null when they
+   * are in other rows.
+   */
   readonly edited: number | null
   readonly current: number | null
   readonly onPress: (place: CellPlace) => void
@@ -35,7 +38,7 @@ const alignments = ["center", "right"] as const
 
 const editor = attributeSelector("blockEditor")
 
-/** Drawn anew only when it changes itself, or every key would cost as much as the table is large. */
+/** Memoised, so that a key only draws the row in which it changes something. */
 export const TableRow = memo((props: TableRowProps) => {
   const { id, pane, row, cells, isHeader, hasHeaderColumn, align, colors } = props
   const { edited, current, onPress } = props

@@ -39,13 +39,13 @@ const colorNames: Readonly<Record<(typeof tablePalette)[number], MessageKey>> = 
   "#e9d5ff": "schema.purple",
 }
 
-/** How much of its foot lies under the keyboard of a phone. */
+/** How much of the scroll area's lower end the keyboard of a phone covers. */
 const coveredFoot = (scroller: Element | null): number => {
   const { bottom } = (scroller ?? document.documentElement).getBoundingClientRect()
   return Math.max(0, bottom - innerHeight + coveredByKeyboard())
 }
 
-/** Whether any of the last row can be seen. */
+/** Whether a part of the table's last row is visible. */
 const useIsEndSeen = (id: string, rows: number): [boolean, RefObject<HTMLDivElement | null>] => {
   const track = useRef<HTMLDivElement>(null)
   const [isSeen, setSeen] = useState(true)
@@ -58,7 +58,7 @@ const useIsEndSeen = (id: string, rows: number): [boolean, RefObject<HTMLDivElem
       const root = scrollParentOf(row)
       const covered = coveredFoot(root)
       track.current?.style.setProperty("--covered", `${covered}px`)
-      // Room for the tools of the page, or for those of the table above the keyboard.
+      // Leaves space for the tools of the page, or for those of the table above the keyboard.
       const rootMargin = `0px 0px -${Math.max(76, covered + 88)}px`
       const see = (entries: readonly IntersectionObserverEntry[]) =>
         setSeen(entries.at(-1)!.isIntersecting)
@@ -79,20 +79,20 @@ const useIsEndSeen = (id: string, rows: number): [boolean, RefObject<HTMLDivElem
 interface TableToolsProps {
   readonly id: string
   readonly pane: string
-  /** Of the cell that the tools act on. */
+  /** The cell on which the tools act. */
   readonly row: number
   readonly column: number
   readonly rows: number
   readonly columns: number
   readonly hasHeaderRow: boolean
   readonly hasHeaderColumn: boolean
-  /** Of the current cell. */
+  /** The colour of that cell. */
   readonly color: string | undefined
   readonly isColoring: boolean
   readonly setColoring: (isOpen: boolean) => void
 }
 
-/** Under the table while one works in it. */
+/** The tools below a table, shown while the user works in it. */
 export const TableTools = memo((props: TableToolsProps) => {
   const {
     id,
@@ -107,7 +107,10 @@ export const TableTools = memo((props: TableToolsProps) => {
     isColoring,
     setColoring,
   } = props
-  /** Whoever writes in a cell goes on there; of a deleted one, in the cell that takes its place. */
+  /**
+   * Someone who writes in a cell goes on there, or in the cell that takes the place of a deleted
+   * one.
+   */
   const change = (op: TreeOp) =>
     flushSync(() => {
       const isWriting = outlineStore.getState().editing?.cell !== undefined

@@ -29,7 +29,7 @@ import "./tabs.css"
 
 const noTabs: readonly string[] = []
 
-/** Blocks under named tabs, of which one is open. */
+/** Named tabs, one of which shows its blocks. */
 export const TabsBlock = ({ id }: RowContext) => {
   const { pane, objectId, tree: key } = useOutlineContext()
   const tabs = useOutlineStore(({ trees }) => {
@@ -74,24 +74,24 @@ export const TabsBlock = ({ id }: RowContext) => {
   )
 }
 
-// The names above the blocks
+// The strip with the names
 
-/** Reordering the tabs of one block by dragging. */
+/** The data type of a tab that is dragged to another place in its strip. */
 const TAB_DRAG_TYPE = "application/x-morvi-tab"
 
-/** The place between two tabs that the pointer means, over the tab with this index. */
+/** The index at which a tab is dropped when the pointer is over the tab with this index. */
 export const dropIndexAt = (
   x: number,
   { left, width }: Pick<DOMRect, "left" | "width">,
   index: number,
 ): number => (x < left + width / 2 ? index : index + 1)
 
-/** The index that the dragged tab will have: it leaves its old place first. */
+/** The index that the dragged tab gets, considering that it first leaves its old place. */
 export const indexAfterDrop = (dropIndex: number, draggedFrom: number): number =>
   dropIndex > draggedFrom ? dropIndex - 1 : dropIndex
 
 interface TabStripProps {
-  /** Of the block that holds the tabs. */
+  /** The id of the block that holds the tabs. */
   readonly id: string
   readonly tabs: readonly string[]
   readonly open: string
@@ -206,7 +206,7 @@ interface TabProps {
   readonly isOnly: boolean
   readonly isRenamed: boolean
   readonly isDragged: boolean
-  /** Where a dragged tab would land. */
+  /** On which side of this tab the dragged one would land. */
   readonly drop: "before" | "after" | undefined
   readonly onOpen: () => void
   readonly onRename: (on: boolean) => void
@@ -216,15 +216,15 @@ interface TabProps {
   readonly onDragEnd: () => void
 }
 
-/** One name in the strip: a press opens the tab, and another one its menu. */
+/** One tab of the strip. A press opens it, and a second press opens its menu. */
 const Tab = (props: TabProps) => {
   const { id, isOpen, isOnly, isRenamed, isDragged, drop, onOpen, onRename, onRemove } = props
   const { pane, objectId, tree } = useOutlineContext()
   const block = useOutlineStore(({ trees }) => trees.get(tree)?.blocks.get(id))
   const [popup, setPopup] = useState<"menu" | "icon" | null>(null)
-  /** A press that closes the menu doesn't open it again. */
+  /** Whether the menu was open when the press began: then the press only closes it. */
   const hadMenu = useRef(false)
-  /** What was chosen in the menu. It takes the focus, which the menu gives back when it closes. */
+  /** Runs after the menu has closed, which would otherwise take the focus back. */
   const chosen = useRef<(() => void) | null>(null)
   const title = block ? contentPlainText(block.content) : ""
   const icon = textOf(block?.props?.icon)

@@ -9,7 +9,7 @@ import { OpenInBrowserButton } from "../../media/MediaButtons.tsx"
 import type { RowContext } from "../rowKind.ts"
 import "./tweet.css"
 
-/** A post, drawn by the service that holds it. */
+/** A post in a frame of the service that holds it. */
 export const TweetBox = ({ block: { props } }: RowContext) => {
   const isDark = useIsDark()
   const id = typeof props?.tweetId === "string" && /^\d+$/.test(props.tweetId) ? props.tweetId : ""

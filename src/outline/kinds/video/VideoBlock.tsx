@@ -11,8 +11,8 @@ import type { RowContext } from "../rowKind.ts"
 import "#outline/media/videoFrame.css"
 
 /**
- * What the players of the sites understand: jumping to a time, then playing on. Null for a site whose
- * player listens to nobody.
+ * The messages that make the player of a site jump to a time and play. Null if the player accepts
+ * none.
  */
 const playerMessages = (provider: unknown, seconds: number): readonly object[] | null => {
   if (provider === "youtube") {
@@ -25,14 +25,14 @@ const playerMessages = (provider: unknown, seconds: number): readonly object[] |
   return null
 }
 
-/** A video of another site. Its player loads only when someone wants to see it. */
+/** A video from another site. Its player is only loaded when the user wants to see the video. */
 export const VideoBlock = (row: RowContext) => {
   const { props } = row.block
   return <Video key={`${props?.src} ${videoPlayerUrl(props ?? {})}`} {...row} />
 }
 
 interface PlayerState {
-  /** Where the player begins, when a time stamp asked for it. */
+  /** The second at which the player begins, when a time stamp was pressed. */
   readonly start?: number
   readonly nonce: number
 }
@@ -82,7 +82,7 @@ const Video = ({ id, pane, block: { props }, active }: RowContext) => {
             title={provider}
             allow="autoplay; encrypted-media; picture-in-picture; fullscreen"
             allowFullScreen
-            // Some players refuse to play for a page that they don't know.
+            // Some players only play for pages that tell their address.
             referrerPolicy="strict-origin-when-cross-origin"
             data-dragged={resize.dragWidth === null ? undefined : ""}
             onLoad={() => {
@@ -138,7 +138,7 @@ const VideoTools = ({ frame, isShown, provider, url }: VideoToolsProps) => (
 interface PosterProps {
   readonly props: BlockProps | undefined
   readonly provider: string
-  /** Absent when there is nothing to play. */
+  /** Undefined when there is nothing to play. */
   readonly onPlay: (() => void) | undefined
 }
 
@@ -167,6 +167,6 @@ const Poster = ({ props, provider, onPlay }: PosterProps) => {
   )
 }
 
-/** Keeps the texts legible on any picture. */
+/** Darkens the picture so that texts on it are legible. */
 const shade =
   "linear-gradient(rgb(0 0 0 / 62%), transparent 34%, transparent 66%, rgb(0 0 0 / 62%))"

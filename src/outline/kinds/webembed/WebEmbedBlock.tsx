@@ -41,7 +41,7 @@ const webEmbedInfo = ({ provider, docType }: WebEmbedRef): WebEmbedInfo => {
   return { icon: FileText, name: translate("mediaBlock.googleDocs") }
 }
 
-/** A page of one of the known services, in a frame. */
+/** A page of one of the supported services, in a frame. */
 export const WebEmbedBlock = ({ id, pane, block: { props } }: RowContext) => {
   const src = textOf(props?.src)
   const page = parseWebEmbed(src)

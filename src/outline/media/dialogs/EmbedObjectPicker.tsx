@@ -17,7 +17,7 @@ import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { insertFromDialog } from "./insertFromDialog.ts"
 
-/** Which note to embed, after the slash command. */
+/** Asks which note to embed, after the slash command for that. */
 export const EmbedObjectPicker = () => {
   const target = useStateStore(mediaInsertStore, ({ embedTarget }) => embedTarget)
   const close = () => mediaInsertStore.setState({ embedTarget: null })

@@ -19,7 +19,9 @@ const EmbedObjectPicker = lazyWhenOpened(
   { typed: true },
 )
 
-/** Asks for what the slash menu can't insert by itself, and tells how the import of files goes. */
+/**
+ * The dialogs of slash commands that need an answer first, and the state of running file imports.
+ */
 export const MediaDialogs = () => {
   useLanguage()
   const isSaving = useStateStore(mediaInsertStore, ({ pending }) => pending > 0)
@@ -31,7 +33,7 @@ export const MediaDialogs = () => {
       {isSaving && (
         <p
           role="status"
-          // Small files are in before anyone could read it.
+          // The message has a delay, since small files are imported sooner.
           className="floating fixed bottom-6 left-1/2 flex -translate-x-1/2 animate-[fade-in_200ms_250ms_backwards] items-center gap-2 px-3.5 py-2 max-md:bottom-24"
         >
           <LoaderCircle aria-hidden className="animate-spin text-muted-foreground" />

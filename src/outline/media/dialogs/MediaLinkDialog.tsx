@@ -32,10 +32,13 @@ const refusals: Readonly<Record<LinkedKind, MessageKey>> = {
 
 const close = () => mediaInsertStore.setState({ linkTarget: null })
 
-/** Asks for the address of a bookmark, a page or a video; a video may be a file as well. */
+/**
+ * Asks for the address of a bookmark, web page or video. For a video the user may also choose a
+ * file.
+ */
 export const MediaLinkDialog = () => {
   const target = useStateStore(mediaInsertStore, ({ linkTarget }) => linkTarget)
-  // What it shows stays while it fades.
+  // The last target, still shown while the dialog fades out.
   const [shown, setShown] = useState(target)
   if (target && target !== shown) setShown(target)
   if (!shown) return null
@@ -139,7 +142,10 @@ const LinkForm = ({ target, label }: LinkFormProps) => {
 
 type LinkedKind = "bookmark" | "webembed" | "video"
 
-/** The block that shows a link in this way, without what is known of the page; null when it can't. */
+/**
+ * The block that shows the link in this way, without the title of the page; null when the address
+ * doesn't fit.
+ */
 const linkedBlock = (kind: LinkedKind, src: string): BlockSpec | null => {
   if (kind === "bookmark") return isHttpUrl(src) ? { kind, props: { src }, content: [] } : null
   if (kind === "video") {

@@ -3,8 +3,8 @@ import { type InsertTarget, insertMediaBlocks, reportMediaError } from "#data/as
 import type { BlockSpec } from "#model/blocks/block.ts"
 
 /**
- * Puts in what a dialog was asked for, and answers its id. The dialog closes first: it would take the
- * focus back from the text, where one goes on writing.
+ * Inserts the block that a dialog was opened for, and answers its id. Closes the dialog first,
+ * which would otherwise take the focus from the text.
  */
 export const insertFromDialog = (
   target: InsertTarget,

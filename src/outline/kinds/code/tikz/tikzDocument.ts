@@ -1,4 +1,4 @@
-/** From what people write to a whole TeX document, and from what TeX says to what went wrong. */
+/** Turns the text of a code block into a whole TeX document, and the log of TeX into a message. */
 
 export type TikzProblem =
   | { readonly kind: "tex"; readonly message: string }
@@ -8,7 +8,7 @@ export type TikzProblem =
 
 const preambleLine = /^(?:\\usepackage|\\usetikzlibrary|\\pgfplotsset|%)/
 
-/** The engine has already read a document class. */
+/** The document has no class, since the engine starts with one already loaded. */
 export const tikzDocument = (text: string): string => {
   const lines = text
     .split(/\r\n?|\n/)

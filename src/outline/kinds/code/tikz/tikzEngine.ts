@@ -1,4 +1,4 @@
-/** Drawings written in TikZ, by a TeX engine that runs in a worker of its own. */
+/** Draws TikZ with a TeX engine that runs in a worker. */
 
 import DOMPurify from "dompurify"
 import core from "node-tikzjax/tex/core.dump.gz?url"
@@ -8,13 +8,16 @@ import { hashText } from "#shared/lib/hashText.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { type TikzProblem, tikzDocument, tikzProblemFromLog } from "./tikzDocument.ts"
 
-// Makes a drawing safe to show: it comes from whatever text somebody has written
+// Making drawings safe to show, as anybody may have written their text
 
-/** TikZ counts from one in every drawing, and a page may show several. */
+/**
+ * Gives the ids in a drawing a prefix of their own. TikZ counts from one in every drawing, and a
+ * page may show several.
+ */
 export const scopeSvgIds = (svg: string): string => {
   const suffixes = new Set([...svg.matchAll(/\sid=["']pgf([\w:.-]+)["']/g)].map(([, id]) => id!))
   if (!suffixes.size) return svg
-  // In one pass and the longest first, or "pgf1" would be found in "pgf12".
+  // The longest ids come first in the pattern, or "pgf1" would match within "pgf12".
   const longestFirst = [...suffixes].sort((a, b) => b.length - a.length)
   const ids = new RegExp(`pgf(${longestFirst.join("|").replaceAll(".", "\\.")})`, "g")
   return svg.replace(ids, `pgf${hashText(svg).toString(36)}-$1`)
@@ -22,7 +25,10 @@ export const scopeSvgIds = (svg: string): string => {
 
 const localUrl = /^url\(\s*["']?#[\w:.-]+["']?\s*\)$/i
 
-/** An attribute must not make the browser fetch anything, however the address is written. */
+/**
+ * Whether the attribute would make the browser load something from elsewhere, in whatever way the
+ * address is written.
+ */
 const leadsOut = (name: string, value: string): boolean => {
   if (name === "href" || name === "xlink:href") return !value.trim().startsWith("#")
   const calls = value.match(/url\s*\([^)]*\)?/gi) ?? []
@@ -31,7 +37,7 @@ const leadsOut = (name: string, value: string): boolean => {
 
 let purify: typeof DOMPurify | null = null
 
-/** Rules hold for all users of an instance, so the drawings have their own. */
+/** An instance of its own, since hooks apply to everything that an instance sanitises. */
 const purifier = (): typeof DOMPurify => {
   if (purify) return purify
   purify = DOMPurify(window)
@@ -43,12 +49,12 @@ const purifier = (): typeof DOMPurify => {
   return purify
 }
 
-/** Null when nothing is left of it. */
+/** Null when nothing safe remains. */
 const sanitizeTikzSvg = (markup: string): string | null => {
   const svg = scopeSvgIds(markup).replaceAll("&#173;", "&#172;")
   const safe = purifier().sanitize(svg, {
     USE_PROFILES: { svg: true, svgFilters: true },
-    // Patterns are drawn with it; it may refer only to what is in the drawing.
+    // Patterns need `use`; `leadsOut` limits it to parts of the drawing itself.
     ADD_TAGS: ["use"],
     ADD_ATTR: ["href", "xlink:href"],
     FORBID_TAGS: ["style", "foreignObject", "image", "feImage", "a", "script"],
@@ -68,7 +74,7 @@ export interface TexJob {
   readonly input: string
 }
 
-/** The drawing, or what TeX had to say when it made none. */
+/** The drawing, or the log of TeX when there is none. */
 export type TexAnswer = { readonly svg: string } | { readonly log: readonly string[] }
 
 type WorkerMessage =
@@ -78,9 +84,9 @@ type WorkerMessage =
 export type TikzResult = { readonly svg: string } | { readonly problem: TikzProblem }
 
 const answerMs = 10_000
-/** While it still fetches its packages. */
+/** The first answer takes longer, since the engine has to load its packages. */
 const firstAnswerMs = 60_000
-/** It takes some 200 MB. */
+/** The engine uses some 200 MB, so it ends when nobody needs it. */
 const idleMs = 60_000
 
 let worker: Worker | null = null
@@ -161,7 +167,7 @@ const mostKept = 200
 const results = new Map<string, Promise<TikzResult>>()
 const inTurn = createQueue()
 
-/** One after the other, and each text once: it may show in several places. */
+/** Draws one text after another. A text that shows in several places is drawn only once. */
 export const renderTikz = (text: string): Promise<TikzResult> => {
   const known = results.get(text)
   if (known) return known
@@ -169,7 +175,7 @@ export const renderTikz = (text: string): Promise<TikzResult> => {
   results.set(text, result)
   if (results.size > mostKept) results.delete(results.keys().next().value!)
   void result.then(done => {
-    // These may turn out otherwise the next time.
+    // A timeout or a failed download may not happen again, so it isn't remembered.
     const isPassing = "problem" in done && /^(?:timeout|load)$/.test(done.problem.kind)
     if (isPassing && results.get(text) === result) results.delete(text)
   })

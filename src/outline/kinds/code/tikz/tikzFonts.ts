@@ -1,4 +1,4 @@
-/** The letters of TeX, for drawings on the page and in files. */
+/** TeX's fonts for drawings, on the page and in files. */
 import licence from "node-tikzjax/css/bakoma/LICENCE?raw"
 import { dataUrlOf } from "#shared/lib/downloads.ts"
 import { fetchBytes, renderTikz } from "./tikzEngine.ts"
@@ -26,7 +26,7 @@ const fontRule = (name: string, url: string): string =>
 const declared = new Set<string>()
 let style: HTMLStyleElement | null = null
 
-/** The licence asks to be wherever the fonts are. */
+/** The licence must be wherever the fonts are. */
 const fontStyle = (): HTMLStyleElement => {
   if (style) return style
   style = document.createElement("style")
@@ -36,7 +36,7 @@ const fontStyle = (): HTMLStyleElement => {
   return style
 }
 
-/** A font that doesn't load is replaced by another. */
+/** A font that can't be loaded is replaced by another one. */
 export const loadFontsOf = async (svg: string): Promise<void> => {
   const fonts = fontsOf(svg)
   for (const { name, url } of fonts) {
@@ -50,7 +50,7 @@ export const loadFontsOf = async (svg: string): Promise<void> => {
 const dataUrl = async (url: string): Promise<string> =>
   dataUrlOf(new Blob([await fetchBytes(url)], { type: "font/ttf" }))
 
-/** With its letters inside, for other programs. */
+/** An SVG file that contains its fonts, so that other programs can show it. */
 export const tikzSvgFile = async (text: string): Promise<Blob> => {
   const result = await renderTikz(text)
   if ("problem" in result) throw new Error(result.problem.kind)
@@ -58,7 +58,7 @@ export const tikzSvgFile = async (text: string): Promise<Blob> => {
     fontsOf(result.svg).map(async ({ name, url }) => fontRule(name, await dataUrl(url))),
   )
   const styles = `<defs><style>${rules.join("\n")}</style></defs>`
-  // Other programs know none of HTML's names for characters.
+  // Other programs don't know HTML's names for characters.
   const svg = result.svg
     .replace(/^<svg\b[^>]*>/, tag => tag + styles)
     .replaceAll("&nbsp;", "&#160;")

@@ -1,4 +1,4 @@
-/** Runs TeX on one document after the other and answers with drawings. */
+/** Runs TeX on one document after another, and answers with drawings or logs. */
 import * as engine from "node-tikzjax/dist/library.js"
 import { dviToSvg } from "./dviToSvg.ts"
 import { tfmData } from "./texMetrics.ts"
@@ -6,7 +6,10 @@ import type { TexAnswer, TexJob } from "./tikzEngine.ts"
 
 // The files that the TeX engine starts with, unpacked
 
-/** The engine's memory after it has read its format, its code, and the packages of TeX. */
+/**
+ * The three files that the engine needs, compressed: its memory after starting, its code, and the
+ * TeX packages.
+ */
 type PackedAssets = Readonly<Record<"core" | "wasm" | "files", ArrayBuffer>>
 
 interface TexAssets {
@@ -15,7 +18,9 @@ interface TexAssets {
   readonly files: ReadonlyMap<string, Uint8Array>
 }
 
-/** It may arrive unpacked, where the server says how it is packed. */
+/**
+ * Decompresses the file, unless the browser has done so already because of the server's headers.
+ */
 const unpack = async (buffer: ArrayBuffer): Promise<Uint8Array<ArrayBuffer>> => {
   const bytes = new Uint8Array(buffer)
   if (bytes[0] !== 0x1f || bytes[1] !== 0x8b) return bytes
@@ -52,7 +57,10 @@ const prepareTexAssets = async ({ core, wasm, files }: PackedAssets): Promise<Te
   files: readTar(await unpack(files)),
 })
 
-/** The engine's TikZ leaves the definitions of patterns out; this writes them into the drawing. */
+/**
+ * The engine's version of TikZ omits the definitions of patterns, so this writes them into the
+ * drawing.
+ */
 const withPatterns = String.raw`\makeatletter
 \def\keep@defs#1#2{\special{dvisvgm:raw <defs>#2</defs>}}
 \AtBeginDocument{\let\pgf@sys@svg@make@defs\keep@defs}
@@ -72,7 +80,7 @@ const runTex = async ({ core, module, files }: TexAssets, input: string): Promis
   const print = console.log
   engine.deleteEverything()
   engine.setShowConsole()
-  // The engine takes the console for its terminal.
+  // The engine prints its log to the console.
   console.log = (line: unknown) => log.push(String(line))
   try {
     engine.writeFileSync("input.tex", new TextEncoder().encode(withPatterns + input))
@@ -116,6 +124,6 @@ const prepare = async (packed: PackedAssets): Promise<void> => {
 
 addEventListener("message", async ({ data }: MessageEvent<PackedAssets | TexJob>) => {
   if (!("id" in data)) return void prepare(data)
-  // The page sends the next job only after the answer to this one.
+  // Jobs never overlap, since the page waits for each answer.
   postMessage({ id: data.id, ...(await runTex(await assets, data.input)) })
 })
