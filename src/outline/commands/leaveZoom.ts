@@ -25,7 +25,10 @@ import {
 } from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
 
-/** The block, or what stands for it: the folded one that hides it, or the one zoomed into. */
+/**
+ * The block itself if it is visible, else the folded block that hides it, or the one that the pane
+ * is zoomed into.
+ */
 const blockInSight = (pane: string, id: string): string => {
   const place = resolvePane(outlineStore.getState(), pane)
   if (!place || id === place.scope) return id
@@ -37,7 +40,7 @@ const showRow = (pane: string, id: string): void => {
   scrollToRow(pane, id)
 }
 
-/** A selection of many rows may end far from those in sight: then the page stays where it is. */
+/** Scrolls to the head of a restored selection, unless some selected rows are visible already. */
 const showReselectedSoon = (pane: string, head: string): void =>
   void requestAnimationFrame(() => {
     if (!isSelectionInSight(pane)) showRow(pane, head)
@@ -45,15 +48,18 @@ const showReselectedSoon = (pane: string, head: string): void =>
 
 const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void => {
   const head = blockInSight(pane, selection ? selection.head : editing.id)
-  // Its row is drawn while it is zoomed into, but may be far down in what is shown now.
+  // The row may be far from the visible ones now, and is then not drawn yet.
   drawRow(pane, head)
   if (selection) setSelection({ anchor: blockInSight(pane, selection.anchor), head }, pane)
   else setEditing(head === editing.id ? { ...editing, pane } : { pane, id: head, caret: "end" })
-  // After the pane has gone back to where it was scrolled.
+  // In the next frame, since the pane first restores its old scroll position.
   requestAnimationFrame(() => showRow(pane, head))
 }
 
-/** What is in a tab shows only in the pane that the tab brings when it is drawn. */
+/**
+ * Whether the block is in a tab. Blocks in tabs show in panes of their own, which exist only once
+ * the tab is drawn.
+ */
 const isInTab = (pane: ResolvedPane, id: string): boolean => {
   const { tree, scope } = pane
   const parentId = tree.blocks.get(id)?.parentId
@@ -61,7 +67,10 @@ const isInTab = (pane: ResolvedPane, id: string): boolean => {
   return tree.blocks.get(parentId)?.kind === "tab" || isInTab(pane, parentId)
 }
 
-/** A part and an open tab have a pane of their own. */
+/**
+ * The pane that shows the block after zooming; the parts of a note and open tabs have panes of
+ * their own.
+ */
 const paneWithLine = (outer: string, zoomed: string | null, id: string): string | undefined => {
   const state = outlineStore.getState()
   if ((state.panes.get(outer)?.scope ?? null) !== zoomed) return undefined
@@ -71,7 +80,7 @@ const paneWithLine = (outer: string, zoomed: string | null, id: string): string 
   })
 }
 
-/** Zooms, with the caret at the given place afterwards: the next keys are text. */
+/** Zooms, and puts the caret at the given place, so that the next keys are text. */
 const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapshot): void => {
   const outer = notePane(pane)
   const { panes, trees } = outlineStore.getState()
@@ -80,7 +89,7 @@ const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapsho
   const { id } = caret.editing ?? { id: caret.selection.head }
   const part = partOfBlock(trees, objectId, id) ?? "notes"
   if (part !== "notes") {
-    // Without content it would show no outline.
+    // An empty part shows no outline unless writing in it was begun.
     if (!treeHasContent(trees.get(treeKey(objectId, part)))) markPartStarted(outer, objectId, part)
     openPartDrawer(outer, objectId, part)
   }
@@ -93,7 +102,10 @@ const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapsho
     waitForLine(existingNote(objectId, part), caret.editing, () => paneWithLine(outer, blockId, id))
 }
 
-/** While all notes are being read the address waits for them, and an open tab brings its lines a moment later. */
+/**
+ * The pane with the line may appear only later: the address waits while all notes are being read,
+ * and a tab draws its lines a moment later.
+ */
 const waitForLine = (
   note: AwaitedNote,
   line: EditingState,
@@ -110,7 +122,7 @@ const waitForLine = (
   goThere()
 }
 
-/** Whoever zooms while writing on that side goes on writing, and a selection stays. */
+/** Zooms. If the user is writing in the same note, the caret or selection stays. */
 export const zoomWhileWriting = (pane: string, blockId: string | null): void => {
   const state = outlineStore.getState()
   const caret = caretOfHand()
@@ -120,11 +132,11 @@ export const zoomWhileWriting = (pane: string, blockId: string | null): void => 
   else zoomPane(pane, blockId)
 }
 
-/** Shows the whole note again, with the caret where it would have been out of sight. */
+/** Shows the whole note again, when the caret would be outside of the zoomed block. */
 export const leaveZoomForCaret = (pane: string, caret: CaretSnapshot): void =>
   zoomWithCaret(pane, null, caret)
 
-/** After an undo or redo. */
+/** Shows the place that an undo or redo has changed. */
 export const showRestored = (restored: Restored): void => {
   const { kind, pane } = restored
   if (kind === "part") openPartDrawer(pane, restored.objectId, restored.part)

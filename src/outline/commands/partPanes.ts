@@ -1,4 +1,4 @@
-/** Writing in a part of a note that may not be loaded, begun or shown yet. */
+/** Writing in another part of a note, which may not be loaded, begun or shown yet. */
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { loadPart } from "#data/bodies/bodyLoading.ts"
@@ -27,7 +27,10 @@ const { getState } = outlineStore
 const shows = (pane: string, objectId: string): boolean =>
   getState().panes.get(pane)?.objectId === objectId
 
-/** Runs the action once the pane shows the object, or the other one when that takes too long. */
+/**
+ * Runs `action` once the pane shows the object, or `giveUp` if that takes more than the given
+ * number of frames.
+ */
 export const whenPaneShows = (
   pane: string,
   objectId: string,
@@ -44,11 +47,11 @@ export const whenPaneShows = (
 const isInSight = (row: Element): boolean => {
   const page = scrollParentOf(row)?.getBoundingClientRect()
   const { top } = row.getBoundingClientRect()
-  // At the foot a line is hard to write on, and may lie under the toolbar.
+  // A line near the lower edge is hard to write on and may be covered by the toolbar.
   return !page || (top >= page.top && top < page.top + page.height * 0.8)
 }
 
-/** The pane that shows the part below the given one, or null when the note has gone from there. */
+/** Opens the part and answers its pane; null when the pane no longer shows the note. */
 const ensurePartPane = async (
   pane: string,
   objectId: string,
@@ -56,7 +59,7 @@ const ensurePartPane = async (
 ): Promise<string | null> => {
   if (part === "notes") return pane
   const key = treeKey(objectId, part)
-  // What is loaded needs no turn behind the notes that are being read.
+  // A loaded part need not wait behind notes that are being read.
   if (!getState().trees.has(key)) await loadPart(objectId, part)
   const tree = getState().trees.get(key)
   if (!tree || !shows(pane, objectId)) return null
@@ -66,8 +69,8 @@ const ensurePartPane = async (
 }
 
 /**
- * To be called in the event itself: what is typed from then on is text of the part. `beside` is what
- * was pressed.
+ * Must be called within the event, since all keys from then on are text for the part. `beside` is
+ * the pressed element.
  */
 export const openPartAndEdit = async (
   pane: string,
@@ -93,7 +96,7 @@ export const openPartAndEdit = async (
       requestAnimationFrame(() => {
         flushSync(() => drawRow(partPane, first))
         const row = rowElement(partPane, first)
-        // What is in sight never moves under the hand.
+        // A visible row must not move.
         if (row && !isInSight(row)) row.scrollIntoView({ block: "center" })
       })
     }
@@ -104,7 +107,7 @@ export const openPartAndEdit = async (
   }
 }
 
-/** True when the blocks have moved to the end of the other part. */
+/** Moves the blocks to the end of the other part. True when that was possible. */
 export const moveSelectionToPart = async (
   pane: string,
   ids: readonly string[],
@@ -119,7 +122,7 @@ export const moveSelectionToPart = async (
     return moveBlocksToPart(pane, ids, part, goOnBeside)
   }
   if (getState().trees.has(treeKey(objectId, part))) return move()
-  // What is typed meanwhile waits for where one goes on.
+  // Keys that are typed meanwhile are kept for the line in which the user goes on.
   const caret = caretOfHand()
   const label = partLabel(part)
   const coming = caret?.editing && expectCaret(document.body, existingNote(objectId), { label })

@@ -1,4 +1,4 @@
-/** Bringing a block into view, whatever hides it: a closed part, a tab, a folded branch. */
+/** Brings a block into view, even if it is in a closed part, a tab or a folded block. */
 import { flushSync } from "react-dom"
 import { isContainerKind } from "#model/blocks/blockKinds.ts"
 import {
@@ -18,7 +18,10 @@ import { whenPaneShows } from "./partPanes.ts"
 
 const { getState } = outlineStore
 
-/** The pane that shows a block, its drawer being opened when needed; `ready` once it is there. */
+/**
+ * The pane in which to show the block. Opens the drawer of its part; `ready` is false until the
+ * drawer has been drawn.
+ */
 const paneForBlock = (pane: string, blockId: string): { pane: string; ready: boolean } => {
   const base = basePaneKey(pane)
   const { panes, trees } = getState()
@@ -58,7 +61,7 @@ const revealIn = (pane: string, blockId: string): void => {
     const block = blocks.get(id)
     if (block?.kind !== "tab" || !block.parentId) continue
     setActiveTab(block.parentId, id)
-    // A tab has no row of its own, only the block that holds the tabs.
+    // A tab has no row, so the block with the tabs is shown.
     if (id === blockId) shownId = block.parentId
     else shownPane = tabPaneKey(shownPane, block.parentId)
   }

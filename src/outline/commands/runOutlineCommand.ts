@@ -21,9 +21,9 @@ import { zoomWhileWriting } from "./leaveZoom.ts"
 
 interface CommandPlace extends ResolvedPane {
   readonly target?: CommandTarget
-  /** The block being edited, else the selected ones in visible order. */
+  /** The block with the caret, or the selected blocks in visible order. */
   readonly ids: readonly string[]
-  /** The block being edited, else the moving end of the selection. */
+  /** The block with the caret, or the end of the selection that the keys move. */
   readonly focus: string | null
 }
 
@@ -40,7 +40,7 @@ const fold =
     dispatch({ type: "fold", ids, mode, collapsed }, undefined, pane)
     const place = resolvePane(outlineStore.getState(), pane)
     if (!selection || !place) return
-    // The ends of the selection move up to where they can still be seen.
+    // If an end of the selection is now hidden, its nearest visible parent takes its place.
     const anchor = nearestVisibleAncestor(place.tree, selection.anchor, place.scope)
     const head = nearestVisibleAncestor(place.tree, selection.head, place.scope)
     setSelection(anchor && head ? { anchor, head } : null, pane)
@@ -59,7 +59,7 @@ const move =
 
 const toggleFold = fold("toggle")
 
-/** What each command does to the rows of its pane. */
+/** The effect of each command on the rows of its pane. */
 const changes: Readonly<
   Record<Exclude<OutlineCommand, "followLink" | "followLinkRight">, (place: CommandPlace) => void>
 > = {
@@ -85,7 +85,7 @@ const changes: Readonly<
 }
 
 const followLink = ({ pane, tree, target, focus }: CommandPlace, right: boolean): boolean => {
-  // The editor follows the link at its own caret.
+  // With a caret, the editor itself follows the link.
   if (target || !focus) return false
   const container = document.querySelector(attributeSelector("pane", pane))
   if (!container) return false
@@ -94,7 +94,7 @@ const followLink = ({ pane, tree, target, focus }: CommandPlace, right: boolean)
   return true
 }
 
-/** Runs a command on the rows of one pane; true when there was something to run it on. */
+/** Runs a command on the rows of a pane. False if there was nothing to run it on. */
 export const runOutlineCommand = (
   command: OutlineCommand,
   pane: string,
@@ -103,7 +103,7 @@ export const runOutlineCommand = (
   const state = outlineStore.getState()
   const place = resolvePane(state, pane)
   if (!place || state.objects.get(place.objectId)?.deletedAt) return false
-  // On the desktop the key for zooming out is also the one for the settings.
+  // In the desktop application the same key zooms out and opens the settings.
   if (command === "zoomOut" && !place.scope && inDesktopShell()) {
     openSettingsDialog()
     return true
@@ -118,7 +118,7 @@ export const runOutlineCommand = (
   if (command === "followLink" || command === "followLinkRight") {
     return followLink(here, command === "followLinkRight")
   }
-  // The next key must already find the new rows.
+  // Drawn at once, so that the next key finds the new rows.
   flushSync(() => changes[command](here))
   const row = selectionIn(pane)?.head ?? target?.id
   if (row) scrollToRow(pane, row)

@@ -1,6 +1,6 @@
 /**
- * What a press deletes can be brought back by a press: a phone has no key that undoes. As long as the
- * step is the newest one it is undone; later edits stay, and the blocks come back between them.
+ * A press that deletes blocks shows a message that offers to undo it, since phones have no key for
+ * undo. Later edits stay: if there are any, the blocks are inserted again instead.
  */
 import { offerUndo } from "#data/history/historyToasts.ts"
 import { getsCaretUnasked } from "#data/prefs/editorPrefs.ts"
@@ -23,14 +23,14 @@ const offerBack = (message: string, bringBack: () => void): void => {
   if (step) offerUndo(message, step, { run })
 }
 
-/** The blocks that went, without those that lay under them. */
+/** The deleted blocks, without those that were under another deleted one. */
 const goneBranches = (before: BlockTree, after: BlockTree): string[] =>
   documentOrder(before).filter(id => {
     const { parentId } = before.blocks.get(id)!
     return !after.blocks.has(id) && (parentId === null || after.blocks.has(parentId))
   })
 
-/** Where the block was, by what is still there of its surroundings. */
+/** Inserts the block again beside its former neighbours, as far as these still exist. */
 const insertAgain = ({ objectId, part, tree: before }: ResolvedPane, id: string): void => {
   const outline = { objectId, part }
   const now = outlineStore.getState().trees.get(treeKey(objectId, part))
@@ -55,20 +55,20 @@ const insertAgain = ({ objectId, part, tree: before }: ResolvedPane, id: string)
 }
 
 /**
- * Where one goes on when a press has taken lines away: in the line that one writes in or has selected, else
- * beside those that went, as after a key that deletes them.
+ * Where the caret goes when a press has deleted blocks. It stays where it is if its line still
+ * exists, and otherwise goes beside the deleted ones, as after a key that deletes them.
  */
 export const goOnBeside: AfterEdit = ({ focus }, pane, next) => {
   const { editing, selection } = caretOfHand() ?? {}
   const place = editing ?? (selection && { pane: selection.pane, id: selection.head })
   if (place && resolvePane(next, place.pane)?.tree.blocks.has(place.id)) return null
   if (!focus || (!editing && !getsCaretUnasked())) return editingState(null)
-  // A table there is selected, and the next letters go below it.
+  // If that is a table, it gets selected, and the next letters go below it.
   tellHand({ type: "caretComing" })
   return editingState({ pane, id: focus.id, caret: focus.at })
 }
 
-/** For edits by a press that delete blocks. Nobody misses empty ones. */
+/** Runs an edit that deletes blocks by a press. Shows no message if they were empty. */
 export const deleteWithNotice = (
   op: TreeOpOf<"delete"> | TreeOpOf<"removeTab">,
   pane: string,
@@ -84,7 +84,7 @@ export const deleteWithNotice = (
   })
 }
 
-/** For a row or a column of a table, whose tools are pressed, too. */
+/** Deletes a row or column of a table, whose tools are pressed too. */
 export const deleteTableAxis = (op: TreeOpOf<"tableAxis">, pane: string): void => {
   const before = resolvePane(outlineStore.getState(), pane)
   const cells = tableCellsOf(before?.tree.blocks.get(op.id))
@@ -100,7 +100,7 @@ export const deleteTableAxis = (op: TreeOpOf<"tableAxis">, pane: string): void =
     const [rows, columns] = [tableCellsOf(now)?.length ?? 0, tableCellsOf(now)?.[0]?.length ?? 0]
     const at = Math.min(index, axis === "row" ? rows : columns)
     const place = axis === "row" ? { row: at, column: 0 } : { row: 0, column: at }
-    // The table may have lost some of the other axis since.
+    // Rows or columns of the other direction may have been deleted since.
     const fit = axis === "row" ? gone.map(row => row.slice(0, columns)) : gone.slice(0, rows)
     const outline = { objectId, part }
     dispatch({ ...op, index: at, remove: false }, undefined, outline)

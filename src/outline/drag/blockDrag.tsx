@@ -1,4 +1,4 @@
-/** What all ways to drag blocks have in common, from the first movement to the drop. */
+/** Dragging blocks, from the first movement to the drop. All ways to drag use these functions. */
 
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { dispatchAndSelect, outlineStore, setSelection } from "#model/store/outlineStore.ts"
@@ -28,7 +28,7 @@ const markUnder = (element: Element | null, isRefused = false): void => {
   under = element
 }
 
-/** `element` is what was pressed. */
+/** `element` is the one that was pressed. */
 export const beginBlockDrag = (element: Element, pane: string, ids: readonly string[]): void => {
   dragStore.setState({ ...noDrag, pane, ids })
   createDragGhost(element, ids)
@@ -44,7 +44,10 @@ const isSamePlace = (found: DropTarget): boolean => {
   )
 }
 
-/** Beside the rows the last place stays the target. Another outline takes nothing, and says so. */
+/**
+ * Finds the place under the pointer. Beside the rows the last place stays. Another outline takes no
+ * blocks, and the cursor shows that.
+ */
 export const aimBlockDrag = (x: number, y: number, childIntent?: boolean): void => {
   const { pane, ids, target } = dragStore.getState()
   const element = document.elementFromPoint(x, y)
@@ -73,13 +76,15 @@ export const dropBlocks = (): void => {
 
 // The bullet of a block: a click zooms into the block, a drag moves it
 
-/** A hand is never quite still while it clicks. */
+/** While clicking, the pointer may move by this many pixels. */
 const clickTolerance = 4
 
-/** For the press of a mouse: a finger scrolls, or holds the block itself. */
+/**
+ * Only for the mouse. On touch screens a finger scrolls, or drags the block itself by a long press.
+ */
 export const startBulletDrag = (press: Press, id: string): void => {
   const bullet = press.currentTarget
-  // The text keeps its caret, also for when the block's menu closes.
+  // Keeps the caret in the text, where it also returns when the block's menu closes.
   press.preventDefault()
   if (press.button !== 0 || !(bullet instanceof Element)) return
   const pane = paneOfElement(bullet) ?? "main"
@@ -117,7 +122,10 @@ export const startBulletDrag = (press: Press, id: string): void => {
   })
 }
 
-/** Where the dragged blocks would land. Drawn once, above their copy, which would hide it. */
+/**
+ * The line at the place where the blocks would land. There is one for the whole page, above the
+ * copy of the dragged rows, which would cover it.
+ */
 export const DropLine = () => {
   const line = useStateStore(dragStore, state => state.line)
   if (!line) return null

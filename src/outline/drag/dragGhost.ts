@@ -4,7 +4,10 @@ import "./drag.css"
 
 const sourceMark = "data-drag-source"
 
-/** What would make the copy count as rows of an outline, or disturb what it was copied from. */
+/**
+ * Attributes that the copy must not have: they would make it count as rows of an outline, or clash
+ * with the original.
+ */
 const ownAttributes = [
   "id",
   "name",
@@ -17,7 +20,7 @@ const ownAttributes = [
 ]
 const marked = ownAttributes.map(name => `[${name}]`).join(", ")
 
-/** These would load and play once more. */
+/** Copies of these elements would load again, and might play. */
 const players = "iframe, video, audio, object, embed"
 
 let ghost: HTMLElement | null = null
@@ -35,7 +38,7 @@ const draggedRows = (outline: Element, ids: readonly string[]): Element[] => {
   return rows
 }
 
-/** Copies into a page in which nothing loads. */
+/** `page` is an inert document, so that nothing in the copy is loaded. */
 const copyRow = (page: Document, row: Element): HTMLElement => {
   const copy = page.importNode(row, true) as HTMLElement
   const sizes = [...row.querySelectorAll(players)].map(player => player.getBoundingClientRect())
@@ -48,7 +51,7 @@ const copyRow = (page: Document, row: Element): HTMLElement => {
   return copy
 }
 
-/** `element` is anything inside the outline. */
+/** `element` is any element inside the outline. */
 export const createDragGhost = (element: Element, ids: readonly string[]): void => {
   removeDragGhost()
   const outline = element.closest(attributeSelector("outline"))
@@ -60,7 +63,8 @@ export const createDragGhost = (element: Element, ids: readonly string[]): void 
   const { top } = places[0]!
 
   const page = document.implementation.createHTMLDocument()
-  // The rows take much of their look from the outline around them.
+  // The outline itself is copied without content, since the rows inherit much of their look from
+  // it.
   const copy = page.importNode(outline, false) as HTMLElement
   copy.className = "block-drag-ghost"
   copy.inert = true
@@ -89,7 +93,7 @@ export const createDragGhost = (element: Element, ids: readonly string[]): void 
   for (const row of rows) row.setAttribute(sourceMark, "")
 }
 
-/** By how far the pointer has moved since the copy was made. */
+/** `dx` and `dy` are the distance from where the drag began. */
 export const moveDragGhost = (dx: number, dy: number): void => {
   if (ghost) ghost.style.transform = `translate(${dx}px, ${dy}px)`
 }

@@ -12,13 +12,13 @@ type DropPlace = TreeOpOf<"moveBlocks">["place"]
 
 export interface DropTarget {
   readonly target: { readonly id: string; readonly place: DropPlace }
-  /** Drawn where the blocks would land, in pixels of the window. */
+  /** The line that shows the place, in pixels of the window. */
   readonly line: { readonly top: number; readonly left: number; readonly width: number }
 }
 
 interface DragState {
   readonly pane: string
-  /** From top to bottom; empty while nothing is dragged. */
+  /** The dragged blocks from top to bottom; empty without a drag. */
   readonly ids: readonly string[]
   readonly target: DropTarget["target"] | null
   readonly line: DropTarget["line"] | null
@@ -30,21 +30,24 @@ export const dragStore = createStateStore<DragState>({ pane: "main", ...noDrag }
 
 // Finding the place
 
-/** From the left edge of a row to its text: the fold mark and the bullet. */
+/** The distance from the left edge of a row to its text, with the fold mark and bullet between. */
 const textOffset = 40
-/** This far right of where the text begins, the block lands under the row instead of after it. */
+/**
+ * If the pointer is this far to the right of where the text begins, the block lands under the row
+ * instead of after it.
+ */
 const childOffset = 40
 const shortestLine = 40
 
-/** What a row takes. */
+/** Properties of a row that decide where a block can be dropped on it. */
 export interface RowRules {
   readonly isScope: boolean
   readonly isOpenParent: boolean
-  /** Tabs hold nothing but tabs. */
+  /** Whether the block holds tabs, which take only other tabs. */
   readonly isContainer: boolean
 }
 
-/** Null where the row takes nothing. */
+/** Null if nothing can be dropped there. */
 export const placeOnRow = (
   row: Pick<DOMRect, "left" | "top" | "bottom">,
   { isScope, isOpenParent, isContainer }: RowRules,
@@ -66,7 +69,10 @@ const rulesOf = ({ tree, scope }: ResolvedPane, id: string): RowRules => {
   }
 }
 
-/** Of another note, or of another part of this one: blocks are dragged within their own. */
+/**
+ * Whether the element is in the outline of another note or part. Blocks can only be dragged within
+ * their own.
+ */
 export const isOverOtherOutline = (element: Element | null, pane: string): boolean => {
   const outline = element?.closest(attributeSelector("outline"))
   return outline != null && paneOfElement(outline) !== pane
@@ -74,7 +80,7 @@ export const isOverOtherOutline = (element: Element | null, pane: string): boole
 
 const blockInOutline = `${attributeSelector("outline")} ${attributeSelector("blockId")}`
 
-/** Measures nothing but the row under the pointer, so that it takes as long in a note of any size. */
+/** Only measures the row under the pointer, so that long notes take no longer. */
 export const dropTargetAt = (
   x: number,
   y: number,
@@ -94,7 +100,7 @@ export const dropTargetAt = (
   const edges = row.getBoundingClientRect()
   const place = y > edges.bottom ? null : placeOnRow(edges, rulesOf(shown, id), x, y, childIntent)
   if (!place) return null
-  // Narrow rows indent less.
+  // In narrow columns rows are indented less.
   const roomToIndent = Math.max(4, edges.width - 176)
   const indent = place === "child" ? Math.min(inAppShell() ? 21 : 29.5, roomToIndent) : 0
   return {

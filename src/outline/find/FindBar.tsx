@@ -1,4 +1,4 @@
-/** Find and replace in the note of one side of the window. */
+/** The bar to find and replace text in the note on one side of the window. */
 import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, X } from "lucide-react"
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react"
 import { flushSync } from "react-dom"
@@ -28,7 +28,10 @@ import { replaceAll, replaceCurrent } from "./findReplace.ts"
 import { revealCurrentMatch, stepToMatch, stopRevealing } from "./findReveal.ts"
 import { type FindState, findStore } from "./findState.ts"
 
-/** Selects the block that was being edited before: words go on there, as if there had been no search. */
+/**
+ * Puts the caret back into the block that was being edited before, so that the user can go on
+ * writing.
+ */
 const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
   const place = findStore.getState().restoreFocusPlace?.take()
   findStore.setState({ open: false, activeCodeBlockId: null, restoreFocusPlace: null })
@@ -36,7 +39,7 @@ const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
   const { id, pane } = place
   if (!resolvePane(outlineStore.getState(), pane)?.tree.blocks.has(id)) return
   setSelection({ anchor: id, head: id }, pane)
-  // What was found may be far away.
+  // The row may be far from the last match, and is then not drawn yet.
   flushSync(() => drawRow(pane, id))
   scrollToRow(pane, id)
   tellHand({ type: "caretComing", place })
@@ -50,7 +53,7 @@ const useFindHost = (side: Side): FindHost | null => {
   return useMemo(() => (host && objectId ? { side, host, objectId } : null), [side, host, objectId])
 }
 
-/** Keeps the marks on the rows that come and change. */
+/** Draws the marks again whenever rows appear or change. */
 const useFindMarks = (host: FindHost | null, matches: readonly FindMatch[], current: number) => {
   useLayoutEffect(() => {
     if (host) drawFindMarks(host, matches, current)
@@ -83,7 +86,7 @@ const change = (fields: Partial<FindState>, host: FindHost | null): void => {
   if (host && findStore.getState().query) revealCurrentMatch(host)
 }
 
-/** Runs for every change of the value, not for the first one. */
+/** Runs at every change of the value, but not at first. */
 const useOnChange = (value: unknown, run: () => void): void => {
   const seen = useRef(value)
   useEffect(() => {
@@ -93,7 +96,7 @@ const useOnChange = (value: unknown, run: () => void): void => {
   }, [value])
 }
 
-/** There only while it is open on this side. */
+/** Mounted only while the bar is open on this side. */
 export const FindBar = ({ side }: { readonly side: Side }) => {
   useLanguage()
   const state = useStateStore(findStore, find => find)
@@ -129,9 +132,10 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
       if ((metaKey || ctrlKey) && !altKey) replaceAll(host)
       else if (!shiftKey && !altKey) replaceCurrent(host)
     } else if (key === "Tab" && !shiftKey && target === findField.current && replaceOpen) {
-      // What to replace and by what are written in one go; the buttons between are behind Shift and Tab.
+      // Tab leads straight from the search field to the replacement; the buttons between them are
+      // reached by Shift and Tab.
       replaceField.current?.focus()
-      // As Tab does everywhere: what was typed last time would otherwise stay in front.
+      // Selected like any field that Tab reaches, so that typing replaces the old text.
       replaceField.current?.select()
     } else return
     event.preventDefault()

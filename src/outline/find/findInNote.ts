@@ -1,4 +1,7 @@
-/** What the find bar has found. It looks in the outlines, since the page holds only some rows. */
+/**
+ * The matches of the find bar. They are searched in the outlines, since the page has only some of
+ * the rows.
+ */
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import {
   type BlockTree,
@@ -15,7 +18,7 @@ import { findStore } from "./findState.ts"
 
 const { getState } = outlineStore
 
-/** The block that the note is zoomed into, which then is all that is searched. */
+/** If the note is zoomed into a block, only that block is searched. */
 export const zoomOf = ({
   host,
   objectId,
@@ -49,7 +52,7 @@ let last: { readonly asked: readonly unknown[]; readonly matches: readonly FindM
   matches: [],
 }
 
-/** The same list as long as nothing has changed that it depends on. */
+/** Answers the same list until the note or the search changes. */
 export const findInNote = (host: FindHost): readonly FindMatch[] => {
   const { query, matchCase } = findStore.getState()
   const zoom = zoomOf(host)
@@ -67,15 +70,17 @@ export const findInNote = (host: FindHost): readonly FindMatch[] => {
   return last.matches
 }
 
-/** The place of the current match, or -1. */
+/** The index of the current match, or -1. */
 export const currentIndex = (matches: readonly FindMatch[]): number =>
   Math.min(findStore.getState().activeIndex, matches.length - 1)
 
-/** The pane that shows a part of the note, once its drawer is open. */
+/** The pane of a part of the note, which exists only while its drawer is open. */
 export const paneOfPart = (host: FindHost, part: ObjectPart): string =>
   zoomOf(host) ? host.host : partPaneKey(host.host, part)
 
-/** Where to change it: what stands in a closed drawer has no pane. */
+/**
+ * Where to replace a match: the pane of its part, or the outline itself if the drawer is closed.
+ */
 export const targetOfPart = (host: FindHost, part: ObjectPart): DispatchTarget => {
   const pane = paneOfPart(host, part)
   const { objectId } = host

@@ -1,4 +1,4 @@
-/** Marks what was found in the rows that are on the page, without touching them. */
+/** Highlights the matches in the visible rows without changing their elements. */
 
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/tabList.ts"
@@ -15,14 +15,14 @@ import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
 import { paneOfPart } from "./findInNote.ts"
 import "./findMarks.css"
 
-// From offsets in the plain text of a block to places on the page. A link, a reference and a line
-// break each count one character there, and a formula as many as its source.
+// A piece of a block's plain text and its node on the page. Links, references and line breaks count
+// as one character, formulas as many as their source has.
 
 interface TextSegment {
   readonly start: number
   readonly end: number
   readonly node: Node
-  /** Else it is an element that stands for the characters as a whole. */
+  /** False for an element that stands for the characters as a whole. */
   readonly isText: boolean
 }
 
@@ -47,7 +47,7 @@ export const textSegments = (root: Element): readonly TextSegment[] => {
     else {
       const isLine = node.matches(codeLine)
       if (isLine && lines++) offset++
-      // An empty line is drawn with a line feed, or it would have no height.
+      // Skips the line feed with which an empty line is drawn to give it its height.
       if (!isLine || node.textContent !== "\n") for (const child of node.childNodes) visit(child)
     }
   }
@@ -66,7 +66,7 @@ const firstEndingAfter = (segments: readonly TextSegment[], offset: number): num
   return low
 }
 
-/** Null where the page shows nothing of that text. */
+/** Null if the page doesn't show that text. */
 export const rangeInText = (
   segments: readonly TextSegment[],
   from: number,
@@ -88,7 +88,7 @@ export const rangeInText = (
 const matchName = "note-find"
 const currentName = "note-find-current"
 
-/** The current match as far as it is on the page. */
+/** The elements of the current match, if they are on the page. */
 interface DrawnMatch {
   readonly range: Range | null
   readonly block: Element | null
@@ -112,7 +112,10 @@ export const clearFindMarks = (): void => {
   clearBoxes(document)
 }
 
-/** By pane and block. Embeds and lists of references may show a block again, in panes of their own. */
+/**
+ * The visible blocks by pane and id, since embedded notes and lists of references may show the same
+ * block again.
+ */
 const blocksOnPage = (scroller: Element): ReadonlyMap<string, Element> => {
   const blocks = new Map<string, Element>()
   for (const block of scroller.querySelectorAll(attributeSelector("blockId"))) {
@@ -129,10 +132,12 @@ const innerText = [
   ...["image", "diagram", "file", "audio", "video"].map(kind => `[data-${kind}-caption]`),
 ].join(", ")
 
-/** Pictures made of text, in which no character can be marked. */
+/** Drawings made from text, in which single characters can't be marked. */
 const pictures = "[data-code-diagram], [data-math-block]"
 
-/** What shows the text of a block or of one cell; when `isPicture`, only as a whole. */
+/**
+ * The element with the text of the block or cell. `isPicture`: it can only be marked as a whole.
+ */
 const textElement = (
   block: Element,
   cell: FindMatch["cell"],
@@ -194,7 +199,10 @@ export const drawFindMarks = (
   return drawn
 }
 
-/** Room for the find bar above, which is higher on a phone, and for the tools of the page below. */
+/**
+ * The space to leave above a match for the find bar, which is higher on phones, and below it for
+ * the tools of the page.
+ */
 const leastAbove = 104
 const marginBelow = 64
 
@@ -204,8 +212,8 @@ const roomAbove = ({ top }: DOMRect): number => {
 }
 
 /**
- * False after a leap to a place where the rows are only now being drawn: look again, since they may
- * turn out higher than was guessed.
+ * False when it must be called again, since the rows at that place are only being drawn and may be
+ * higher than was assumed.
  */
 export const scrollToMatch = (side: Side, { range, block }: DrawnMatch): boolean => {
   const scroller = findScroller(side)

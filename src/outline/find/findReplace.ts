@@ -1,4 +1,4 @@
-/** Replacing what was found: one match, or all of them in one step. */
+/** Replaces one match, or all of them in one step of undo. */
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import { offerUndo } from "#data/history/historyToasts.ts"
 import { treeKey } from "#model/blocks/block.ts"

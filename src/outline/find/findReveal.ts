@@ -1,4 +1,4 @@
-/** Brings the current match into view, whatever hides it: a closed part, a tab, a folded branch. */
+/** Brings the current match into view, even if it is in a closed part, a tab or a folded block. */
 
 import { flushSync } from "react-dom"
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
@@ -18,7 +18,7 @@ import { findStore } from "./findState.ts"
 const treeOf = (objectId: string, { part }: FindMatch) =>
   outlineStore.getState().trees.get(treeKey(objectId, part))
 
-/** Opens all that hides the block; answers the pane whose rows it stands among. */
+/** Opens everything that hides the block. Answers the pane that shows it then. */
 const revealMatch = (host: FindHost, match: FindMatch): string => {
   const { part, blockId } = match
   const { objectId } = host
@@ -26,7 +26,7 @@ const revealMatch = (host: FindHost, match: FindMatch): string => {
   if (!zoom && part !== "notes") openPartDrawer(host.host, objectId, part)
   const blocks = treeOf(objectId, match)?.blocks
   const folded: string[] = []
-  /** From the innermost out. */
+  /** Collected from the innermost tab outwards. */
   const tabs: string[] = []
   let id = blockId === zoom?.scope ? null : blocks?.get(blockId)?.parentId
   while (id) {
@@ -55,7 +55,7 @@ let frame = 0
 
 export const stopRevealing = (): void => cancelAnimationFrame(frame)
 
-/** By then whatever was opened has been drawn. */
+/** After this many frames everything that was opened has been drawn. */
 const mostFrames = 10
 
 export const revealCurrentMatch = (host: FindHost): void => {
@@ -77,7 +77,7 @@ export const revealCurrentMatch = (host: FindHost): void => {
   frame = requestAnimationFrame(() => look(mostFrames))
 }
 
-/** Forward or back, and round at the ends. */
+/** Goes to the next or previous match, and from the last to the first. */
 export const stepToMatch = (host: FindHost, step: 1 | -1): void => {
   const matches = findInNote(host)
   if (!matches.length) return

@@ -1,4 +1,4 @@
-/** What the find bar looks for, and on which side of the window. */
+/** The text in the find bar, and the side of the window on which it is open. */
 
 import { getFindHost, selectedTextForFind } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/tabList.ts"
@@ -14,17 +14,17 @@ export interface FindState {
   readonly query: string
   readonly replacement: string
   readonly matchCase: boolean
-  /** The place of the current match among all of them. */
+  /** The index of the current match. */
   readonly activeIndex: number
-  /** Rises with every request to open: the bar then takes the focus. */
+  /** Increases at every request to open the bar, which then takes the focus. */
   readonly focusSeq: number
   readonly focusTarget: "find" | "replace"
-  /** Rises with every request to go on to another match. */
+  /** Increases at every request to go to another match. */
   readonly stepSeq: number
   readonly stepDir: 1 | -1
-  /** The code block with the current match, which is shown whole. */
+  /** The code block with the current match; it is unfolded meanwhile. */
   readonly activeCodeBlockId: string | null
-  /** Where somebody was writing when the bar opened. */
+  /** The caret's place when the bar was opened. */
   readonly restoreFocusPlace: KeptPlace | null
 }
 
@@ -47,7 +47,7 @@ export const findStore = createStateStore<FindState>({
 export const stepFind = (stepDir: 1 | -1): void =>
   findStore.setState(({ open, stepSeq }) => (open ? { stepSeq: stepSeq + 1, stepDir } : {}))
 
-/** False where the side shows no note to search. */
+/** False if this side shows no note. */
 export const openFindBar = (side: Side, replace = false): boolean => {
   if (!getFindHost(side)) return false
   const selected = selectedTextForFind(side)

@@ -105,7 +105,7 @@ const BlockMenuItem = ({ id, context }: BlockMenuItemProps) => {
   )
 }
 
-/** What the menu opens beside, and the line to mark: selected ones are marked already. */
+/** Where the menu opens, and the row to mark while it is open. Selected rows are marked already. */
 const surroundings = (anchor: BlockMenuAnchor) => {
   const { id, pane } = anchor
   const row = id && rowElement(pane, id)
@@ -119,7 +119,7 @@ const surroundings = (anchor: BlockMenuAnchor) => {
 
 const close = () => blockMenuStore.setState({ id: null })
 
-/** There is one for the whole page; `openBlockMenu` opens it. */
+/** The page has one block menu, which `openBlockMenu` opens. */
 export const BlockMenu = () => {
   useLanguage()
   const anchor = useStateStore(blockMenuStore, anchor => anchor)

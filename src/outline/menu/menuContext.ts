@@ -1,4 +1,4 @@
-/** Where the menu of a block is open, and on what. */
+/** The block for which the menu is open, and what the entries need to know about it. */
 import type { MouseEvent } from "react"
 import type { Block } from "#model/blocks/block.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -8,21 +8,21 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { paneOfElement } from "#shared/lib/domAttributes.ts"
 
 export interface BlockMenuContext {
-  /** The shells for phones draw the menu themselves. */
+  /** The native shells for phones draw the menu themselves. */
   readonly surface: "web" | "native"
   readonly pane: string
-  /** The block that was pressed, and all that the menu acts on. */
+  /** The pressed block, and all blocks that the menu changes. */
   readonly id: string
   readonly ids: readonly string[]
   readonly view: ResolvedPane
   readonly block: Block
-  /** The blocks of `ids`. */
+  /** The blocks with the ids in `ids`. */
   readonly blocks: readonly Block[]
-  /** Undefined also for a note in the trash. */
+  /** The note; undefined if it doesn't exist or is in the trash. */
   readonly object: ObjectRecord | undefined
 }
 
-/** Null where the pane no longer shows the block. */
+/** Null if the pane no longer shows the block. */
 export const buildBlockMenuContext = (
   surface: BlockMenuContext["surface"],
   pane: string,
@@ -47,10 +47,10 @@ export const buildBlockMenuContext = (
 }
 
 export interface BlockMenuAnchor {
-  /** Null while the menu is closed. */
+  /** The pressed block; null while the menu is closed. */
   readonly id: string | null
   readonly pane: string
-  /** The place of the pointer in the window. */
+  /** The position of the pointer in the window. */
   readonly x: number
   readonly y: number
 }

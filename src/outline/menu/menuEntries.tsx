@@ -1,4 +1,4 @@
-/** The entries of a block's menu: when each is there, what it is called and what it does. */
+/** All entries of the block menu: when they appear, their labels and what they do. */
 import {
   AppWindow,
   ArrowLeftRight,
@@ -72,7 +72,7 @@ import { openDiagramEditor } from "../state/diagramTarget.ts"
 import { partIcons, partLabel } from "../state/partDrawers.ts"
 import type { BlockMenuContext } from "./menuContext.ts"
 
-// Entries that are more than an item or a list of choices
+// Entries that draw more than an item or a submenu
 
 const DiagramMenuSection = ({ context }: BlockMenuSectionProps) => {
   if (!blockActions) return null
@@ -114,7 +114,7 @@ const EmbedMenuSection = ({ entry, context }: BlockMenuSectionProps) => (
   </MenuSub>
 )
 
-/** Shows the link of a block in another way: as text, a card, a player … */
+/** Shows the link in the block in another way, such as text, a card or a player. */
 const changeLinkDisplay = async (
   block: Block,
   src: string,
@@ -134,42 +134,44 @@ const changeLinkDisplay = async (
   if (!isKnown) await describeLinkBlock(blockId, src)
 }
 
-/** Attributes by which others find an item. */
+/** Attributes that mark the item for styles and tests. */
 type Marks = Readonly<Record<`data-${string}`, string>>
 
 export interface BlockMenuChoice {
-  /** Handed to `run`. */
+  /** Passed to `run`. */
   readonly value: string
   readonly label: string
   readonly icon?: LucideIcon
   readonly hint?: string
-  /** Set where one of the choices holds now. */
+  /** Whether this is the present state; undefined if the choice isn't one of a state. */
   readonly checked?: boolean
   readonly disabled?: boolean
   readonly marks?: Marks
 }
 
 export interface BlockMenuEntry {
-  /** The name of the action in the shells for phones; their menu has no others. */
+  /**
+   * The name of the action in the menus of native shells. Entries without one don't appear there.
+   */
   readonly native?: string
-  /** The shell does it itself. */
+  /** The shell runs the action itself. */
   readonly nativeSelf?: boolean
-  /** The name of a symbol of Apple's systems. */
+  /** The name of an SF Symbol. */
   readonly symbol?: string | ((context: BlockMenuContext) => string)
   readonly label: (context: BlockMenuContext) => string
   readonly icon: LucideIcon
   readonly hint?: () => string
   readonly title?: () => string
-  /** A line under the item that says why it can't be chosen. */
+  /** A line below the item that says why it is disabled. */
   readonly note?: (context: BlockMenuContext) => string | null
   readonly marks?: Marks
-  /** Unless it always shows. */
+  /** If missing, the entry always appears. */
   readonly show?: (context: BlockMenuContext) => boolean
   readonly disabled?: (context: BlockMenuContext) => boolean
   readonly choices?: (context: BlockMenuContext) => readonly BlockMenuChoice[]
-  /** The class for the width of the menu with the choices. */
+  /** The class for the width of the submenu. */
   readonly width?: string
-  /** Draws the entry in its own way. */
+  /** Replaces the usual item. */
   readonly Section?: ComponentType<BlockMenuSectionProps>
   readonly destructive?: boolean
   readonly run: (context: BlockMenuContext, value: string) => unknown
@@ -182,10 +184,12 @@ interface BlockMenuSectionProps {
 
 const text = (key: MessageKey) => () => translate(key)
 
-/** Whoever neither writes nor has selected anything goes on in the line that the menu changes. */
+/**
+ * Puts the caret into the changed line, if the user is neither writing nor has selected anything.
+ */
 const writeInLine = ({ pane, id, block }: BlockMenuContext): void => {
   if (caretOfHand() || !getsCaretUnasked() || !holdsCaret(block)) return
-  // What comes next may take the caret from there again.
+  // The action itself may move the caret again afterwards.
   flushSync(() => setEditing({ pane, id, caret: { unscrolled: "end" } }))
   tellHand({ type: "caretComing" })
 }
@@ -195,7 +199,7 @@ const edit = (context: BlockMenuContext, op: TreeOp) => {
   dispatch(op, undefined, context.pane)
 }
 
-/** Says how many blocks it is for, unless it is the one that was pressed. */
+/** A label that ends with the number of blocks, if the menu changes more than one. */
 const withCount =
   (key: MessageKey) =>
   ({ ids }: BlockMenuContext): string =>
@@ -211,7 +215,10 @@ const embeddedNote = ({ block }: BlockMenuContext) => {
   return object && isLive(object) && object.objectClassId !== classIds.database ? object : undefined
 }
 
-/** The block that the pane is zoomed into and the ones around it stay where they are. */
+/**
+ * Whether the blocks are, or contain, the one that the pane is zoomed into. These can't be moved or
+ * deleted here.
+ */
 const staysInZoom = ({ view: { scope, tree }, ids }: BlockMenuContext): boolean =>
   scope !== null && ids.every(id => id === scope || isAncestor(tree, id, scope))
 
@@ -408,7 +415,7 @@ const entries = {
     label: ({ block }) => translate(block.collapsed ? "blockMenu.expand" : "blockMenu.collapse"),
     icon: ChevronsUpDown,
     hint: () => shortcutHint("toggleFold"),
-    // What one has zoomed into is open in any case.
+    // The block that the pane is zoomed into is always open.
     show: ({ view, id, block }) =>
       id !== view.scope && !isContainerKind(block.kind) && childrenOf(view.tree, id).length > 0,
     run: ({ id, pane }) => toggleFold(id, pane),
@@ -427,7 +434,7 @@ export type BlockMenuEntryId = keyof typeof entries
 
 export const blockMenuEntry = (id: BlockMenuEntryId): BlockMenuEntry => entries[id]
 
-/** In their order, a line between the groups. */
+/** The order of the entries, in groups with a line between them. */
 export const blockMenuOrder: readonly (readonly BlockMenuEntryId[])[] = [
   ["zoomIn", "copy", "copyRef", "copyLink", "copyAppLink", "diagram"],
   [

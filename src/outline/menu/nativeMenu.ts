@@ -1,4 +1,4 @@
-/** A block's menu as the shells for phones draw it. */
+/** The block menu for native shells, which draw it themselves. */
 
 import type { NativeMenuItem } from "#shared/lib/shellMessages.ts"
 import { type BlockMenuContext, buildBlockMenuContext } from "./menuContext.ts"
@@ -33,7 +33,7 @@ const toNativeMenuItem = (id: BlockMenuEntryId, context: BlockMenuContext): Nati
   ]
 }
 
-/** Null where the pane doesn't show the block. */
+/** Null if the pane doesn't show the block. */
 export const nativeBlockMenuGroups = (pane: string, id: string): NativeMenuItem[] | null => {
   const context = buildBlockMenuContext("native", pane, id)
   if (!context) return null
@@ -43,7 +43,10 @@ export const nativeBlockMenuGroups = (pane: string, id: string): NativeMenuItem[
     .map(children => ({ title: "", inline: true, children }))
 }
 
-/** What was chosen there; a choice of an entry comes with its value behind a colon. */
+/**
+ * Runs the chosen entry. `action` is its native name; a choice from a submenu has its value after a
+ * colon.
+ */
 export const runNativeBlockMenuAction = (pane: string, id: string, action: string): void => {
   const [native, value = ""] = action.split(":", 2)
   const context = buildBlockMenuContext("native", pane, id)
@@ -52,7 +55,7 @@ export const runNativeBlockMenuAction = (pane: string, id: string, action: strin
     .map(blockMenuEntry)
     .find(each => each.native === native)
   if (!context || !entry || entry.nativeSelf) return
-  // The block may have changed since the menu opened.
+  // The block may have changed since the menu was opened.
   if (entry.show?.(context) === false || entry.disabled?.(context)) return
   const choices = entry.choices?.(context)
   if (choices && !choices.some(each => each.value === value && !each.disabled)) return

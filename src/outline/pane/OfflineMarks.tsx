@@ -1,4 +1,4 @@
-/** Marks for notes that can't be shown until the connection is back. */
+/** Marks notes whose text isn't on this device and can't be loaded while offline. */
 import { CloudOff } from "lucide-react"
 import { useEffect } from "react"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
@@ -16,7 +16,7 @@ interface OfflineMarkProps {
 const useIsPending = (objectId: string) =>
   useStateStore(rereadMarks, ({ ids }) => ids.has(objectId))
 
-/** Beside titles in lists. */
+/** The mark beside titles in lists. */
 export const OfflineUncachedMark = ({ objectId, className }: OfflineMarkProps) => {
   useLanguage()
   useEffect(watchOffline, [])
@@ -32,7 +32,7 @@ export const OfflineUncachedMark = ({ objectId, className }: OfflineMarkProps) =
   )
 }
 
-/** Whether a note that is shown lacks what it says until the connection is back. */
+/** Whether the text of a shown note is missing until the connection is back. */
 export const useLacksText = (objectId: string): boolean => {
   useEffect(watchOffline, [])
   const isUncached = useStateStore(offlineStore, state => isUncachedWhileOffline(state, objectId))
@@ -40,7 +40,7 @@ export const useLacksText = (objectId: string): boolean => {
   return isUncached && isPending
 }
 
-/** Above the notes themselves. It stays until the connection or the notes are there. */
+/** A notice above the note, which stays until its text or the connection is there. */
 export const OfflineUncachedNotice = ({ objectId }: OfflineMarkProps) => {
   if (!useLacksText(objectId)) return null
   return (

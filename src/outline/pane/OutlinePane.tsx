@@ -35,7 +35,7 @@ const useBlockRefCounts = (objectId: string): void => {
   }, [objectId, dataVersion])
 }
 
-/** The rows of a pane that is registered already. */
+/** The rows of a pane that exists already. */
 export const OutlineView = ({
   pane,
   nested = false,
@@ -46,7 +46,7 @@ export const OutlineView = ({
   const part = normalizePart(shown?.part)
   const tree = treeKey(objectId, part)
   const scope = useOutlineStore(({ trees }) => trees.get(tree)?.blocks.get(shown?.scope ?? "")?.id)
-  // Of a tab one sees what is in it, not the tab itself.
+  // A pane that is zoomed into a tab shows the blocks of the tab, not the tab itself.
   const isTab = useOutlineStore(
     ({ trees }) => trees.get(tree)?.blocks.get(scope ?? "")?.kind === "tab",
   )
@@ -91,10 +91,10 @@ export const OutlineView = ({
   )
 }
 
-/** By pane, the last one to show it: one that goes later must not take the pane with it. */
+/** The component that showed each pane last. Only that one may remove the pane. */
 const owners = new Map<string, object>()
 
-/** An outline in a pane of its own, for as long as it is shown. */
+/** An outline with its own pane, which exists while the component is mounted. */
 export const OutlinePane = ({
   pane,
   objectId,
@@ -105,7 +105,7 @@ export const OutlinePane = ({
   useEffect(() => {
     loadBody(objectId, { isNested: nested }).catch(() => {})
   }, [objectId, nested])
-  // Before the page is painted: the rows and the caret need the pane.
+  // A layout effect, since the rows and the caret need the pane before the page is painted.
   useLayoutEffect(() => {
     const owner = {}
     owners.set(pane, owner)

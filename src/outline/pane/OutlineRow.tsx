@@ -28,7 +28,7 @@ interface RowsProps {
   readonly ids: readonly string[]
 }
 
-/** The rows of one child list. */
+/** The rows of one list of children. */
 export const RowList = ({ ids }: RowsProps) => {
   const last = useRef<readonly Stretch[]>([])
   last.current = stretchesOf(ids, last.current)
@@ -39,10 +39,11 @@ const StretchView = memo(({ ids }: RowsProps) => {
   const { pane, tree } = useOutlineContext()
   const sketchThem = (): RowSketch =>
     sketchRows(outlineStore.getState().trees.get(tree) ?? emptyTree, parseTreeKey(tree).part, ids)
-  /** Null while the rows themselves are drawn. */
+  /** The placeholder for rows that aren't drawn; null while they are. */
   const [sketch, setSketch] = useState(() => (mayDraw(ids) ? null : sketchThem()))
   const [sketchedIds, setSketchedIds] = useState(ids)
-  // Rows moved into an undrawn stretch need their room at once, or what is in sight jumps.
+  // When rows move into an undrawn stretch, it needs their height at once, or the visible rows
+  // would jump.
   if (ids !== sketchedIds) {
     setSketchedIds(ids)
     if (sketch) setSketch(sketchThem())
@@ -81,12 +82,13 @@ const BlockRefPanel = lazyComponent(
   async () => (await import("../references/BlockRefPanel.tsx")).BlockRefPanel,
 )
 
-/** One block, and under it the blocks that it holds. */
+/** A block with its children. */
 const OutlineRow = memo(({ id }: { readonly id: string }) => {
   const view = useRowView(id)
   const { pane, tree, layout: noteLayout, scope } = useOutlineContext()
   const [hasReferences, setReferences] = useState(false)
-  // A table holds the caret in one of its cells.
+  // The caret is in a block that can't hold it: then the block gets selected instead. In a table
+  // the caret must be in an existing cell.
   const isCaretRefused =
     view?.isEditing && !(view.cell ? cellContentAt(view.block, view.cell) : holdsCaret(view.block))
   useLayoutEffect(() => {
@@ -206,7 +208,7 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
 interface ReferenceCountProps {
   readonly count: number
   readonly isOpen: boolean
-  /** Absent where the list of references can't be opened. */
+  /** Undefined if the list of references can't be opened. */
   readonly onToggle: (() => void) | undefined
 }
 
@@ -239,13 +241,13 @@ const ReferenceCount = ({ count, isOpen, onToggle }: ReferenceCountProps) => {
 
 interface BulletProps extends RowContext {
   readonly number: number
-  /** There are blocks under it that aren't shown. */
+  /** Whether the block has hidden children. */
   readonly isFolded: boolean
-  /** Only to hold on to, without a dot. */
+  /** Whether there is only a grip to drag the block by, and no dot. */
   readonly isGrip: boolean
 }
 
-/** Stands before the text: a dot, or the number in a list. */
+/** The bullet before the text: a dot, or the number in a numbered list. */
 const Bullet = ({ id, words, markerClass, openMenu, number, isFolded, isGrip }: BulletProps) => (
   <button
     type="button"

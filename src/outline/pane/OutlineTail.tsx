@@ -1,4 +1,7 @@
-/** The free space under an outline, also for a finger. It lies over what follows and takes up no room. */
+/**
+ * Free space below an outline in which a press begins to write. It overlaps what follows, so it
+ * takes up no space.
+ */
 export const OutlineTail = () => (
   <div aria-hidden data-outline-tail="" className="-mb-10 h-10 cursor-text" />
 )

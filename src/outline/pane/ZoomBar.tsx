@@ -11,7 +11,7 @@ import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 
-/** Where a zoomed outline stands: its note, and the blocks around it, each a way out. */
+/** The path to the block that the pane is zoomed into. Each part of it leads back there. */
 export const ZoomBar = ({
   pane,
   objectId,

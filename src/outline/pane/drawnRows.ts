@@ -1,7 +1,7 @@
 /**
- * Long notes are drawn only around the window. Farther away a stretch of rows is an empty box of
- * about their height, so that opening, folding and zooming take as long in a note of any size. A
- * note of ordinary length is drawn whole, only not at once.
+ * In long notes only the rows near the window are drawn, and each run of other rows is an empty box
+ * of about the same height. So opening, folding and zooming are equally fast in notes of any
+ * length. Shorter notes are drawn completely, but step by step.
  */
 import { startTransition } from "react"
 import { flushSync } from "react-dom"
@@ -10,37 +10,44 @@ import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { forgetHeight, rememberHeight } from "./rowSketch.ts"
 
-/** A mounted stretch. */
+/** A run of rows on the page, drawn or empty. */
 interface WatchedStretch {
   readonly pane: string
   readonly ids: readonly string[]
   readonly element: Element
   readonly isDrawn: boolean
   readonly draw: () => void
-  /** Leaves a box of about the same height. Called again when that can no longer be right. */
+  /** Replaces the rows by an empty box. Called again to correct the height of the box. */
   readonly clear: () => void
 }
 
-/** Drawn at once, before anyone knows where the window is: somewhat more than fill it. */
+/** How many rows are drawn at once when a note opens: a little more than fill the window. */
 const firstRows = (): number => window.innerHeight / 28 + 8
-/** Of a note with more rows only those around the window are kept. */
+/** Notes with more rows than this are only drawn near the window. */
 const longNote = 400
-/** In pixels from the window: what is nearer is drawn, and what is farther away goes. */
+/**
+ * Distances from the window in pixels: nearer rows are drawn, and those farther away are removed.
+ */
 const nearby = 1200
 const farAway = 3000
-/** Of what can wait, so that no frame is late. */
+/**
+ * How many stretches outside of the window are drawn or removed per frame, so that no frame takes
+ * too long.
+ */
 const stretchesAtOnce = 4
-/** Lists within lists, each of them empty until the one around it is drawn. */
+/**
+ * The rows under a block are drawn only after the block itself; this limits the levels per frame.
+ */
 const levelsAtOnce = 10
 
 const watched = new Set<WatchedStretch>()
 
-/** Counts anew whenever the page begins to draw. */
+/** How many more rows may be drawn in this turn; null when no drawing is under way. */
 let allowed: number | null = null
-/** A block that has to be drawn, and the ones that it stands under. */
+/** The block that must be drawn, with the blocks above it. */
 let wanted: ReadonlySet<string> = new Set()
 
-/** Whether a new stretch is drawn at once. */
+/** Whether a new stretch may be drawn at once. */
 export const mayDraw = (ids: readonly string[]): boolean => {
   if (ids.some(id => wanted.has(id))) return true
   if (allowed === null) {
@@ -86,17 +93,20 @@ export const watchStretch = (stretch: WatchedStretch): (() => void) => {
 
 interface Measured {
   readonly stretch: WatchedStretch
-  /** From the window; not above zero for what can be seen. */
+  /** In pixels from the window; 0 or less if a part of it is visible. */
   readonly distance: number
 }
 
-/** Empty for what isn't laid out at all. */
+/** Empty if the stretch has no size, because something around it is hidden. */
 const measure = (stretch: WatchedStretch): Measured[] => {
   const { top, bottom, width } = stretch.element.getBoundingClientRect()
   return width ? [{ stretch, distance: Math.max(top - window.innerHeight, -bottom) }] : []
 }
 
-/** What must not go: someone writes in it, or it plays, or it was opened by hand. */
+/**
+ * Stretches with these elements aren't removed: something plays there, has the focus, or was opened
+ * by the user.
+ */
 const held = "audio, video, iframe, :focus, [data-editing], [data-ref-count][aria-expanded=true]"
 
 const byDistance = (a: Measured, b: Measured): number => a.distance - b.distance
@@ -105,7 +115,10 @@ const measureAll = (): Measured[] => [...watched].flatMap(measure).sort(byDistan
 
 const isEmpty = ({ stretch }: Measured): boolean => !stretch.isDrawn
 
-/** Runs before the page is painted. */
+/**
+ * Draws what has come near the window, and removes what is far away. Runs before the page is
+ * painted.
+ */
 const survey = (): void => {
   cancelAnimationFrame(frame)
   frame = 0
@@ -137,18 +150,18 @@ const survey = (): void => {
   })
 }
 
-/** Sees to it that the row of a block is drawn when the page is next. */
+/** Makes sure that the row of the block is drawn. */
 export const drawRow = (pane: string, id: string): void => {
   const tree = resolvePane(outlineStore.getState(), pane)?.tree
   if (!tree) return
   wanted = new Set([id, ...ancestorsOf(tree, id)])
   for (const stretch of watched) {
-    // Also one that is still drawn: it may have been told to go, which takes some frames.
+    // Also for drawn stretches: one may be about to be removed, which takes some frames.
     if (stretch.pane === pane && stretch.ids.some(each => wanted.has(each))) stretch.draw()
   }
 }
 
-/** Called when rows that aren't drawn were folded or unfolded. */
+/** Called when blocks were folded or unfolded in rows that aren't drawn. */
 export const guessHeights = (pane: string): void =>
   startTransition(() => {
     for (const stretch of watched) {

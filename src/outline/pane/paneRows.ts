@@ -1,7 +1,7 @@
 /**
- * Tells the drawn rows of a pane of what concerns them. One subscription compares the two versions
- * of the outline in the time of their difference: if each row asked the store itself, every key
- * would cost as much as the note is long.
+ * Tells each drawn row when something in it has changed. One subscription compares the old and new
+ * outline, which takes time only for the differences. If every row asked the store itself, each key
+ * would cost more in longer notes.
  */
 import { createContext, useContext, useState, useSyncExternalStore } from "react"
 import { type Block, type BlockTree, parseTreeKey, rootKey } from "#model/blocks/block.ts"
@@ -17,22 +17,25 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { drawRow, guessHeights } from "./drawnRows.ts"
 
-// What one row shows of the store
+// The values from the store that one row needs
 
 export interface RowView {
   readonly block: Block
   readonly kids: readonly string[]
   readonly isEditing: boolean
-  /** The cell of a table that holds the caret. */
+  /** The cell with the caret, if the block is a table. */
   readonly cell: EditingState["cell"]
-  /** Null when it isn't selected; else which ends of the selected rows it is: "first", "last". */
+  /**
+   * Null if the row isn't selected; otherwise "first", "last", both or neither, by its place in the
+   * selection.
+   */
   readonly selected: string | null
-  /** The end of the selection that the keys move. */
+  /** Whether the row is the end of the selection that the keys move. */
   readonly selectionHead: boolean
   readonly refCount: number
-  /** Its place in a numbered list, else 0. */
+  /** The number in a numbered list, else 0. */
   readonly number: number
-  /** A heading of a part with nothing written under it. */
+  /** Whether the row is a heading that a part begins with and nothing is written below. */
   readonly faint: boolean
 }
 
@@ -44,7 +47,9 @@ export const isSameView = (a: RowView | null, b: RowView | null): boolean =>
 
 const numbersOfTree = new WeakMap<BlockTree, Map<string, number>>()
 
-/** Kept with the tree, or the rows of a long list would each count through all of it. */
+/**
+ * The numbers are kept for each tree, or every row of a long list would count from the beginning.
+ */
 const numbersOf = (tree: BlockTree): Map<string, number> => {
   const known = numbersOfTree.get(tree)
   if (known) return known
@@ -53,7 +58,7 @@ const numbersOf = (tree: BlockTree): Map<string, number> => {
   return numbers
 }
 
-/** Counts the numbered blocks that stand together, up to this one. */
+/** The number of this block in the run of numbered blocks around it. */
 const listNumber = (tree: BlockTree, id: string): number => {
   const numbers = numbersOf(tree)
   const siblings = siblingsOf(tree, id)
@@ -79,7 +84,7 @@ const isHeading = (kind: string | undefined): boolean => kindCaps(kind).sectionH
 const selectedEnds = (rows: readonly string[], id: string): string =>
   [rows[0] === id && "first", rows.at(-1) === id && "last"].filter(Boolean).join(" ")
 
-/** `number` is the one that the row has, as long as nothing can have changed it. */
+/** `number` is the known number of the row, if it can't have changed. */
 export const readRow = (
   { trees, editing, selection, selected, selectedList, refCounts }: OutlineState,
   pane: string,
@@ -120,7 +125,7 @@ interface DrawnRow {
   tell: () => void
 }
 
-/** The rows of one outline in one pane. */
+/** Manages the rows of one outline in one pane. */
 export const createPaneRows = (pane: string, treeKey: string): PaneRows => {
   const drawn = new Map<string, DrawnRow>()
   const isPart = parseTreeKey(treeKey).part !== "notes"
@@ -130,7 +135,7 @@ export const createPaneRows = (pane: string, treeKey: string): PaneRows => {
     const tree = state.trees.get(treeKey)
     const before = previous.trees.get(treeKey)
     const concerned = new Set<string>()
-    /** Numbers may differ where blocks came, went, moved or changed their kind. */
+    /** Numbers may change where blocks were added, removed, moved or given another kind. */
     let isReordered = false
     let isHiddenFolded = false
     if (tree && before && tree !== before) {
@@ -161,7 +166,7 @@ export const createPaneRows = (pane: string, treeKey: string): PaneRows => {
     if (isHiddenFolded) guessHeights(pane)
     const { editing, selection } = state
     const caret = editing?.pane === pane ? editing.id : selection?.pane === pane && selection.head
-    // Rows that come or go may take its row to a stretch that would not be drawn at once.
+    // Added or removed rows may push the caret's row into a stretch that isn't drawn at once.
     if (caret && (isReordered || isCaretMoved)) drawRow(pane, caret)
 
     for (const [id, row] of drawn) {
@@ -182,7 +187,7 @@ export const createPaneRows = (pane: string, treeKey: string): PaneRows => {
       view: () => row.view,
       subscribe: listener => {
         if (!drawn.size) unsubscribe = outlineStore.subscribe(follow)
-        // The store may have changed since the row was drawn.
+        // The store may have changed between drawing the row and subscribing.
         const view = read()
         if (!isSameView(view, row.view)) row.view = view
         row.tell = listener
@@ -198,7 +203,7 @@ export const createPaneRows = (pane: string, treeKey: string): PaneRows => {
 
 export const paneRowsContext = createContext<PaneRows>(createPaneRows("main", ""))
 
-/** Null once the block is gone. */
+/** Null once the block no longer exists. */
 export const useRowView = (id: string): RowView | null => {
   const rows = useContext(paneRowsContext)
   const [{ subscribe, view }] = useState(() => rows(id))

@@ -1,6 +1,6 @@
 /**
- * A press on the free space of a page is writing: the caret goes into the line beside it, or to the end of
- * the text, whatever stands below that.
+ * A press on the free space of a page begins to write: the caret goes into the line beside the
+ * pointer, or to the end of the text, even if other things stand below it.
  */
 import { flushSync } from "react-dom"
 import { clickTolerance } from "#core/navigation/links/textLinks.ts"
@@ -28,14 +28,14 @@ const outline = attributeSelector("outline")
 interface Line {
   readonly id: string
   readonly pane: string
-  /** The row of a block, or one of its table. */
+  /** The row of the block, or a row of its table. */
   readonly row: Element
   readonly box: DOMRect
-  /** For a task, whose title is a field. */
+  /** For a task, whose title is an input field: begins to edit it. */
   readonly enter: ((id: string) => void) | undefined
 }
 
-/** Those of the page's own text, its parts and its tabs, and not of what is shown in it. */
+/** The lines of the page's own text, its parts and tabs, without those of embedded notes. */
 const linesOf = (page: Element, base: string): readonly Line[] =>
   [...page.querySelectorAll(`${outline} ${attributeSelector("blockRow")}`)].flatMap(blockRow => {
     const pane = readAttribute(blockRow.closest(outline), "pane")
@@ -52,7 +52,10 @@ const linesOf = (page: Element, base: string): readonly Line[] =>
 const distanceTo = ({ box: { top, bottom } }: Line, y: number): number =>
   Math.max(top - y, y - bottom, 0)
 
-/** What can be seen stays where it is: of a long line the end may be far away, and not the words beside. */
+/**
+ * Chooses an end of the line, unless that isn't visible: then the caret goes near the pointer, so
+ * that the page doesn't scroll.
+ */
 const caretAt = (
   page: Element,
   { box }: Line,
@@ -64,7 +67,7 @@ const caretAt = (
   return box.top <= y && box.bottom >= y ? { x, y } : end
 }
 
-/** Short words leave most of their row empty, and so does the editor around them. */
+/** Measured from the words themselves, since a short text fills only a part of its row. */
 const middleOfWords = ({ row }: Line): number => {
   const text = row.querySelector(attributeSelector("blockText"))
   const words = document.createRange()
@@ -95,7 +98,7 @@ const writeAt = (page: Element, base: string, event: MouseEvent): void => {
   setEditing({ id, pane, caret, ...(cell && { cell }) })
 }
 
-/** The note that the page shows, or is about to. */
+/** The note that the page shows or is loading. */
 const noteOf = (page: Element): { readonly id: string; readonly pane: string } | null => {
   if (page.matches(attributeSelector("scroll"))) {
     const id = objectIdOfPath(getRouter().state.location.pathname) ?? mainNoteId()
@@ -105,7 +108,7 @@ const noteOf = (page: Element): { readonly id: string; readonly pane: string } |
   return tab ? { id: tab.objectId, pane: panelPaneKey(tab.id) } : null
 }
 
-/** Where the text will be. */
+/** Keeps what is typed until the note's text is there. */
 const awaitText = (page: Element, expectNote: () => void): void => {
   const note = noteOf(page)
   if (!note) {
@@ -126,16 +129,16 @@ const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): 
   }
   const text = page.querySelector(`${outline}:not([data-nested])`)
   const pane = readAttribute(text, "pane")
-  // A day without a note begins with it.
+  // For a day without a note: presses the button that makes one.
   const start = page.querySelector<HTMLElement>("[data-start-writing=day]:enabled")
   if (pane && isPaneDrawn(pane)) writeAt(page, pane, event)
-  // What is typed already has its place.
+  // The caret is on its way already.
   else if (isCaretComing()) return
   else if (start) start.click()
   else awaitText(page, expectNote)
 }
 
-/** Where the last of what the page shows ends; its column goes on below that. */
+/** The lower end of what the page shows. The column itself goes on below that. */
 const endOfContent = (page: Element): number => {
   const column = page.lastElementChild!
   return (
@@ -144,7 +147,10 @@ const endOfContent = (page: Element): number => {
   )
 }
 
-/** The free space under the text, and that under all of the page while the end of the text is in sight. */
+/**
+ * Whether the press was on the free space below the text. While the end of the text is visible,
+ * that includes the space below everything else on the page.
+ */
 const isUnderText = (page: Element, y: number): boolean => {
   const tail = page.querySelector("[data-outline-tail]")
   const box = tail?.getBoundingClientRect()
@@ -159,17 +165,17 @@ interface Press {
   readonly x: number
   readonly y: number
   readonly isFinger: boolean
-  /** The press before it may have led here. */
+  /** Whether the page has changed since the press before, which may have led here. */
   readonly isLed: boolean
 }
 
-/** What stands in the main area and in the panel, or is on its way there. */
+/** Names the notes in the main area and the panel, including those that are still loading. */
 const placesNow = (): string =>
   `${getRouter().state.location.pathname} ${activePanelTab(panelStore.getState())?.objectId}`
 
 /**
- * Answers the function that stops it. `expectNote` is for a page of which nobody knows yet whether it has
- * a note.
+ * Starts listening, and answers a function that ends that. `expectNote` is called for a page of
+ * which it isn't known yet whether it has a note.
  */
 export const writeWherePressed = (expectNote: () => void): (() => void) => {
   const listening = new AbortController()
@@ -177,7 +183,8 @@ export const writeWherePressed = (expectNote: () => void): (() => void) => {
   let press: Press | null = null
   let places = ""
   const begin = ({ target, button, pointerType, clientX: x, clientY: y }: PointerEvent) => {
-    // With a menu open, the press only closes that. It does so once it hears of the press.
+    // While a menu is open, the press only closes it. It is still open now, since it closes at the
+    // same event.
     const isPlain = button === 0 && !isOverlayOpen(["menu", "dialog"])
     const page = isPlain ? pageOfFreeSpace(target) : null
     const isLed = places !== placesNow()
@@ -185,18 +192,19 @@ export const writeWherePressed = (expectNote: () => void): (() => void) => {
     press = page && { page, x, y, isFinger: pointerType === "touch", isLed }
   }
   const notice = ({ defaultPrevented }: MouseEvent) => {
-    // Somebody has taken it; a coming caret does so to keep the focus.
+    // Another listener handles the press. A coming caret also prevents the default, but only to
+    // keep the focus.
     if (defaultPrevented && !isCaretComing()) press = null
   }
   const end = (event: MouseEvent) => {
     const begun = press
     press = null
     if (!begun || event.defaultPrevented || currentPref(readingModePref)) return
-    // A double click on a link ends on the page that it opens, and isn't meant for that.
+    // The second press of a double click on a link arrives on the page that the link has opened.
     if (event.detail > 1 && begun.isLed) return
-    // Whoever has drawn a selection wants that.
+    // The user has dragged, to select something.
     if (Math.hypot(event.clientX - begun.x, event.clientY - begun.y) > clickTolerance) return
-    // A finger elsewhere only reads, and wants no keyboard.
+    // Elsewhere a finger only reads, and the keyboard must not appear.
     if (begun.isFinger && !isUnderText(begun.page, begun.y)) return
     flushSync(() => writeInPage(begun.page, event, expectNote))
   }

@@ -6,14 +6,14 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPhoneWidth } from "#shared/lib/platform.ts"
 import { rowKind, rowLayout } from "../kinds/rowKinds.tsx"
 
-/** What stands in for rows that aren't drawn. */
+/** The placeholder for rows that aren't drawn. */
 export interface RowSketch {
   readonly height: number
-  /** For the browser's own search in the page. */
+  /** The text of the rows, for the browser's own search. */
   readonly text: string
 }
 
-/** The width of a text in ems; Latin letters take about half of one each. */
+/** The width of a text in ems. Latin letters count half an em. */
 const textWidth = (text: string): number => {
   let width = text.length / 2
   for (let index = 0; index < text.length; index++)
@@ -21,7 +21,7 @@ const textWidth = (text: string): number => {
   return width
 }
 
-/** The usual column of text on a screen of this width, in pixels. */
+/** The width of a column of text on this screen, in pixels. */
 export const columnWidth = (): number => Math.min(window.innerWidth - 40, 738)
 
 const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): RowSketch => {
@@ -30,7 +30,7 @@ const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): R
   const air = isPhoneWidth() ? 4 : 0
   const texts: string[] = []
   let height = 0
-  // A list that has just lost rows is still on the page with all of them.
+  // A removed block may still be in the list that is being drawn.
   const rows = ids.filter(id => tree.blocks.has(id))
   walkBlocks(tree, rows, id => {
     const block = tree.blocks.get(id)!
@@ -48,16 +48,19 @@ const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): R
   return { height, text: texts.join("\n") }
 }
 
-/** By the rows. A note that is shown again is as high as before, so its scroll position holds. */
+/**
+ * Measured heights of rows, so that a note that is opened again is as high as before and keeps its
+ * scroll position.
+ */
 const known = new WeakMap<readonly string[], { readonly height: number; readonly text?: string }>()
 
-/** The text may be another one by the time that the rows are sketched. */
+/** Only the height, since the text may change before the rows are removed. */
 export const rememberHeight = (ids: readonly string[], height: number): void =>
   void known.set(ids, { height })
 
 export const forgetHeight = (ids: readonly string[]): void => void known.delete(ids)
 
-/** The rows with everything that is unfolded under them. */
+/** The placeholder for the rows with all their visible children. */
 export const sketchRows = (
   tree: BlockTree,
   part: ObjectPart,

@@ -1,17 +1,17 @@
-/** A run of rows of one list, which are drawn and taken away together. */
+/** A run of rows in one list. They are drawn and removed together. */
 export interface Stretch {
-  /** Stays the same while the stretch grows and shrinks, so that its rows stay in the page. */
+  /** Stays the same when rows are added or removed, so that the others keep their elements. */
   readonly key: number
   readonly ids: readonly string[]
 }
 
-/** About a third of a window. */
+/** The usual number of rows, which fill about a third of a window. */
 const usualLength = 16
 const longest = 2 * usualLength
 
 let lastKey = 0
 
-/** Even parts; the first one takes the key of what stood there before. */
+/** Divides the rows evenly. The first stretch keeps the key of the old one. */
 const split = (ids: readonly string[], oldKey: number | undefined): Stretch[] => {
   if (!ids.length) return []
   const count = ids.length > longest ? Math.ceil(ids.length / usualLength) : 1
@@ -27,8 +27,8 @@ const split = (ids: readonly string[], oldKey: number | undefined): Stretch[] =>
 const stretchesOfList = new WeakMap<readonly string[], readonly Stretch[]>()
 
 /**
- * The list in stretches. Those of an earlier version stay the same values wherever their rows do,
- * and a list that is drawn again has the ones that it had.
+ * Divides a list into stretches. Where rows haven't changed, the stretches of the earlier list are
+ * used again, and the same list always has the same stretches.
  */
 export const stretchesOf = (
   ids: readonly string[],
@@ -47,7 +47,8 @@ export const stretchesOf = (
     end = at
     tail--
   }
-  // New rows between two stretches join one of them, or each would become a stretch of its own.
+  // New rows between two stretches are added to one of these, or each of them would become a
+  // stretch of its own.
   if (head === tail && start < end && before.length) {
     if (head) start -= before[--head]!.ids.length
     else end += before[tail++]!.ids.length

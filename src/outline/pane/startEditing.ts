@@ -9,7 +9,7 @@ import { outlineStore, setEditing, setSelection } from "#model/store/outlineStor
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isLinuxDesktop } from "#shared/lib/platform.ts"
 
-/** Selects from the caret or the selection to the block; false where there is neither. */
+/** Selects all blocks from the caret or selection to this block. False if there is neither. */
 export const extendSelectionTo = (pane: string, id: string): boolean => {
   const range = extendSelection(outlineStore.getState(), pane, id)
   if (!range) return false
@@ -18,13 +18,17 @@ export const extendSelectionTo = (pane: string, id: string): boolean => {
   return true
 }
 
-/** Whether a press is on the element itself: those in its popups and menus come by here too. */
+/**
+ * Whether the press is on the element itself. React also reports presses in popups and menus that
+ * belong to it.
+ */
 export const isPlainPress = ({ button, target, currentTarget }: MouseEvent): boolean =>
   button === 0 && currentTarget.contains(target as Node) && !currentPref(readingModePref)
 
 /**
- * On Linux the middle button pastes, and the menu of the right one does so everywhere, but only into a text
- * that has the caret. Selected blocks stay selected below that menu.
+ * Whether the press may lead to a paste, by the middle button on Linux or by the menu of the right
+ * one. The browser only pastes into a text that has the caret. Selected blocks stay selected below
+ * that menu.
  */
 const isPressToPaste = (pane: string, id: string, event: MouseEvent): boolean => {
   const { button, target, currentTarget } = event
@@ -38,7 +42,7 @@ const isPressToPaste = (pane: string, id: string, event: MouseEvent): boolean =>
 
 const links = `a, ${attributeSelector("blockRef")}`
 
-/** Puts the caret where the text was pressed, in a table where the cell was. */
+/** Begins to edit where the text or cell was pressed. */
 export const startEditingAt = (
   pane: string,
   id: string,

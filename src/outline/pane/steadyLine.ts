@@ -1,8 +1,9 @@
 /**
- * What one looks at stays where it is in the window. What comes or goes by itself above the line that is
- * written in, as a card with the first task of the day, scrolls the page instead. What one's own hand
- * changes is shown where it is: then the text stays, or whatever was pressed, and the line may move in it.
- * The browsers' own way of holding a page does nothing at its top, where most days are written.
+ * Keeps the line that the user looks at in its place in the window. When something above it appears
+ * or disappears by itself, such as the card for a day's first task, the page scrolls instead. When
+ * the user's own edit or press changes the page, the outline or the pressed element stays where it
+ * is, and the line may move. Browsers have a similar mechanism, but not for a page at its top,
+ * where most days are written.
  */
 import { outlineStore } from "#model/store/outlineStore.ts"
 import {
@@ -12,20 +13,20 @@ import {
   readAttribute,
 } from "#shared/lib/domAttributes.ts"
 
-/** An element of a page, and how things stood when they were last as they are to be. */
+/** An element that is kept in its place, and how it was last measured. */
 interface Held {
   readonly element: Element
   readonly scroller: HTMLElement
-  /** From the top of the page's content, so that scrolling changes nothing. */
+  /** The distance from the top of the page's content, which scrolling doesn't change. */
   place: number
-  /** How far the page was scrolled last: the browser scrolls one that gets shorter by itself. */
+  /** The last scroll position. The browser changes it by itself when a page gets shorter. */
   scrolled: number
-  /** Of the page's content. */
+  /** The height of the page's content. */
   height: number
 }
 
 interface Line {
-  /** What holds the editor: a row's text or a cell. */
+  /** The row's text or the cell that contains the editor. */
   readonly host: Held
   readonly outline: Held
   readonly blockId: string | null
@@ -33,16 +34,19 @@ interface Line {
 
 let line: Line | null = null
 
-/** What was pressed just now, or the part of the page that it stands in. */
+/** The element that was just pressed, or the part of the page around it. */
 let pressed: Held | null = null
 
-/** What stands at the top of the window, where no browser holds that: only Safari doesn't. */
+/**
+ * The element at the top of the window, while the user only reads. Only needed in Safari, as other
+ * browsers keep it in place themselves.
+ */
 let read: Held | null = null
 
-/** The text was changed here, and the page has not been measured since. */
+/** Whether the user has edited the text since the page was last measured. */
 let isEdited = false
 
-/** Where the next line to be written in is expected, from the top of the window. */
+/** The distance from the top of the window at which the next edited line should appear. */
 let awaitedTop: number | null = null
 
 const columnOf = (scroller: HTMLElement): HTMLElement => scroller.firstElementChild as HTMLElement
@@ -61,7 +65,7 @@ const measure = (element: Element, scroller: HTMLElement): Held => ({
 const allHeld = (): readonly Held[] =>
   [line?.host, line?.outline, pressed, read].filter(held => held?.element.isConnected) as Held[]
 
-/** From here on everything stays where it is now: whoever moved it meant to. */
+/** Takes the present places as the right ones, for instance after the user has scrolled. */
 export const noteLinePlace = (): void => {
   isEdited = false
   for (const held of allHeld()) Object.assign(held, measure(held.element, held.scroller))
@@ -70,7 +74,7 @@ export const noteLinePlace = (): void => {
 const isInSight = ({ scroller, place, scrolled }: Held): boolean =>
   place >= scrolled && place < scrolled + scroller.clientHeight
 
-// Room
+// Extra space, where a page can't scroll far enough
 
 const roomAbove = (scroller: HTMLElement): number =>
   Number.parseFloat(columnOf(scroller)?.style.marginTop) || 0
@@ -79,7 +83,10 @@ const setRoomAbove = (scroller: HTMLElement, height: number): void => {
   columnOf(scroller).style.marginTop = height > 0 ? `${height}px` : ""
 }
 
-/** A short page gets the room below that it lacks for scrolling, and one at its top the room above. */
+/**
+ * Scrolls by the given distance. A page that is too short for that gets extra space below, and one
+ * that is at its top gets some above.
+ */
 const scrollOn = (scroller: HTMLElement, way: number): void => {
   const above = roomAbove(scroller)
   const wanted = scroller.scrollTop - above + way
@@ -96,7 +103,9 @@ const scrollOn = (scroller: HTMLElement, way: number): void => {
   scroller.scrollTop = wanted
 }
 
-/** What of the room is out of sight goes, and with the line all of the room above. */
+/**
+ * Removes extra space that isn't visible. Once the line is no longer edited, all space above goes.
+ */
 const closeRoom = (scroller: HTMLElement): void => {
   const below = Number.parseFloat(scroller.style.paddingBottom) || 0
   if (below) {
@@ -113,7 +122,10 @@ const closeRoom = (scroller: HTMLElement): void => {
 
 // Holding
 
-/** Where the browser's own way of holding a page, which holds whatever is at its top, would come in between. */
+/**
+ * Pages in which the browser's own mechanism is switched off, since it would keep another element
+ * in place.
+ */
 let heldPages: readonly HTMLElement[] = []
 
 const holdInSight = (): void => {
@@ -124,7 +136,10 @@ const holdInSight = (): void => {
   heldPages = pages
 }
 
-/** At its top a page stays at the top. */
+/**
+ * Finds the element at the top of the window. A page that is scrolled to its top has none, and
+ * stays there.
+ */
 const noteReading = ({ target }: Event): void => {
   const scroller = elementOf(target)?.closest<HTMLElement>(pageScrollers)
   if (!scroller || scroller !== target) return
@@ -138,7 +153,8 @@ const hold = (held: Held): void => {
   const { element, scroller, scrolled, place } = held
   if (!element.isConnected) return
   const { scrollTop, scrollHeight, clientHeight } = scroller
-  // A page ends with its text, however short one makes that, unless it was given room below.
+  // When an edit shortens a page that is scrolled to its end, it still ends with its text, unless
+  // it has extra space below.
   const endsWithText = isEdited && held !== pressed && !scroller.style.paddingBottom
   const isAtEnd = !endsWithText && scrollTop + clientHeight >= scrollHeight - 1
   const taken = isAtEnd ? Math.max(scrolled - scrollTop, 0) : 0
@@ -160,11 +176,11 @@ const follow = (): void => {
   const editor = document.activeElement?.closest(attributeSelector("blockEditor"))
   const host = editor?.parentElement ?? null
   const blockId = readAttribute(editor, "blockEditor")
-  // Another page may be drawn into the same elements.
+  // The block is compared too, since another page may use the same elements.
   if (line ? host === line.host.element && blockId === line.blockId : !host) return
   const outline = host?.closest(attributeSelector("outline"))
   const scroller = host?.closest<HTMLElement>(pageScrollers) ?? null
-  // The key that leads to another line may change more than that.
+  // The key that leads to another line may also have changed the text.
   if (line && line.outline.element === outline) {
     isEdited = true
     holdAll()
@@ -174,13 +190,13 @@ const follow = (): void => {
     holdInSight()
     return
   }
-  // Whatever was pressed has led here.
+  // The press has led to this line, which takes its place.
   pressed = null
   growth.observe(columnOf(scroller))
   line = { host: measure(host, scroller), outline: measure(outline, scroller), blockId }
   const way = awaitedTop === null ? 0 : host.getBoundingClientRect().top - awaitedTop
   awaitedTop = null
-  // A button is a little higher than a line.
+  // Smaller differences are ignored, as a button is a little higher than a line.
   if (Math.abs(way) > 16) {
     scrollOn(scroller, way)
     noteLinePlace()
@@ -188,27 +204,27 @@ const follow = (): void => {
   holdInSight()
 }
 
-/** What was pressed gives way to the line that is written in next. */
+/** The line that is edited next should appear where the pressed button is. */
 export const awaitLineAt = (button: Element): void => {
   awaitedTop = button.getBoundingClientRect().top
 }
 
-/** Another page begins without the room that the last one was given. */
+/** Called when the page shows another note, which begins without extra space. */
 export const forgetRoom = (scroller: HTMLElement): void => {
   awaitedTop = null
   pressed = null
   setRoomAbove(scroller, 0)
   scroller.style.paddingBottom = ""
-  // Where one enters the line itself, it is on both pages, and its place on the last one says nothing.
+  // A title that is edited in both notes has the same element, and its old place means nothing now.
   if (line?.host.scroller === scroller) line = null
 }
 
 // Presses
 
-/** By then what a press does is done; what comes later comes by itself. */
+/** After this time, changes count as having happened by themselves and not because of the press. */
 const pressMs = 1000
 
-/** The largest part that is not the whole page: a card, the properties or a text. */
+/** The outermost part of the page that has siblings, such as a card, the properties or a text. */
 const partAround = (target: Element, column: Element): Element => {
   let part = target
   for (let around = target; around !== column; around = around.parentElement!) {
@@ -233,14 +249,14 @@ const notePress = ({ target }: Event): void => {
   const column = columnOf(scroller)
   if (!column.contains(element)) return
   growth.observe(column)
-  // What folds is often pressed again.
+  // For an element that folds, the button itself stays in place, since it is often pressed again.
   const fold = element.closest("[aria-expanded]")
   pressed = measure(fold ?? partAround(element, column), scroller)
   holdInSight()
   pressEnd = setTimeout(endPress, pressMs)
 }
 
-/** Answers the function that stops watching. */
+/** Begins to watch the page, and answers a function that ends that. */
 export const keepLineSteady = (): (() => void) => {
   const listening = new AbortController()
   const options = { signal: listening.signal, passive: true, capture: true }
@@ -251,13 +267,13 @@ export const keepLineSteady = (): (() => void) => {
   const endEdits = outlineStore.subscribe(({ trees }, previous, source) => {
     if (trees === previous.trees || source === "database" || isEdited) return
     isEdited = true
-    // By then the text is drawn as it is now.
+    // In the next frame the edited text is drawn.
     requestAnimationFrame(holdAll)
   })
   const onScroll = () => {
     for (const held of allHeld()) {
       const { scroller, height } = held
-      // Else the page may have got shorter, and `growth` is about to hear of it.
+      // If the height has changed, `growth` will handle it and needs the old scroll position.
       if (columnOf(scroller).clientHeight === height) held.scrolled = scroller.scrollTop
     }
     holdInSight()
@@ -268,7 +284,7 @@ export const keepLineSteady = (): (() => void) => {
   if (!CSS.supports("overflow-anchor: none")) {
     document.addEventListener("scroll", noteReading, options)
   }
-  // Not before a press is over, or it would meet something else.
+  // Only when a press is over, or its end would be on another element.
   for (const end of ["click", "keyup"]) {
     document.addEventListener(end, () => line || closeRooms(), { ...options, capture: false })
   }

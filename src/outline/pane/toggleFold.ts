@@ -4,8 +4,8 @@ import { editingState, resolvePane } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch } from "#model/store/outlineStore.ts"
 
 /**
- * A caret that would be hidden moves up to the folded block, so that one can go on writing: also the
- * one on the other side, where the same note may be open.
+ * Folds or unfolds the block. A caret inside it moves up to the block, so that the user can go on
+ * writing, even on the other side of the window if that shows the same note.
  */
 export const toggleFold = (id: string, pane: string): void => {
   const { editing } = caretOfHand() ?? {}

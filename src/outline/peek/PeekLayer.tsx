@@ -1,4 +1,4 @@
-/** Previews of linked notes and blocks. They can be read, scrolled and written in. */
+/** Previews of linked notes and blocks, which can be scrolled and edited. */
 import { PanelRight, Pencil } from "lucide-react"
 import { useEffect, useState } from "react"
 import { createPortal } from "react-dom"
@@ -38,19 +38,21 @@ const Note = ({ text }: { readonly text: string }) => (
 interface PeekBodyProps {
   readonly pane: string
   readonly objectId: string
-  /** Null for a whole note. */
+  /** The block to show; null for the whole note. */
   readonly block: string | null
 }
 
 const PeekBody = ({ pane, objectId, block }: PeekBodyProps) => {
   const [isLoaded, setLoaded] = useState(false)
-  /** On a new device the note may still be on its way, and nothing in it is known to be deleted. */
+  /**
+   * Whether the note is still loading. Until then a missing block doesn't mean that it was deleted.
+   */
   const isAwaited = useIsBodyLoading(objectId)
   useEffect(() => {
     let isWanted = true
     loadBody(objectId, { isNested: true }).then(
       () => isWanted && setLoaded(true),
-      // The notice tells why there is nothing.
+      // A notice in the preview says why there is no text.
       () => {},
     )
     return () => {
@@ -144,7 +146,7 @@ const PeekCard = ({ peek, depth }: PeekCardProps) => {
   )
 }
 
-/** There is one for the whole page. */
+/** There is one layer for the whole page. */
 export const PeekLayer = () => {
   useLanguage()
   usePeekHover()

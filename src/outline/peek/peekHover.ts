@@ -1,4 +1,4 @@
-/** Opens and closes hover previews as the pointer rests on links and leaves them. */
+/** Opens previews when the pointer rests on a link, and closes them when it leaves. */
 import { useEffect } from "react"
 import { wikiEditStore } from "#editor/links/WikiEditCard.tsx"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -20,7 +20,7 @@ const closeDelay = 300
 const links = `:is(${attributeSelector("wikiLink")}, ${attributeSelector("blockRef")})`
 const linksInText = `${attributeSelector("outline")} ${links}`
 
-/** How many cards lie up to the one with the element. */
+/** How many previews are open up to the one that contains the element. */
 const cardsUpTo = (element: Element | null): number => {
   const card = closestOverlay(element, ["peek"])
   return card ? Number(card.getAttribute("data-peek")) + 1 : 0
@@ -28,9 +28,9 @@ const cardsUpTo = (element: Element | null): number => {
 
 const { getState } = peekStore
 
-/** Keeps what the pointer is in, or on the link of. */
+/** Keeps the previews that contain the element, or whose link does. */
 const closeTo = (element: Element | null): void => {
-  // The menu of a block in a card lies beside the card.
+  // An open menu belongs to a block in a preview, though it lies outside of it.
   if (isOverlayOpen(["menu", "dialog", "alertdialog"])) return
   const sources = getState().stack.map(({ source }, depth) =>
     source.contains(element) ? depth + 1 : 0,
@@ -57,7 +57,7 @@ const watchPointer = (): (() => void) => {
   const onPointer = (event: PointerEvent) => {
     const { clientX, clientY, buttons, pointerType, target, metaKey } = event
     if (buttons || pointerType === "touch") return
-    // Whoever types or scrolls moves the page under a pointer that rests.
+    // Scrolling and typing move the page under a resting pointer, which must not open a preview.
     const isSamePlace = place === `${clientX} ${clientY}`
     place = `${clientX} ${clientY}`
     if (isSamePlace && event.type === "pointerover") {

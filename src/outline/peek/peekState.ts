@@ -1,4 +1,4 @@
-/** The hover previews that are open: cards over the page, each opened from a link in the one below. */
+/** The open previews. Each was opened by a link in the one before it. */
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -12,13 +12,13 @@ interface PeekTarget {
 }
 
 export interface PeekEntry extends PeekTarget {
-  /** Where it stands in the window. */
+  /** The position in the window. */
   readonly style: PopupPosition
-  /** The link; drawn anew, the text has another one. */
+  /** The link that has opened it. */
   readonly source: Element
 }
 
-/** The outermost comes first; the place in the list is the depth of the card. */
+/** The first preview comes first, so the index is the depth. */
 export const peekStore = createStateStore<{ readonly stack: readonly PeekEntry[] }>({ stack: [] })
 
 export const mostPeeks = 3
@@ -26,13 +26,19 @@ export const peekSize = { width: 440, maxHeight: 420 } as const
 
 export const peekPaneKey = (depth: number, id: string): string => `peek:${depth}:${id}`
 
-/** The card that a pane stands in, or -1; tabs and embeds inside have panes of their own. */
+/**
+ * The depth of the preview in which the pane is, or -1. Tabs and embedded notes in a preview have
+ * panes of their own.
+ */
 export const peekDepthOf = (pane: string | undefined): number =>
   Number(/(?:^|:)peek:(\d+):/.exec(pane ?? "")?.[1] ?? -1)
 
 const editedDepth = (): number => peekDepthOf(outlineStore.getState().editing?.pane)
 
-/** All from this depth on, but never one that is being written in, nor those that lead there. */
+/**
+ * Closes all previews from this depth on, except for one in which the user is writing, and those
+ * that led to it.
+ */
 export const closePeeksFrom = (depth: number): void => {
   const { stack } = peekStore.getState()
   const kept = Math.max(depth, editedDepth() + 1)
@@ -43,7 +49,7 @@ export const closeAllPeeks = (): void => {
   if (peekStore.getState().stack.length) peekStore.setState({ stack: [] })
 }
 
-/** Null for a link to a note that isn't there. */
+/** Null if the linked note doesn't exist. */
 const peekTargetOf = (link: Element): PeekTarget | null => {
   const objectId = readAttribute(link, "wikiLink")
   if (objectId) {
@@ -59,7 +65,7 @@ export const openPeek = (link: Element, depth: number): void => {
   if (!target) return
   closePeeksFrom(depth)
   const { stack } = peekStore.getState()
-  // Someone writes in the card that would have to go.
+  // `closePeeksFrom` has kept a preview in which the user is writing.
   if (stack.length > depth) return
   const viewport = { width: innerWidth, height: innerHeight }
   const style = placeMenuAtAnchor(link.getBoundingClientRect(), viewport, peekSize)

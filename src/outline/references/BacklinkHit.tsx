@@ -1,4 +1,4 @@
-/** A block that refers to something, in the note that it stands in; it can be edited where it shows. */
+/** A block that refers to a note or block, shown with its context. It can be edited there. */
 import { Fragment, useEffect, useRef } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
@@ -19,11 +19,11 @@ interface BacklinkSourceProps {
   readonly classId: string
   readonly title: string
   readonly count: number
-  /** Says how many there are. */
+  /** The text that says how many references there are. */
   readonly places: string
 }
 
-/** The note that some hits stand in. */
+/** The header with the note to which the following hits belong. */
 export const BacklinkSource = ({ source, classId, title, count, places }: BacklinkSourceProps) => {
   const object = useOutlineStore(({ objects }) => objects.get(source))
   return (
@@ -49,12 +49,15 @@ export const BacklinkSource = ({ source, classId, title, count, places }: Backli
 interface HitPathProps {
   readonly id: string
   readonly objectId: string
-  /** The blocks above the hit, from the outermost down. */
+  /** The blocks above the hit, outermost first. */
   readonly path: readonly Block[]
   readonly part: ObjectPart
 }
 
-/** Where in its note a hit stands. Of a tab the outline shows what is in it, so its name stands here. */
+/**
+ * The path to the hit in its note. If the hit is a tab, its name belongs to the path, as the
+ * outline only shows its content.
+ */
 export const HitPath = ({ id, objectId, path, part }: HitPathProps) => {
   const hit = useOutlineStore(({ trees }) => trees.get(treeKey(objectId, part))?.blocks.get(id))
   const named = (hit?.kind === "tab" ? [...path, hit] : path).filter(
@@ -106,7 +109,10 @@ interface AbsentHitsProps {
   readonly fetchSources: (ids: readonly string[]) => void
 }
 
-/** Stands for the hits in a note whose text isn't on this device, and has it fetched as it comes near. */
+/**
+ * Stands for hits in a note whose text isn't on this device. The text is fetched when this comes
+ * into view.
+ */
 export const AbsentHits = ({ source, fetchSources }: AbsentHitsProps) => {
   const line = useRef<HTMLDivElement>(null)
   useEffect(watchOffline, [])

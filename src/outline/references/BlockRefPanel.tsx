@@ -1,4 +1,4 @@
-/** Who refers to a block, right under its row. */
+/** The list of references to a block, directly below its row. */
 import { X } from "lucide-react"
 import { useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
@@ -12,16 +12,16 @@ import { useLinkingBlocks } from "./useLinkingBlocks.ts"
 
 interface BlockRefPanelProps {
   readonly id: string
-  /** The pane of the row. */
+  /** The pane in which the row is. */
   readonly host: string
-  /** As the row tells it, until the answer is there. */
+  /** The number from the row, shown until the list is loaded. */
   readonly count: number
   readonly onClose: () => void
 }
 
 const shownGroups = 10
 
-/** The references to this block, among all that stand in the panel. Where it is from is known here. */
+/** Highlights the references to this block in the panel. */
 const markOf = (id: string): string => {
   const reference = `[data-block-ref-panel] [data-block-ref="${CSS.escape(id)}"]`
   return `${reference} { background: var(--find-hit); border-bottom: 0 } ${reference}::after { display: none }`

@@ -1,4 +1,4 @@
-/** The blocks that link to a note or to a block, read again shortly after anything was saved. */
+/** The blocks that link to a note or block. They are read again shortly after every save. */
 import { useCallback, useEffect, useRef, useState } from "react"
 import { dataStore } from "#data/store/dataStore.ts"
 import type { LinkingBlockRows } from "#data/store/linkQueries.ts"
@@ -7,8 +7,8 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { type BlockHit, groupHits } from "#shared/objectDisplay/ClampedHit.tsx"
 
 /**
- * A hit that somebody writes in stays until the caret leaves it, also when the link is typed away:
- * the line must not vanish under one's hands.
+ * Keeps a hit in the list while the user is writing in it, even if the link was deleted: the line
+ * must not disappear while it is edited.
  */
 const keepEditedHits = (
   next: readonly BlockHit[],
@@ -27,9 +27,9 @@ type LinkTarget =
 
 interface LinkingBlocks {
   readonly hits: readonly BlockHit[]
-  /** Notes whose text isn't on this device yet, with the number of their blocks. */
+  /** Notes whose text isn't on this device, with the number of their linking blocks. */
   readonly absent: LinkingBlockRows["absent"]
-  /** All blocks, also those that show inside others. */
+  /** The number of all linking blocks, including those shown inside other hits. */
   readonly count: number
 }
 
@@ -41,12 +41,12 @@ const read = (
     ? dataStore.blockBacklinks({ ...target, ...options })
     : dataStore.backlinks({ ...target, ...options })
   )
-    // All stays as it is until the next change.
+    // After a failure the list stays as it is until the next change.
     .catch(() => null)
 
 export const useLinkingBlocks = (
   target: LinkTarget,
-  /** What the keys of the panes of its hits begin with; the id of the block follows. */
+  /** The beginning of the hits' pane keys; the id of the block follows. */
   panePrefix: string,
 ) => {
   const dataVersion = useOutlineStore(state => state.dataVersion)
@@ -71,7 +71,7 @@ export const useLinkingBlocks = (
     }
     const timer = setTimeout(async () => {
       const wanted = JSON.parse(key) as LinkTarget
-      // Which notes link here is known long before their texts have come.
+      // The linking notes are shown first, as their texts may take longer.
       if (!isComplete.current) show(await read(wanted, { atOnce: true }))
       if (isWanted) show(await read(wanted, { shownSources: shown }))
     }, settleMs)
@@ -80,7 +80,7 @@ export const useLinkingBlocks = (
       clearTimeout(timer)
     }
   }, [key, panePrefix, shown, dataVersion])
-  /** To be told which notes without a text have come into view: it is fetched. */
+  /** Called with notes that have come into view without their text, which is then fetched. */
   const fetchSources = useCallback(
     (ids: readonly string[]) =>
       setShown(before => {

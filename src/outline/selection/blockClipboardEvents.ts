@@ -1,6 +1,6 @@
 /**
- * The clipboard while blocks are selected. The formats that it takes load after the first note; what
- * is copied, cut or pasted before that waits for them.
+ * Copying, cutting and pasting while blocks are selected. The code for the clipboard's formats is
+ * loaded after the first note; earlier events wait for it.
  */
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { moduleFailure } from "#model/i18n/LazyBoundary.tsx"
@@ -23,12 +23,13 @@ registerPreload(load)
 const repeatOnceLoaded = async (type: string, clipboard: DataTransfer): Promise<void> => {
   const { pasteAfterSelected } = await load()
   const selected = selectedBlocks()
-  // Only the browser can hand out its clipboard for writing, and it does so with an event.
+  // The clipboard can only be written within a browser event, so the command is run again to get
+  // one.
   if (type !== "paste") document.execCommand(type)
   else if (selected) pasteAfterSelected(selected, clipboard)
 }
 
-/** Answers whether the event has been dealt with. */
+/** Answers whether the event was handled. */
 export const runClipboardEvent = (
   type: string,
   selected: SelectedBlocks,

@@ -1,4 +1,4 @@
-/** Selecting whole blocks by dragging the mouse from the text of one into another. */
+/** Selects whole blocks when the mouse is dragged from the text of one block into another. */
 import { TextSelection } from "prosemirror-state"
 import { flushSync } from "react-dom"
 import { clickTolerance, textLinkAt } from "#core/navigation/links/textLinks.ts"
@@ -24,7 +24,7 @@ import { cellOf, leaveField } from "./rowElements.ts"
 interface BlockPlace {
   readonly id: string
   readonly pane: string
-  /** Where the text that was pressed is the one of a table cell. */
+  /** The pressed cell, if the block is a table. */
   readonly cell?: CellPlace
 }
 
@@ -41,11 +41,14 @@ const placeOf = (element: Element | null | undefined): BlockPlace | null => {
   return id && pane ? { id, pane } : null
 }
 
-/** Between the rows of a list one is in none of them, nor in the block that they stand under. */
+/** Whether the element is the space between two rows, which belongs to no block. */
 const isBetweenRows = (element: Element): boolean =>
   element.closest(`${attributeSelector("blockId")}, ${childList}`)?.matches(childList) ?? false
 
-/** Of what lies in an outline inside the one of the pane, the row that holds that outline. */
+/**
+ * For an element in an outline that is nested in this pane: the row that contains the nested
+ * outline.
+ */
 const climbToPane = (element: Element | null, pane: string): Element | null => {
   let inPane = element
   let around = element?.closest(outline)
@@ -56,7 +59,7 @@ const climbToPane = (element: Element | null, pane: string): Element | null => {
   return around ? inPane : element
 }
 
-/** Beside the rows it is the row at that height. */
+/** Beside the rows, this is the block of the row at the same height. */
 const blockAtPoint = (x: number, y: number, pane: string): BlockPlace | null => {
   const element = climbToPane(document.elementFromPoint(x, y), pane)
   const around = element?.closest(outline)
@@ -67,7 +70,7 @@ const blockAtPoint = (x: number, y: number, pane: string): BlockPlace | null => 
   return isBetweenRows(element) ? null : placeOf(element)
 }
 
-/** These have drags of their own. */
+/** Elements that react to dragging themselves. */
 const ownDrags = [
   "video",
   "audio",
@@ -77,29 +80,35 @@ const ownDrags = [
   ),
 ].join(", ")
 
-/** These see to the selection themselves. */
+/** Elements that handle the selection themselves. */
 const ownPresses = "button, [role=toolbar], .row-divider"
 
-/** Whoever scrolls on goes on with what is selected. */
+/** Pressing a scroll bar must not end the selection. */
 const isOnScrollbar = ({ offsetX }: MouseEvent, target: Element): boolean =>
   scrolls(target) && offsetX >= target.clientWidth
 
 interface Press {
-  /** Where the selection starts. */
+  /** The block in which the drag began. */
   readonly anchor: BlockPlace
   readonly outline: Element
   readonly scroller: EdgeScroller
   readonly container: Element | null
-  /** The browser selects text only where the editor already was; else we do. */
+  /**
+   * The browser selects text only if the editor was already there before the press. Otherwise this
+   * code does.
+   */
   readonly selectsText: boolean
   /**
-   * Whether text was selected when the mouse first moved: words or a line by several clicks, or what
-   * is being dragged away. That stays as it is.
+   * Whether text was selected when the mouse first moved, by a double click or because that text is
+   * being dragged. Such a selection stays.
    */
   hadText: boolean | null
-  /** Where a link was pressed: that opens no editor before it has become a drag. */
+  /** The position of a pressed link. A link opens no editor until the press becomes a drag. */
   link: { readonly x: number; readonly y: number } | null
-  /** Whole blocks are selected; from then on even the first one is, alone. */
+  /**
+   * Whether whole blocks are selected. Once they are, dragging back to the first block still
+   * selects that block, not its text.
+   */
   hasBlocks: boolean
   x: number
   y: number
@@ -107,7 +116,7 @@ interface Press {
 
 let press: Press | null = null
 
-/** Whether whole blocks are selected. */
+/** Selects the blocks up to the pointer. Answers whether whole blocks are selected. */
 const selectToPointer = (current: Press): boolean => {
   const { anchor, container } = current
   const sides = current.outline.getBoundingClientRect()
@@ -125,7 +134,10 @@ const selectToPointer = (current: Press): boolean => {
   return true
 }
 
-/** The press that opened the editor was taken from the browser, and with it the drag. */
+/**
+ * The press opened the editor and prevented the browser's own selection, so the text is selected
+ * here.
+ */
 const selectText = (current: Press): void => {
   const { anchor, link, x, y } = current
   if (link && Math.hypot(x - link.x, y - link.y) > clickTolerance) {
@@ -154,7 +166,7 @@ const startPress = (event: MouseEvent, target: Element, text: Element): void => 
   const isOnLink =
     selectsText && !currentPref(readingModePref) && textLinkAt(target)?.element.matches("a")
   if (isOnLink) {
-    // Else the browser drags away what we select.
+    // Otherwise the browser would drag the link itself.
     event.preventDefault()
     leaveField()
   }
@@ -172,7 +184,7 @@ const startPress = (event: MouseEvent, target: Element, text: Element): void => 
       () => selectToPointer(current),
     ),
     selectsText,
-    // With Shift the press itself selects, and the drag goes on from there.
+    // With Shift the press itself has selected blocks, and the drag continues from there.
     hadText: event.shiftKey ? false : null,
     link: isOnLink ? { x: event.clientX, y: event.clientY } : null,
     hasBlocks: extended !== null,
@@ -200,7 +212,7 @@ const onDown = (event: MouseEvent): void => {
 }
 
 const onMove = (event: MouseEvent): void => {
-  // The button may have been released where the page could not see it.
+  // The button may have been released outside of the window.
   if (!(event.buttons & 1)) endPress()
   if (!press) return
   press.x = event.clientX

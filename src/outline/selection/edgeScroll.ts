@@ -1,6 +1,6 @@
-/** Scrolling while something is dragged to the edge of a note. */
+/** Scrolls while something is dragged to the upper or lower edge of a note. */
 
-/** How far to scroll in the next frame: farther the nearer the pointer is to the edge, or past it. */
+/** How far to scroll in the next frame. The step grows towards the edge and beyond it. */
 export const edgeScrollStep = (
   y: number,
   top: number,
@@ -15,14 +15,14 @@ export const edgeScrollStep = (
 }
 
 export interface EdgeScroller {
-  /** To be called whenever the pointer has moved. */
+  /** Must be called whenever the pointer has moved. */
   readonly start: () => void
   readonly stop: () => void
 }
 
 /**
- * Scrolls once in every frame until the step is 0 or the end is reached. `onScroll` also hears of the
- * wheel, which may turn while the pointer rests.
+ * Scrolls in every frame until the step is 0 or the end is reached. `onScroll` is also called when
+ * the user turns the wheel.
  */
 export const createEdgeScroller = (
   container: Element | null,

@@ -1,4 +1,4 @@
-/** What the outlines need of the whole page: keys, clipboard and mouse while blocks are selected. */
+/** Listeners for keys, clipboard and mouse on the whole page while blocks are selected. */
 import { useEffect } from "react"
 import { flushSync } from "react-dom"
 import { installLinkHandler } from "#core/navigation/links/textLinks.ts"
@@ -16,7 +16,7 @@ import { focusRow, isSelectedRow } from "./selectedRow.ts"
 import { handleSelectionKey } from "./selectionKeys.ts"
 import { tellLine } from "./toldLine.ts"
 
-/** Their keys and their clipboard are their own. */
+/** In these elements keys and clipboard don't affect the selected blocks. */
 const fields: readonly OverlayName[] = ["noteVisualization", "input", "textarea", "dialog"]
 const ownKeys: readonly OverlayName[] = [
   ...fields,
@@ -29,12 +29,15 @@ const ownKeys: readonly OverlayName[] = [
 
 const controls: readonly OverlayName[] = ["tablist", "findBar", "properties", "objectView"]
 
-/** Browsers show the focus also on a control that was pressed, as soon as a key comes. */
+/**
+ * Whether the keyboard moves the focus. `:focus-visible` alone isn't enough: browsers also set it
+ * on a pressed control when a key follows.
+ */
 let isTabbing = false
 
 /**
- * Here keys lead from control to control, but undo and redo are meant for the notes. So they do on any
- * control that the keyboard has reached; one that was only pressed leaves them to the selected blocks.
+ * Whether keys belong to the focused control. Undo and redo still go to the notes. A control that
+ * was only pressed leaves the keys to the selected blocks.
  */
 const isOnControl = (target: EventTarget | null): boolean =>
   isInside(target, controls) ||
@@ -43,7 +46,7 @@ const isOnControl = (target: EventTarget | null): boolean =>
     target.matches(":focus-visible") &&
     !isSelectedRow(target))
 
-/** Escape leads back to the selected blocks. */
+/** Escape leads from a control back to the selected blocks. */
 const leaveControl = ({ key }: KeyboardEvent): boolean => {
   const selected = key === "Escape" ? selectedBlocks() : null
   if (!selected) return false
@@ -60,7 +63,7 @@ const handleKey = (event: KeyboardEvent): void => {
   if (step) flushSync(step)
 }
 
-/** A Tab that has indented something leads to no control. */
+/** A Tab that has indented a block doesn't count, as it moves no focus. */
 const watchTabbing = (): (() => void) => {
   const endPresses = onOutsidePress(
     () => {
@@ -88,20 +91,20 @@ const handleClipboard = (event: ClipboardEvent): void => {
   }
 }
 
-/** Without a text selection Safari asks first whether there is anything to copy. */
+/** Safari only copies without selected text if this event is handled. */
 const offerBlocks = (event: Event): void => {
   if (selectedFor(event)) event.preventDefault()
 }
 
 /**
- * On Linux the middle button pastes the text that was selected last, wherever the caret or the
- * selected blocks are. It is meant only for a text that one points at, not for links and tabs.
+ * On Linux the middle button pastes the last selected text at the caret. That is only wanted when
+ * the pointer is on an editable text, not when a link or tab is pressed.
  */
 const keepMiddlePaste = (event: MouseEvent): void => {
   const { button, target, type } = event
   const isText =
     target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"))
-  // Firefox pastes after the click, with which it also opens links.
+  // Firefox pastes after the click, and the same click opens links, which must still work.
   const isLink = type === "auxclick" && elementOf(target)?.closest("a[href]")
   if (button === 1 && !isText && !isLink) event.preventDefault()
 }
@@ -136,8 +139,8 @@ const install = (expectNote: () => void): (() => void) => {
 }
 
 /**
- * Called once, before the keyboard of the page, which takes what is left. `expectNote` takes what is typed
- * for a page that was pressed before anybody knew its note.
+ * Must be installed before the keyboard listener of the page, which handles the remaining keys.
+ * `expectNote` keeps typed keys after a press on a page whose note isn't known yet.
  */
 export const useOutlineDocumentEvents = (expectNote: () => void): void =>
   useEffect(() => install(expectNote), [expectNote])

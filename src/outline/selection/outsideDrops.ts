@@ -1,4 +1,4 @@
-/** What is dragged onto a note from outside: files, and what other pages hold. */
+/** Handles files, texts and links that are dragged onto a note from outside of the page. */
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
@@ -9,7 +9,7 @@ import "./fileDrop.css"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { selectedBlocks } from "./selectedBlocks.ts"
 
-// Files land before or after the row under the pointer
+// Files are inserted before or after the row under the pointer
 
 const markName = "data-file-drop"
 
@@ -27,7 +27,7 @@ const placeUnder = ({ target, clientY }: DragEvent): DropPlace | null => {
 
 let marked: Element | null = null
 
-/** Takes the mark off where it was. */
+/** Moves the mark to the new place. */
 const markPlace = (found: DropPlace | null): void => {
   marked?.removeAttribute(markName)
   found?.block.setAttribute(markName, found.place)
@@ -59,7 +59,7 @@ const onDrop = (event: DragEvent): void => {
   void importFiles(files, { ...target, place: found.place })
 }
 
-/** Files of the system's that leave the window end their drag without an event of its own. */
+/** When files from the system are dragged out of the window, there is no other event for that. */
 const onLeave = ({ relatedTarget }: DragEvent): void => {
   if (!relatedTarget) clearMark()
 }
@@ -77,10 +77,10 @@ export const installFileDrop = (): (() => void) => {
   }
 }
 
-// Texts, links and pictures that are dragged here from other pages. In a text that is being written
-// they land at the caret; on any other row of a note they go in below it, as a paste does.
+// Texts, links and pictures from other pages. In a text that is being edited they are inserted at
+// the caret; on any other row they are inserted below it, like a paste.
 
-/** Whether what is dragged comes from this page, whose own drags go only where they are expected. */
+/** Whether something from this page is dragged, which has listeners of its own. */
 let isOwnDrag = false
 
 const isLeft = ({ defaultPrevented, target }: DragEvent): boolean =>
@@ -88,7 +88,7 @@ const isLeft = ({ defaultPrevented, target }: DragEvent): boolean =>
 
 const onOutsideOver = (event: DragEvent): void => {
   if (!isLeft(event)) return
-  // Firefox opens a link or picture that nobody takes in place of the notes.
+  // Otherwise Firefox would open the link or picture in place of the notes.
   event.preventDefault()
   const found = placeUnder(event)
   markPlace(found && { ...found, place: "after" })
@@ -118,7 +118,8 @@ export const installPageDrop = (): (() => void) => {
   const { signal } = listening
   document.addEventListener("dragover", onOutsideOver, { signal })
   document.addEventListener("drop", onOutsideDrop, { signal })
-  // Firefox begins one with every press that moves; what becomes of none ends with the press.
+  // Firefox also reports a drag for a press that moves a little. If no drag follows, the release
+  // ends it.
   for (const type of ["dragstart", "dragend", "pointerup"]) {
     const note = () => {
       isOwnDrag = type === "dragstart"

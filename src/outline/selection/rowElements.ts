@@ -8,13 +8,18 @@ const isShown = (element: Element): boolean => getComputedStyle(element).visibil
 const outlineOf = (pane: string): Element | null =>
   document.querySelector(attributeSelector("outline") + attributeSelector("pane", pane))
 
-/** Whether its rows can be seen and changed now. A pane stays known while another screen is shown. */
+/**
+ * Whether the rows of the pane are visible and can be edited now. A pane also exists while another
+ * screen covers it.
+ */
 export const isPaneDrawn = (pane: string): boolean => {
   const outline = outlineOf(pane)
   return outline !== null && !isInside(outline, ["inert"]) && isShown(outline)
 }
 
-/** The row of a block in one pane: previews and lists of references may show the block again. */
+/**
+ * The row of a block in this pane. Previews and lists of references may show the same block again.
+ */
 export const rowElement = (pane: string, id: string): Element | null => {
   const rows = document.querySelectorAll(
     `${attributeSelector("blockId", id)} > ${attributeSelector("blockRow")}`,
@@ -23,19 +28,22 @@ export const rowElement = (pane: string, id: string): Element | null => {
   return [...rows].find(isInPane) ?? null
 }
 
-/** Of a cell's own element. */
+/** The row and column of a cell's element. */
 export const cellOf = (element: Element | undefined): CellPlace | null => {
   const [row, column] = element?.getAttribute("data-cell")?.split(":").map(Number) ?? []
   return row === undefined || column === undefined ? null : [row, column]
 }
 
-/** A press whose default is prevented leaves the focus in a title, where keys would still go. */
+/**
+ * Removes the focus from a title or field. A press whose default is prevented doesn't, and keys
+ * would still go there.
+ */
 export const leaveField = (): void => {
   const { activeElement } = document
   if (activeElement instanceof HTMLElement) activeElement.blur()
 }
 
-/** Scrolls no farther than needed. */
+/** Scrolls only as far as needed. */
 export const scrollToRow = (pane: string, id: string): void =>
   rowElement(pane, id)?.scrollIntoView({ block: "nearest" })
 
@@ -47,7 +55,7 @@ export const firstBlockInSight = (pane: string): string | null => {
   return readAttribute(row?.parentElement, "blockId")
 }
 
-/** Whether at least one selected row of the pane can be seen whole. */
+/** Whether at least one selected row is completely visible. */
 export const isSelectionInSight = (pane: string): boolean => {
   const outline = outlineOf(pane)
   const box = scrollParentOf(outline)?.getBoundingClientRect()

@@ -1,4 +1,4 @@
-/** The selected blocks of a pane, and the ways to change them by a key or a paste. */
+/** The selected blocks, and changes to them by keys or a paste. */
 import { flushSync } from "react-dom"
 import type { BlockRange } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -15,13 +15,13 @@ import { isPaneDrawn, scrollToRow } from "./rowElements.ts"
 
 export interface SelectedBlocks {
   readonly pane: ResolvedPane
-  /** From top to bottom. */
+  /** The selected blocks from top to bottom. */
   readonly ids: readonly string[]
   readonly anchor: string
   readonly head: string
 }
 
-/** Null while the caret is in a block, or the selected ones are not to be seen. */
+/** Null while the caret is in a block, or when the selected blocks aren't visible. */
 export const selectedBlocks = (): SelectedBlocks | null => {
   const state = outlineStore.getState()
   const { selection, editing, selectedList: ids } = state
@@ -30,13 +30,13 @@ export const selectedBlocks = (): SelectedBlocks | null => {
   return { pane, ids, anchor: selection.anchor, head: selection.head }
 }
 
-/** What is done to one of the selected blocks is done to all of them. */
+/** The blocks that an action on this one changes: all selected blocks if it is one of them. */
 export const actingBlocks = (pane: string, id: string): readonly string[] => {
   const { selection, selected, selectedList } = outlineStore.getState()
   return selection?.pane === pane && selected.has(id) ? selectedList : [id]
 }
 
-// All of these are on the page before the next key comes.
+// Drawn at once, so that the next key finds the selection.
 
 export const selectRange = ({ pane: { pane } }: SelectedBlocks, range: BlockRange): void => {
   flushSync(() => setSelection(range, pane))
@@ -47,7 +47,7 @@ export const editBlocks = ({ pane: { pane } }: SelectedBlocks, op: TreeOp): void
   flushSync(() => dispatch(op, undefined, pane))
 }
 
-/** Leaves the caret where the edit points to. */
+/** Makes an edit, and puts the caret where it says. */
 export const editAndFocus = ({ pane: { pane } }: SelectedBlocks, op: TreeOp): void => {
   const { focus } = flushSync(() => dispatchAndFocus(op, null, pane))
   if (focus) scrollToRow(pane, focus.id)

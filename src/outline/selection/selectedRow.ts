@@ -1,7 +1,7 @@
 /**
- * The row that the keys are about while whole blocks are selected. It has the focus, so that whoever
- * listens to the page hears what it is, and is an application of its own: a screen reader would keep
- * the single keys to itself elsewhere.
+ * While blocks are selected, the row at the moving end of the selection has the focus, so that a
+ * screen reader reads it. It has the role of an application, or the screen reader would use single
+ * keys for itself.
  */
 import { blockStyles } from "#editor/menus/blockStyles.ts"
 import type { Block } from "#model/blocks/block.ts"
@@ -48,7 +48,10 @@ export const isDone = (block: Block): boolean => {
   return task !== undefined && isTaskClosed(task)
 }
 
-/** From nowhere, as when the caret has left a text, and not from a field or a menu. */
+/**
+ * Focuses the row only if nothing has the focus, as after a text has lost the caret. Fields and
+ * menus keep it.
+ */
 export const focusRow = (row: Element | null): void => {
   if (document.activeElement !== document.body) return
   if (row instanceof HTMLElement) row.focus({ preventScroll: true })

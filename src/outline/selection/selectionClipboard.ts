@@ -1,4 +1,4 @@
-/** Whole blocks through the clipboard: copied with all that is under them, or moved by a cut. */
+/** Copying, cutting and pasting whole blocks together with their children. */
 import { flushSync } from "react-dom"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { markdownLookups } from "#data/objects/findObjects.ts"
@@ -24,7 +24,7 @@ import { deleteSelected, type SelectedBlocks } from "./selectedBlocks.ts"
 const layoutIs = ({ objectId }: ResolvedPane, layout: NoteLayout): boolean =>
   noteLayoutOf(objectId) === layout
 
-/** What `copyBlocks` and the copy event write of some blocks. */
+/** The blocks in the form in which they are written to the clipboard. */
 export const blocksToCopy = (pane: ResolvedPane, ids: readonly string[], keepIds = false) => ({
   specs: specsFromTree(pane.tree, topLevelBlocks(pane.tree, ids), keepIds),
   ctx: { ...markdownLookups, imageData: pictureData() },
@@ -51,7 +51,10 @@ const readBlocks = (clipboard: DataTransfer, bullets: boolean): ClipboardBlocks 
   return html?.length ? { specs: html, native: false } : read
 }
 
-/** Pastes below the selected blocks. False when the clipboard holds nothing that makes a block. */
+/**
+ * Inserts the content of the clipboard below the selected blocks. False if it contains nothing that
+ * could become a block.
+ */
 export const pasteAfterSelected = (
   { pane, ids, head }: SelectedBlocks,
   clipboard: DataTransfer,

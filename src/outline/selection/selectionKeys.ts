@@ -1,4 +1,4 @@
-/** The keyboard while whole blocks are selected. */
+/** Keys while blocks are selected. */
 import { flushSync } from "react-dom"
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import {
@@ -41,9 +41,9 @@ import {
   selectRange,
 } from "./selectedBlocks.ts"
 
-// What the single keys do to selected blocks
+// Effects of single keys on selected blocks
 
-/** The block above or below, if the pane shows one there. */
+/** The block above or below; null if the pane shows none there. */
 const neighbourOf = (
   { pane: { tree, scope } }: SelectedBlocks,
   id: string,
@@ -53,7 +53,10 @@ const neighbourOf = (
   return isInScope(tree, scope, next) ? next : null
 }
 
-/** Selects the one block above or below the selected ones; at the end the last of them. */
+/**
+ * Selects only the next block above or below the selection. At the end of the note it selects the
+ * last one.
+ */
 const stepSelection = (selected: SelectedBlocks, up: boolean): void => {
   const edge = selected.ids.at(up ? 0 : -1)!
   const id = neighbourOf(selected, edge, up) ?? edge
@@ -69,7 +72,7 @@ const toggleTodos = (selected: SelectedBlocks): void => {
   editBlocks(selected, { type: "toggleTodo", ids })
 }
 
-/** At the row, as a right click on its bullet would. */
+/** Opens the block menu at the row. */
 const openMenu = ({ pane: { pane }, head }: SelectedBlocks): void => {
   const row = rowElement(pane, head)?.getBoundingClientRect()
   if (row) blockMenuStore.setState({ id: head, pane, x: row.left + 24, y: row.bottom })
@@ -98,10 +101,10 @@ const commands: Readonly<Partial<Record<CommandId, Command>>> = {
   selMenu: openMenu,
 }
 
-/** Steps go on while the key is held; everything else is done once. */
+/** These repeat while the key is held; all others run once. */
 const repeated: readonly CommandId[] = ["selNext", "selPrev"]
 
-/** False for a command that isn't one on blocks. */
+/** False if the command isn't one for blocks. */
 const runSelectionCommand = (
   id: CommandId,
   selected: SelectedBlocks,
@@ -115,7 +118,7 @@ const runSelectionCommand = (
   return run !== undefined
 }
 
-/** Writes in the block, or under it where it holds no text. */
+/** Puts the caret into the block. For a block without a text, it goes into a line below. */
 const enterBlock = (selected: SelectedBlocks): void => {
   const { pane, head } = selected
   const block = pane.tree.blocks.get(head)!
@@ -132,7 +135,10 @@ const enterBlock = (selected: SelectedBlocks): void => {
   })
 }
 
-/** For words that come for blocks which nobody chose, as behind a search in the middle of writing. */
+/**
+ * Begins to write at the selected blocks when letters arrive that can't be commands, since the user
+ * was writing before and selected nothing.
+ */
 export const writeInSelected = (): void => {
   const selected = selectedBlocks()
   const { place } = currentHand()
@@ -157,7 +163,10 @@ const clear = ({ head }: SelectedBlocks) => {
   flushSync(() => setSelection(null))
 }
 
-/** From nowhere back into the text: to the block that Escape has left, or the first in sight. */
+/**
+ * Puts the caret back into the text: into the block that was left by Escape, or the first visible
+ * one.
+ */
 export const enterOutline = (pane: string): boolean => {
   const resolved = resolvePane(outlineStore.getState(), pane)
   if (!resolved) return false
@@ -175,7 +184,7 @@ export const enterOutline = (pane: string): boolean => {
 
 type Action = (selected: SelectedBlocks) => unknown
 
-/** The clipboard's own events do the work of copy and cut. */
+/** Copying and cutting aren't listed, since they have events of their own. */
 const keys: Readonly<Record<string, Action>> = {
   Enter: () => writeInSelected(),
   Tab: selected => editBlocks(selected, { type: "indent", ids: selected.ids }),
@@ -206,7 +215,10 @@ const actionOf = (event: KeyboardEvent): Action | null => {
   return !alt && Object.hasOwn(keys, held) ? keys[held]! : null
 }
 
-/** A key still held when its command has put the caret into a text must not go on as letters. */
+/**
+ * If the key is still held after its command has put the caret into a text, its repeats must not be
+ * typed there.
+ */
 const holdBackRepeats = ({ code }: KeyboardEvent): void => {
   const release = onKeyLayer("first", event => {
     if (!event.repeat || event.code !== code) return release()
@@ -215,7 +227,7 @@ const holdBackRepeats = ({ code }: KeyboardEvent): void => {
   })
 }
 
-/** True when the key was meant for the selected blocks. */
+/** Answers whether the key was one for the selected blocks. */
 export const handleSelectionKey = (event: KeyboardEvent): boolean => {
   const selected = isComposingKey(event) ? null : selectedBlocks()
   if (!selected) return false

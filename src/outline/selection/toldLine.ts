@@ -1,6 +1,6 @@
 /**
- * What becomes of the line that one writes in or has selected shows beside its words: how deep it stands,
- * whether it is folded or done. Whoever doesn't see that hears it, when the caret comes and when it changes.
+ * Tells users of screen readers what others see beside the line with the caret or selection: its
+ * level, and whether it is folded or done. It is read when the line is reached and when it changes.
  */
 import { labelText } from "#editor/surface/sharedEditor.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
@@ -36,7 +36,9 @@ const lineIn = (state: OutlineState): Line | null => {
   }
 }
 
-/** Null unless the line has another place among the same ones beside it, or among others. */
+/**
+ * The new place in the list; null if neither the order of the siblings nor the parent has changed.
+ */
 const newPlace = ({ tree: before }: Line, { tree, block }: Line): string | null => {
   if (before.children === tree.children) return null
   const { id, parentId } = block
@@ -49,7 +51,9 @@ const newPlace = ({ tree: before }: Line, { tree, block }: Line): string | null 
   return translate("blockSelection.moved", { place: indexInParent(tree, id) + 1, count: length })
 }
 
-/** What has changed; the words themselves one hears while writing them. */
+/**
+ * The changes since the last look, except for the text, which the screen reader reads by itself.
+ */
 const newsOf = (before: Line, now: Line): readonly string[] => {
   const news: string[] = []
   if (now.level !== before.level) news.push(levelOf(now))
@@ -75,7 +79,7 @@ const labelOf = (line: Line): string =>
     ].filter(part => part !== false),
   )
 
-/** Answers the function that ends it. */
+/** Begins to announce changes, and answers a function that ends that. */
 export const tellLine = (): (() => void) => {
   let last: Line | null = null
   const look = (state: OutlineState) => {

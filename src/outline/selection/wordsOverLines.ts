@@ -1,7 +1,8 @@
 /**
- * Single keys on selected lines are commands, and the first letter of a new text looks like one. A command
- * on the lines acts at once, and is taken back when the next letter shows that a word was meant. What can't
- * be taken back, as a dialog or a copy, waits until that is known.
+ * While lines are selected, single letters are commands, but they may also be the beginning of a
+ * new text. A command that only changes the outline runs at once, and is undone when the next
+ * letter shows that the user is typing a word. Others, such as one that opens a dialog, wait until
+ * that is clear.
  */
 import { flushSync } from "react-dom"
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
@@ -18,7 +19,7 @@ import { selectedBlocks } from "./selectedBlocks.ts"
 
 const { getState } = outlineStore
 
-/** They change nothing but the outline. */
+/** Commands that change only the outline, and so can be undone. */
 const canBeTakenBack: ReadonlySet<CommandId> = new Set([
   "selNext",
   "selPrev",
@@ -34,7 +35,7 @@ const canBeTakenBack: ReadonlySet<CommandId> = new Set([
   "selHighlight",
 ])
 
-/** To tick a task changes more than its line. */
+/** Ticking a linked task changes more than the outline. */
 const ticksTasks = (): boolean => {
   const { pane, ids = [] } = selectedBlocks() ?? {}
   return ids.some(id => isTaskLinkBlock(pane!.tree.blocks.get(id)!))
@@ -47,7 +48,7 @@ const hasToWait = (event: KeyboardEvent, isFirst: boolean): boolean => {
   return singleKeyShortcutId(event, "page") !== null
 }
 
-/** As the first letter has found them. */
+/** The state before the first letter. */
 let before: OutlineState | null = null
 let waiting: readonly KeyboardEvent[] = []
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -55,7 +56,7 @@ let isGivenNow = false
 
 export const isKeyOfWaiting = (): boolean => isGivenNow
 
-/** Nothing more has come: they were commands. */
+/** No further letter has followed, so the waiting keys run as commands. */
 export const giveWaitingKeys = (): void => {
   clearTimeout(timer)
   const keys = waiting
@@ -68,7 +69,7 @@ export const giveWaitingKeys = (): void => {
   isGivenNow = false
 }
 
-/** Answers whether the key waits, and is nobody else's until then. */
+/** Answers whether the key has to wait. Nothing else may then handle it. */
 export const commandOnLines = (event: KeyboardEvent, isFirst: boolean): boolean => {
   if (isFirst) {
     giveWaitingKeys()
@@ -77,7 +78,8 @@ export const commandOnLines = (event: KeyboardEvent, isFirst: boolean): boolean 
   if (!hasToWait(event, isFirst)) return false
   waiting = [...waiting, event]
   clearTimeout(timer)
-  // From now on, as on a busy device the next letter comes late as well. Then it goes before the second timer.
+  // The time counts from this key. On a busy device the next letter may arrive late; the second
+  // timer lets it be handled before the wait ends.
   timer = setTimeout(() => {
     timer = setTimeout(giveWaitingKeys)
   }, wordPace)
@@ -96,7 +98,10 @@ const takeBack = (state: OutlineState): void => {
   if (selection) setSelection(selection, selection.pane)
 }
 
-/** The text takes the place of the lines, with the caret behind it, as the step that typing goes on with. */
+/**
+ * Replaces the selected lines by the typed text, with the caret behind it. Further typing belongs
+ * to the same step of undo.
+ */
 export const writeOverLines = (text: string): void => {
   clearTimeout(timer)
   waiting = []

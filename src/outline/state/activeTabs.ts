@@ -1,8 +1,8 @@
-/** Which tab of each tabs block is open; for the life of the page. */
+/** The open tab of each block with tabs, until the page is closed. */
 import { createStateStore } from "#model/store/stateStore.ts"
 
 interface ActiveTabState {
-  /** Tab id by tabs block id. */
+  /** The id of the open tab, by the id of the block with the tabs. */
   readonly active: ReadonlyMap<string, string>
 }
 
@@ -15,6 +15,6 @@ export const setActiveTab = (tabsId: string, tabId: string): void => {
   }
 }
 
-/** The tab that was open last, as long as it is there, else the first one. */
+/** The last open tab if it still exists, else the first one. */
 export const openTabOf = (tabs: readonly string[], last: string | undefined): string | undefined =>
   last !== undefined && tabs.includes(last) ? last : tabs[0]

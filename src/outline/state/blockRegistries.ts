@@ -1,17 +1,17 @@
 /**
- * Some blocks are driven by layers above the outline. Start-up fills these tables once, before
- * anything is drawn; while they are empty, blocks are plain text.
+ * Functions and components for certain blocks that belong to layers above the outline. Start-up
+ * registers them before anything is drawn; without them these blocks are plain text.
  */
 import type { ComponentType } from "react"
 import type { Block, BlockProps } from "#model/blocks/block.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 
-// What the keys do on selected blocks
+// Keys on selected blocks
 
 interface EnterHandler {
   readonly acceptsEnter: (block: Block) => boolean
   readonly enter: (blockId: string) => void
-  /** Answers whether there was anything to toggle. */
+  /** Answers whether any of the blocks could be toggled. */
   readonly toggle: (objectId: string, blocks: readonly Block[]) => boolean
 }
 
@@ -26,12 +26,12 @@ export const enterHandlerFor = (block: Block): EnterHandler | undefined => {
   return handler?.acceptsEnter(block) ? handler : undefined
 }
 
-/** Toggles the tasks that blocks link to, as their checkboxes would. */
+/** Ticks or unticks the tasks that the blocks link to, like their checkboxes. */
 export const toggleTaskLinks = (objectId: string, blocks: readonly Block[]): void => {
   enterHandlers.task?.toggle(objectId, blocks)
 }
 
-// What the block menu offers
+// Entries of the block menu
 
 interface BlockActions {
   readonly convertToObject: (objectId: string, blockId: string, pane: string) => void
@@ -54,12 +54,12 @@ export const registerBlockActions = (actions: BlockActions): void => {
   blockActions = actions
 }
 
-// How embedded notes of some classes are drawn
+// Views of embedded notes
 
 export interface EmbedRendererProps {
   readonly object: ObjectRecord
   readonly blockId: string
-  /** As they are stored. */
+  /** As stored in the block, and therefore unchecked. */
   readonly viewId: unknown
   readonly rows: unknown
 }
@@ -68,7 +68,7 @@ type EmbedRenderers = Readonly<Record<string, ComponentType<EmbedRendererProps>>
 
 let embedRenderers: EmbedRenderers = {}
 
-/** By the id of the class. */
+/** The table has the view of each class by the class's id. */
 export const registerEmbedRenderers = (table: EmbedRenderers): void => {
   embedRenderers = table
 }

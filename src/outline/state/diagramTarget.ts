@@ -1,4 +1,4 @@
-/** Which drawing is open in the editor that covers the page. */
+/** The drawing that is open in the editor. */
 import type { ObjectPart } from "#model/blocks/block.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
@@ -12,7 +12,7 @@ export const diagramEditorTarget = createStateStore<{ readonly target: DiagramTa
   target: null,
 })
 
-/** The caret has to leave the text before. */
+/** Must be called after the caret has left the text. */
 export const openDiagramEditor = (target: DiagramTarget): void =>
   diagramEditorTarget.setState({ target })
 

@@ -1,4 +1,4 @@
-/** How the editor's keys reach the commands of the outline around it. */
+/** Lets the editor's keys run commands of the outline, which belongs to a higher layer. */
 import type { EditingState } from "#model/store/outlineState.ts"
 
 export type OutlineCommand =
@@ -14,15 +14,18 @@ export type OutlineCommand =
   | "followLink"
   | "followLinkRight"
 
-/** The block being edited, with the caret to keep. Without one a command takes the selection. */
+/**
+ * The block with the caret, and the caret to keep. Without a target a command acts on the
+ * selection.
+ */
 export type CommandTarget = Omit<EditingState, "pane">
 
-/** True when the command had something to act on. */
+/** Answers whether there was something to act on. */
 type RunOutlineCommand = (command: OutlineCommand, pane: string, target?: CommandTarget) => boolean
 
 export let runOutlineCommand: RunOutlineCommand = () => false
 
-/** Called once by start-up. */
+/** Called by start-up. */
 export const setOutlineCommands = (run: RunOutlineCommand): void => {
   runOutlineCommand = run
 }

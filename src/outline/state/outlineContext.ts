@@ -1,15 +1,15 @@
 import { createContext, useContext } from "react"
 import type { NoteLayout } from "#data/objects/noteLayouts.ts"
 
-/** The outline that a row, or anything drawn inside one, belongs to. */
+/** The outline in which a row is drawn. */
 interface OutlineContext {
   readonly pane: string
-  /** Empty outside of any outline. */
+  /** Empty outside of an outline. */
   readonly objectId: string
-  /** The `treeKey` of the part that is shown. */
+  /** The `treeKey` of the shown part. */
   readonly tree: string
   readonly layout: NoteLayout
-  /** The block that it is zoomed into. */
+  /** The block that the pane is zoomed into. */
   readonly scope?: string | undefined
 }
 

@@ -1,6 +1,6 @@
 /**
- * The further parts of a note: what they are called, and whether their drawers are open. Agency
- * drawers follow one preference of the account; reference drawers are closed one by one, in one pane.
+ * The other parts of a note, their names, and whether their drawers are open. All agency drawers
+ * follow one preference of the account, while reference drawers are closed one by one.
  */
 
 import { BookMarked, type LucideIcon, NotebookPen, Zap } from "lucide-react"
@@ -10,7 +10,10 @@ import type { ObjectPart } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
-/** The names of the further parts are words of the method, the same in every language. */
+/**
+ * Only "notes" is translated: the names of the other parts belong to the method and are the same in
+ * all languages.
+ */
 export const partLabel = (part: ObjectPart): string =>
   part === "notes" ? translate("partTabs.notes") : part
 
@@ -21,11 +24,11 @@ export const partIcons: Readonly<Record<ObjectPart, LucideIcon>> = {
 }
 
 interface PartDrawerState {
-  /** Agency drawers opened here although they are closed by preference. */
+  /** Agency drawers that are open although the preference closes them. */
   readonly opened: ReadonlySet<string>
-  /** Reference drawers closed here. */
+  /** Reference drawers that the user has closed. */
   readonly refCollapsed: ReadonlySet<string>
-  /** Parts without content in which writing was begun: they show their outline. */
+  /** Empty parts that show their outline because writing in them was begun. */
   readonly started: ReadonlySet<string>
 }
 
@@ -56,14 +59,14 @@ export const isPartCollapsed = (
   part: ObjectPart,
 ): boolean => (part === "agency" ? agencyCollapsed && !opened.has(key) : refCollapsed.has(key))
 
-/** Leaves the preference alone: something in this drawer has to be seen now. */
+/** Opens the drawer without changing the preference, because something in it has to be visible. */
 export const openPartDrawer = (pane: string, objectId: string, part: ObjectPart): void => {
   const key = partDrawerKey(pane, objectId, part)
   if (part === "agency") put("opened", key, editorPrefsStore.getState().agencyCollapsed)
   else put("refCollapsed", key, false)
 }
 
-/** The user's own choice; for agency drawers it holds everywhere. */
+/** Opens or closes a drawer for the user. For agency drawers this changes the preference. */
 export const togglePartDrawer = (
   pane: string,
   objectId: string,
@@ -82,13 +85,16 @@ export const markPartStarted = (pane: string, objectId: string, part: ObjectPart
 
 const mounted = new Map<string, number>()
 
-/** Counts a drawer that is shown; what was opened only here is forgotten with the last of them. */
+/**
+ * Counts where the drawer is shown. When the last one disappears, the drawer forgets that it was
+ * opened there.
+ */
 export const usePartDrawerMount = (key: string): void =>
   useEffect(() => {
     mounted.set(key, (mounted.get(key) ?? 0) + 1)
     return () => {
       mounted.set(key, (mounted.get(key) ?? 1) - 1)
-      // A drawer that moves in the page is shown again at once.
+      // Waits, since a drawer that only moves on the page is mounted again at once.
       setTimeout(() => {
         if (mounted.get(key)) return
         mounted.delete(key)

@@ -1,6 +1,7 @@
 /**
- * Blocks under a finger, inside the shells for phones: a long press selects a block and asks for its
- * menu, and the finger then drags it. The handle beside an edited block needs no long press.
+ * Touch gestures on blocks in the native shells for phones. A long press selects a block and opens
+ * its menu, and moving the finger then drags the block. The handle beside an edited block drags
+ * without a long press.
  */
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
@@ -21,10 +22,10 @@ import { createEdgeScroller, type EdgeScroller } from "../selection/edgeScroll.t
 import { leaveField } from "../selection/rowElements.ts"
 
 const longPressTime = 450
-/** A finger that moves farther before that is scrolling. */
+/** If the finger moves farther than this before the long press, it scrolls. */
 const pressTolerance = 10
 const dragStart = 6
-/** So far to the right of where it began, the finger asks for a place under the row. */
+/** If the finger moves this far to the right, the block is dropped under the row. */
 const childDistance = 40
 const edgeZone = 72
 const edgeStep = 8
@@ -58,7 +59,7 @@ const select = ({ pane, id }: Touch): void => {
   document.getSelection()?.removeAllRanges()
 }
 
-/** The shell draws the menu of a text; what is chosen there comes back as a call. */
+/** The shell draws the menu, and calls the page with the chosen action. */
 const openShellMenu = ({ block, pane, id }: Touch): void => {
   const view = resolvePane(outlineStore.getState(), pane)
   const items = nativeBlockMenuGroups(pane, id)
@@ -68,7 +69,7 @@ const openShellMenu = ({ block, pane, id }: Touch): void => {
   postToShell({ type: "blockMenu", id, pane, objectId: view.objectId, rect, items })
 }
 
-/** Null where a touch is no business of ours. */
+/** Null if the touch isn't on a block, or has another meaning. */
 const readTouch = (event: TouchEvent): Touch | null => {
   const [finger, ...others] = event.touches
   const target = elementOf(event.target)
@@ -107,7 +108,7 @@ const readTouch = (event: TouchEvent): Touch | null => {
   return touch
 }
 
-/** Installed once, by start-up. */
+/** Called once by start-up. */
 export const installBlockTouch = (): void => {
   const root = document.documentElement
   let touch: Touch | null = null
@@ -193,8 +194,8 @@ export const installBlockTouch = (): void => {
   const following = { touchmove: onMove, touchend: onEnd, touchcancel: onCancel }
 
   /**
-   * What was touched may leave the page: the handle goes with the caret, and rows that are far away
-   * aren't drawn. From then on nobody else is told of the touch.
+   * The touched element may leave the page, as the handle does with the caret and rows do far from
+   * the window. From then on its events reach only listeners on the element itself.
    */
   const followAlone = (target: Element) => {
     listening = new AbortController()
@@ -207,7 +208,7 @@ export const installBlockTouch = (): void => {
   }
 
   document.addEventListener("touchstart", onStart, { passive: true })
-  // The system's own long press would open the page's menu as well, or drag a link away.
+  // The system's own long press would also open the page's menu, or drag a link.
   const keepFromSystem = (event: Event) => {
     if (!touch) return
     event.preventDefault()

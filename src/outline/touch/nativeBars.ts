@@ -1,6 +1,6 @@
 /**
- * The bars that the shells for phones draw themselves: the toolbar for selected text, and the buttons
- * above the keyboard.
+ * The toolbar for selected text and the buttons above the keyboard, which the native shells for
+ * phones draw themselves.
  */
 import { TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -34,21 +34,21 @@ import { showErrorToast } from "#shared/lib/toasts.ts"
 interface EditedBlock {
   readonly view: EditorView
   readonly id: string
-  /** Where the caret stands in the text. */
+  /** The caret's position in the text. */
   readonly caret: number
   readonly cell: EditingState["cell"]
 }
 
 /**
- * The block with the caret, for a press on a bar that the shell draws: the page hears of no key, and the
- * keyboard may still be composing the last word. Null where nothing is written.
+ * The block with the caret, ready for an edit by a press on a native bar. The page gets no key
+ * event for that, and the keyboard may still be composing a word. Null if no block has the caret.
  */
 const editedBlock = (): EditedBlock | null => {
   const { editing } = outlineStore.getState()
   if (!activeEditor || editing?.id !== activeEditor.id) return null
   const { id, view } = activeEditor
   if (view.composing) {
-    // The word is finished as it stands; otherwise it would be written over what comes now.
+    // Losing the focus finishes the word. Otherwise the keyboard would write it over the edit.
     view.dom.blur()
     view.focus()
   }
@@ -56,9 +56,9 @@ const editedBlock = (): EditedBlock | null => {
   return { view, id, caret: readDomSelection(view).selection.from - 1, cell: editing.cell }
 }
 
-// What the toolbar shows
+// The state of the toolbar
 
-/** Code is no style for a part of a text. */
+/** Code isn't offered, since it can't be applied to a part of a text. */
 const styles = blockStyles.filter(({ kind }) => kind !== "code")
 
 const colorItems = (active: TextColor | null): NativeMenuItem[] => [
@@ -87,7 +87,7 @@ const colorItems = (active: TextColor | null): NativeMenuItem[] => [
 ]
 
 const formatToolbarState = (toolbar: FormatToolbarState): NativeToolbarState => ({
-  // The page itself shows the choice of notes.
+  // The list of notes to link is drawn by the page.
   open: toolbar.open && toolbar.mode !== "mention",
   active: activeToolbarItems(toolbar),
   link: toolbar.active.link,
@@ -100,7 +100,7 @@ const formatToolbarState = (toolbar: FormatToolbarState): NativeToolbarState => 
   })),
 })
 
-/** Tells only what differs from the last time. */
+/** Calls `tell` only when something has changed. */
 export const watchFormatToolbar = (tell: (state: NativeToolbarState) => void): void => {
   let told = ""
   formatToolbarStore.subscribe(toolbar => {
@@ -112,7 +112,7 @@ export const watchFormatToolbar = (tell: (state: NativeToolbarState) => void): v
   })
 }
 
-// What the toolbar does
+// Actions of the toolbar
 
 type Action = (argument: string, value: string) => void
 
@@ -126,7 +126,9 @@ const shift =
   () =>
     formatActions.shiftBlock(direction)
 
-/** Behind a colon they come with an argument. What was never offered does nothing. */
+/**
+ * Some actions have an argument after a colon. Only values that the toolbar offers have an effect.
+ */
 const actions = new Map<string, Action>([
   ["bold", toggle("bold")],
   ["italic", toggle("italic")],
@@ -155,14 +157,14 @@ const actions = new Map<string, Action>([
   ["mention", formatActions.openSuperLink],
 ])
 
-/** `value` is the address of a link. */
+/** `value` is an address for the action that sets a link. */
 export const runFormatAction = (action: string, value = ""): void => {
   const [name = "", ...argument] = action.split(":")
   const run = actions.get(name)
   const edited = run && editedBlock()
   if (!edited) return
   if (!formatToolbarStore.getState().open) {
-    // Without selected text it is for what is written next.
+    // Without selected text the action applies to the text that is typed next.
     const { from, to } = edited.view.state.selection
     formatToolbarStore.setState({ from, to, blockId: edited.id })
   }
@@ -186,7 +188,10 @@ const switchTodo = () => {
   dispatch({ type: "setKind", ids: [id], kind: kind === "todo" || kind === "done" ? null : "todo" })
 }
 
-/** Opens the list that the characters stand for. Selected text stays, before them. */
+/**
+ * Types characters that open a list, such as a slash. They go behind the selected text, which
+ * stays.
+ */
 const typeText = (text: string) => () => {
   const view = editedBlock()?.view
   if (!view) return
@@ -216,7 +221,7 @@ const keyActions = new Map(
   }),
 )
 
-/** The next key must find the editor in the block where this has put it. */
+/** Drawn at once, so that the next key finds the editor in the right block. */
 export const runKeyboardAction = (action: string): void => {
   const run = keyActions.get(action)
   if (run) flushSync(run)

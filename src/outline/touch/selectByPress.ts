@@ -9,17 +9,17 @@ import {
 } from "#shared/lib/domAttributes.ts"
 import { inAppShell, isAppleMobile } from "#shared/lib/platform.ts"
 
-/** The systems take a press for a long one after 400 ms or more, and select the word that is there then. */
+/** The systems need at least 400 ms for a long press, and then select the word under the finger. */
 const restMs = 330
-/** A finger that moves farther is scrolling. */
+/** If the finger moves farther than this, it scrolls. */
 const tolerance = 10
 
 const ownPresses = `a, button, [contenteditable], ${attributeSelector("blockRef")}`
 
 /**
- * In a browser on a phone, a long press on a text selects a word. The editor comes just before, so that
- * the toolbar knows of the selection. Apple's phones select nothing where one can write. Answers the
- * function that stops that.
+ * On phones a long press selects a word. This opens the editor just before that, so that the
+ * toolbar learns of the selection. Not on Apple's phones, which select nothing in an editor in this
+ * way. Answers a function that ends it.
  */
 export const selectInEditor = (): (() => void) => {
   const stopper = new AbortController()
