@@ -1,4 +1,4 @@
-/** A button that shows what is chosen and opens the list of choices. */
+/** A button that shows the present choice and opens a list of all choices. */
 import { ChevronDown } from "lucide-react"
 import type { ComponentProps, ReactNode } from "react"
 import { labelled } from "#model/i18n/punctuation.ts"
@@ -28,7 +28,7 @@ interface ChoiceMenuProps<Value extends string>
   readonly label: string
   readonly value: Value
   readonly choices: readonly Choice<Value>[]
-  /** Not called for what is chosen already. */
+  /** Only called when the choice changes. */
   readonly onChange: (value: Value) => void
 }
 

@@ -1,4 +1,7 @@
-/** Changes of a class that take values from its notes ask first, and say from how many. */
+/**
+ * Before a change of a class that deletes values of its notes, the user is asked and told how many
+ * notes are affected.
+ */
 import { type ReactNode, useState } from "react"
 import { type ClassEdit, editClass } from "#data/objects/classes.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
@@ -13,21 +16,21 @@ import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/contr
 export interface ClassChangeRequest {
   readonly title: string
   readonly body: string
-  /** The text of the button. */
+  /** The label of the button that confirms. */
   readonly action: string
   readonly classId: string
   readonly edit: ClassEdit
-  /** What happens to the values that the notes have. */
+  /** How to change the values that the notes have. */
   readonly cleanup?: PropertyMigration | undefined
-  /** Runs once it is saved. */
+  /** Runs after the change was saved. */
   readonly then?: (() => void) | undefined
-  /** Nothing is lost. */
+  /** Shows the question as a harmless one, since nothing is lost. */
   readonly plain?: boolean
 }
 
 export type AskClassChange = (request: ClassChangeRequest) => void
 
-/** The caller draws the dialog. */
+/** Answers the dialog too, which the caller has to draw. */
 export const useConfirmClassChange = (): { ask: AskClassChange; dialog: ReactNode } => {
   const [request, setRequest] = useState<ClassChangeRequest | null>(null)
   const [isBusy, setBusy] = useState(false)
@@ -63,11 +66,11 @@ export const useConfirmClassChange = (): { ask: AskClassChange; dialog: ReactNod
   return { ask: setRequest, dialog }
 }
 
-/** Notes in the trash count too, since they can come back. */
+/** Includes notes in the trash, since they may be restored. */
 export const affectedObjectCount = ({ id }: ClassDefinition, cleanup: PropertyMigration): number =>
   countAffectedObjects(outlineStore.getState().objects.values(), id, cleanup)
 
-/** Chinese needs no space between sentences. */
+/** English has a space between sentences, Chinese doesn't. */
 export const withNoBackupNote = (text: string): string =>
   [text, translate("objectTypes.noBackupNote")].join(currentLanguage() === "en" ? " " : "")
 
@@ -94,7 +97,7 @@ export const confirmDeleteProperty = (
   })
 }
 
-/** The id of the copy, which is there at once. It goes again if it can't be saved. */
+/** Answers the id of the copy at once. If it can't be saved, the copy disappears again. */
 export const duplicatePropertyAndSave = (
   { id: classId }: ClassDefinition,
   property: PropertyDefinition,

@@ -1,4 +1,4 @@
-/** The options of a label property: their order, colours and names. */
+/** Edits the options of a label property: their order, colours and names. */
 import { X } from "lucide-react"
 import { useRef, useState } from "react"
 import {

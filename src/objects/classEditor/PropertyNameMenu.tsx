@@ -1,4 +1,4 @@
-/** The name of a property under a note's title, and what can be done with the property. */
+/** The name of a property below a note's title, with a menu for the property. */
 import { Copy, Eye, Pencil, Settings2, Trash2, X } from "lucide-react"
 import { type ComponentProps, useState } from "react"
 import { editClass } from "#data/objects/classes.ts"
@@ -52,7 +52,8 @@ const NameButton = ({
   return (
     <button
       type="button"
-      // Tab leads from value to value, for whoever fills them in. The type's settings have this menu too.
+      // Tab only stops at the values, so that they can be filled in quickly. The settings of the
+      // type have the same menu for the keyboard.
       tabIndex={-1}
       data-property-name={property.id}
       aria-label={translate("objectTypes.propertyMenu", { name })}
@@ -65,7 +66,7 @@ const NameButton = ({
   )
 }
 
-/** The settings that are open below the name; after a duplication they are those of the copy. */
+/** The property whose settings are open below the name; after a duplication that is the copy. */
 interface OpenSettings {
   readonly propertyId: string
   readonly naming: boolean
@@ -177,7 +178,7 @@ const OpenedMenu = ({ def, property }: PropertyNameMenuProps) => {
   )
 }
 
-/** Most menus are never opened, and a type may have forty properties. */
+/** The menu is only built when it is first opened, since a type may have forty properties. */
 export const PropertyNameMenu = (props: PropertyNameMenuProps) => {
   const [wasOpened, setOpened] = useState(false)
   if (wasOpened) return <OpenedMenu {...props} />

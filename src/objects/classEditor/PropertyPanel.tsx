@@ -1,4 +1,4 @@
-/** The name and the kind of a new property, and then its options or its target. */
+/** Adds a property: first its name and kind, then its options or its target. */
 import { useRef, useState } from "react"
 import { editClass } from "#data/objects/classes.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -32,7 +32,9 @@ const kindRow = (kind: PropertyKind, multiple = false): PropertyDefinition => ({
   visibility: "always",
 })
 
-/** To choose one option or several are two kinds for whoever makes a property. */
+/**
+ * The kinds to choose from. A label with one option and one with several are offered as two kinds.
+ */
 const addableKinds = customKinds.flatMap(kind =>
   kindInfo(kind).value === "options" ? [kindRow(kind), kindRow(kind, true)] : [kindRow(kind)],
 )
@@ -45,17 +47,23 @@ const Caption = ({ children }: { readonly children: string }) => (
 
 interface AddPropertyPanelProps {
   readonly def: ClassDefinition
-  /** Without an id for a ready-made one. `hasMoreSettings`: options or a target are still to be chosen. */
+  /**
+   * Called with the id of the new property, or with null for one of the ready-made ones.
+   * `hasMoreSettings`: its options or target still have to be chosen.
+   */
   readonly onAdded: (id: string | null, hasMoreSettings: boolean) => void
 }
 
-/** A name and the kind of values make a new property. */
+/** The first step, with a field for the name and the list of kinds. */
 const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
   const [text, setText] = useState("")
   const [isTaken, setTaken] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   const forgetText = useKeptText(field, `property ${def.id}`)
-  /** The second click of a double click would find the name taken. */
+  /**
+   * Set while a property is being added, or the second click of a double click would find its name
+   * taken.
+   */
   const isAdding = useRef(false)
   const add = async (row: PropertyDefinition) => {
     if (isAdding.current) return
@@ -150,7 +158,7 @@ const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
 
 interface PropertyPanelProps {
   readonly def: ClassDefinition
-  /** The one that is set up; a new one is named first. */
+  /** The property that is being set up; undefined until one was added. */
   readonly property: PropertyDefinition | undefined
   readonly choose: (propertyId: string) => void
   readonly close: () => void

@@ -1,4 +1,4 @@
-/** Everything about one property of a class: its name, kind, options and whether it shows. */
+/** The settings of one property of a class: its name, kind, options and whether it is shown. */
 import { Copy, Trash2 } from "lucide-react"
 import type { ReactNode, SyntheticEvent } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -53,7 +53,7 @@ interface SettingRowProps {
   readonly children: ReactNode
 }
 
-/** What is set on the left, the control on the right. */
+/** A setting with its label on the left and its control on the right. */
 const SettingRow = ({ label, hint, children }: SettingRowProps) => (
   <div className="flex min-h-8 items-center justify-between gap-3">
     <span title={hint} className="text-muted-foreground">
@@ -66,13 +66,16 @@ const SettingRow = ({ label, hint, children }: SettingRowProps) => (
 
 const stop = (event: SyntheticEvent) => event.stopPropagation()
 
-/** A dialog below keeps the page from scrolling, and would keep a list that floats over it, too. */
+/**
+ * For lists that float above a dialog. The dialog blocks scrolling outside of itself, and would
+ * block it in them too.
+ */
 export const scrollsByItself = { onWheel: stop, onTouchMove: stop }
 
 interface PropertyNameInputProps {
   readonly def: ClassDefinition
   readonly property: PropertyDefinition
-  /** The name is selected, to be typed over. */
+  /** Selects the name at first, so that typing replaces it. */
   readonly select?: boolean
 }
 
@@ -91,7 +94,7 @@ const PropertyNameInput = ({
       translate(refused.trim() ? "objectTypes.nameDuplicate" : "objectTypes.nameEmpty")
     }
     onCommit={text => {
-      // The property may have been deleted under the field.
+      // If the property was deleted meanwhile, there is nothing to save.
       const definition = classDefinition(classId)
       if (!definition?.properties.some(property => property.id === id)) return true
       if (propertyNameIssue(definition, text, id)) return false
@@ -115,7 +118,7 @@ interface LossyChange extends Omit<ClassChangeRequest, "classId" | "body" | "cle
   readonly body: (count: number) => string
 }
 
-/** Asks only when notes would lose something. */
+/** Makes the change at once if no note loses a value, else asks first. */
 const askIfAffected = (
   { def, edit, ask }: Pick<PartProps, "def" | "edit" | "ask">,
   { body, ...change }: LossyChange,
@@ -201,7 +204,7 @@ const LabelSelection = (props: PartProps<LabelProperty>) => {
   )
 }
 
-/** The kind, where it can change; otherwise it only says what it is. */
+/** Changes the kind of the property, or only shows it if it can't be changed. */
 const KindControl = (props: PartProps) => {
   const { def, property } = props
   if (allowedKindChanges(def, property).length) return <KindMenu {...props} />
@@ -319,10 +322,10 @@ const FootButton = ({
 interface PropertySettingsProps {
   readonly def: ClassDefinition
   readonly property: PropertyDefinition
-  /** The property was just made, or is to be renamed. */
+  /** Whether to begin with the name, for a property that is new or to be renamed. */
   readonly naming?: boolean
   readonly onClose: () => void
-  /** Shows another property in place of this one. */
+  /** Shows the settings of another property instead. */
   readonly onSwitch?: (propertyId: string) => void
 }
 

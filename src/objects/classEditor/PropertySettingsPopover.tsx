@@ -1,4 +1,4 @@
-/** Adds a property, and goes on to its options or its target. */
+/** A popover that adds a property and then shows its settings. */
 import { type ReactElement, useState } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { storedClassesStore } from "#data/objects/definitionStores.ts"
@@ -14,13 +14,13 @@ const PropertyPanel = lazyComponentKeepLoaded(
   { typed: true },
 )
 
-/** As it is now, wherever it was changed. */
+/** The present definition of the class, which may also be changed elsewhere. */
 export const useClassDefinition = (classId: string): ClassDefinition | undefined =>
   useStateStore(storedClassesStore, () => classDefinition(classId))
 
 interface PropertySettingsPopoverProps {
   readonly classId: string
-  /** The button that opens it. */
+  /** The button that opens the popover. */
   readonly children: ReactElement
   readonly align?: "start" | "end"
 }

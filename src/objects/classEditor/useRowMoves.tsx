@@ -1,4 +1,4 @@
-/** Changing the order of a list: by dragging a grip, or with two buttons for keys and fingers. */
+/** Reorders a list by dragging a row's grip, or by two buttons for keyboards and touch screens. */
 import { ChevronDown, ChevronUp, GripVertical } from "lucide-react"
 import { useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
@@ -6,11 +6,11 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import "./classEditor.css"
 
-/** Visible when they are needed, without taking the room of anything else. */
+/** Shows the buttons only when they are needed, and without taking space from the row. */
 export const onDemandClass =
   "absolute end-0 flex bg-popover opacity-0 touch:static group-focus-within/row:opacity-100 group-hover/row:opacity-100 touch:opacity-100"
 
-/** A dropped row takes the place of the one that it is dropped on. */
+/** A dropped row takes the place of the row below the pointer. */
 export const useRowMoves = (
   ids: readonly string[],
   moveTo: (id: string, index: number) => void,
@@ -21,7 +21,7 @@ export const useRowMoves = (
   )
   const isDraggedDown = ids.indexOf(marker?.id ?? "") > ids.indexOf(dragged ?? "")
 
-  /** For the element of the row. */
+  /** Attributes for the row's element. */
   const rowProps = (id: string) => ({
     "data-drag-id": id,
     "data-dragged": marker && id === dragged ? "" : undefined,

@@ -1,4 +1,4 @@
-/** Makes a note of a line; the line stays as a link to it. */
+/** Turns a line into a note of its own; a link to that remains in its place. */
 import { useEffect, useRef, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { liveObjects } from "#data/objects/findObjects.ts"
@@ -33,7 +33,7 @@ import { closeConversion, conversionClassPref, conversionStore } from "./convers
 interface Loaded {
   readonly snapshot: StoreSnapshot
   readonly text: string
-  /** Of the lines below the block. */
+  /** The number of lines below the block. */
   readonly below: number
   readonly isRich: boolean
 }
@@ -75,7 +75,7 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
       next => {
         if (!isShown) return
         setLoaded(next)
-        // What was typed stays when the note is read again.
+        // If the note is read again, a name that the user has typed stays.
         setName(typed => typed ?? collapseSpace(next.text))
       },
       failure => isShown && setError(toIssue(failure)),
@@ -135,7 +135,7 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
           ref={field}
           label={translate("convert.name")}
           value={title}
-          // Not disabled, which would take the focus away.
+          // Read-only and not disabled, as a disabled field loses the focus.
           readOnly={!loaded || isBusy}
           onChange={event => setName(event.target.value)}
           onKeyDown={event => {

@@ -1,4 +1,4 @@
-/** Blocks become notes or tasks in one write, and can be turned back. */
+/** Turns blocks into notes or tasks in one write, which can be undone. */
 
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { importsSettled } from "#data/assets/importFiles.ts"
@@ -45,7 +45,7 @@ export const conversionGuard = (notice: string): GuardOptions => ({
   writing: "convert.busy",
 })
 
-/** The note as it is stored, all of it saved. */
+/** Saves everything, and reads the note as it is stored then. */
 export const conversionSnapshot = async (
   sourceId: string,
   blockId?: string,
@@ -64,8 +64,8 @@ export const conversionSnapshot = async (
 }
 
 /**
- * Shows what was written: `ids` are the notes that it tells of. Panes, tabs and the address follow
- * the blocks that they show; where theirs is gone, they show the fallback.
+ * Shows what was written. `ids` are the changed notes. Panes, tabs and the address follow the
+ * blocks that they show, or show the fallback if these are gone.
  */
 const applyConversionSnapshot = (
   snapshot: StoreSnapshot,
@@ -116,7 +116,10 @@ const applyConversionSnapshot = (
   moveWorkspace(ownerOf)
 }
 
-/** Somebody has worked in them since: they went to the trash with all that, and not for good. */
+/**
+ * If somebody has worked on a new note meanwhile, undoing moves it to the trash instead of deleting
+ * it. This tells the user about it.
+ */
 const tellKept = (before: StoreSnapshot, after: StoreSnapshot): void => {
   const kept = [...after.objects.values()].filter(({ id, deletedAt }) => {
     const known = before.objects.get(id)
@@ -133,7 +136,7 @@ const tellKept = (before: StoreSnapshot, after: StoreSnapshot): void => {
   )
 }
 
-/** To be run under the guard. The new notes are those that the snapshot didn't have. */
+/** Must run within `runGuardedMerge`. The new notes are those that `before` doesn't contain. */
 export const writeConversion = async (
   before: StoreSnapshot,
   after: StoreSnapshot,
@@ -160,7 +163,8 @@ export const writeConversion = async (
 }
 
 /**
- * Who types on writes in the last of them. Keys on selected lines would change what one only reads.
+ * Selects the new links. If the user goes on typing, the text goes into the last one. In reading
+ * mode nothing is selected, as single keys would change the blocks.
  */
 export const selectConverted = (ids: readonly string[], pane: string): void => {
   if (currentPref(readingModePref)) return
@@ -174,7 +178,7 @@ interface BlockConversion {
   readonly pane: string
   readonly title: string
   readonly classId: ConversionClass
-  /** What the link that stays behind says. */
+  /** The text of the link that remains. */
   readonly label: string
 }
 
@@ -196,9 +200,9 @@ export const applyBlockConversion = (
     selectConverted([blockId], pane)
   })
 
-// What a line says without its links, for a title
+// The text of a line, as a title for the new note
 
-/** References may lead in a circle, or very far. */
+/** Referenced blocks may contain references again, even to each other. */
 const deepest = 8
 
 const referencedContent = async (blockId: string): Promise<InlineContent> => {

@@ -5,13 +5,13 @@ import { conversionClasses } from "#model/snapshots/convertBlocks.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 interface ConversionState {
-  /** The block that is to become a note; null while nothing is asked. */
+  /** The block that is to become a note; null while the dialog is closed. */
   readonly request: {
     readonly sourceId: string
     readonly blockId: string
     readonly pane: string
   } | null
-  /** Why a conversion that has no dialog of its own failed. */
+  /** The reason why a conversion without a dialog has failed. */
   readonly error: Issue | string | null
 }
 
@@ -24,7 +24,7 @@ export const closeConversion = (): void => conversionStore.setState({ request: n
 
 export type ConversionClass = (typeof conversionClasses)[number]
 
-/** The class that was chosen last. */
+/** The type that the user chose last. */
 export const conversionClassPref = accountPref<ConversionClass>(
   "conversionClass",
   textCodec({

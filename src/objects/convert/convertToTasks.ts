@@ -1,4 +1,4 @@
-/** Turns selected lines into tasks, all in one step. */
+/** Turns the selected lines into tasks in one step of undo. */
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { importsSettled, isImporting } from "#data/assets/importFiles.ts"
 import { runGuardedMerge } from "#data/history/mergeWithUndo.ts"
@@ -34,7 +34,7 @@ interface TitledBlock {
   readonly title: string
 }
 
-/** Lines are skipped whose name a note has, or another line before them. */
+/** Skips lines whose text is already the title of a note or of a task before them. */
 export const pickNewTasks = (lines: readonly TitledBlock[]) => {
   const items: TitledBlock[] = []
   const skipped: string[] = []
@@ -66,7 +66,7 @@ const convert = async (objectId: string, ids: readonly string[], pane: string): 
   const shown = trees.get(key) ?? emptyTree
   const lines = topLevelBlocks(shown, ids).filter(id => canBecomeTask(shown.blocks.get(id)))
   const notice = translate("tasks.converting", { count: lines.length })
-  // From the press on: what is typed until there is a task is for its title.
+  // Keys that are typed before the task exists are kept for its title.
   const { items, skipped } = await runGuardedMerge(conversionGuard(notice), async () => {
     const snapshot = await conversionSnapshot(objectId)
     const titles = lines.map(async blockId => {
@@ -98,7 +98,7 @@ export const convertSelectionToTasks = (
   convert(objectId, ids, pane).catch(error => conversionStore.setState({ error: toIssue(error) }))
 }
 
-/** False when no line is selected and none has the caret. */
+/** False if no line is selected and none has the caret. */
 export const convertCurrentToTasks = (): boolean => {
   const state = outlineStore.getState()
   const current = currentBlocks(state)

@@ -2,7 +2,7 @@ import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
-/** Why a text was not saved; for a title, when no other object has it. */
+/** The reason why a text was not saved. For a title this assumes that it isn't taken. */
 export const refusalReason = (): string => {
   const { mergeBusy, saveError } = outlineStore.getState()
   return mergeBusy

@@ -1,4 +1,4 @@
-/** What is said of the note of a title where that isn't opened: it was there already, for example. */
+/** Messages about a note that already has a title, with a button to open it. */
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { titleConflict } from "#data/objects/byTitle.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -8,7 +8,9 @@ import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 
 type Open = (objectId: string) => void
 
-/** Whoever enters one title after the other isn't led away from the list. */
+/**
+ * Offers to open the note instead of doing so, since the user may want to go on entering titles.
+ */
 export const offerToOpen = (
   { id, title }: ObjectRecord,
   open: Open = navigateToObject,
@@ -20,13 +22,18 @@ export const offerToOpen = (
   })
 }
 
-/** For an answer of `createTitled` or `titleConflict`; null is a text that can be no title. */
+/**
+ * Shows the result of `createTitled` or `titleConflict`; null means that the text can't be a title.
+ */
 export const tellConflict = (conflict: ObjectRecord | null, open?: Open): void => {
   if (conflict) offerToOpen(conflict, open)
   else showErrorToast(translate("errors.emptyTitle"))
 }
 
-/** False when the title is free. Else the text is selected: one can mend it, or type another over it. */
+/**
+ * If the title is taken, says so and selects the text, so that the user can correct or replace it.
+ * False when it is free.
+ */
 export const refuseTaken = (field: HTMLInputElement, open?: Open): boolean => {
   const conflict = titleConflict(field.value)
   if (conflict === undefined) return false
@@ -37,7 +44,7 @@ export const refuseTaken = (field: HTMLInputElement, open?: Open): boolean => {
 
 export const isDoneTask = (object: ObjectRecord): boolean => isTask(object) && isTaskClosed(object)
 
-/** Why no task gets a title: another object has it, or it can be none. */
+/** The reason why a task can't get a title: another object has it, or it can't be one. */
 export const titleRefusal = (other: ObjectRecord | null | undefined): string => {
   if (!other) return translate("tasks.badName")
   const text = isDoneTask(other) ? "tasks.conflictDone" : "tasks.conflict"

@@ -48,7 +48,7 @@ const UploadedCover = ({ onSelect }: CoverPickerProps) => {
 
   const store = async ({ target }: ChangeEvent<HTMLInputElement>) => {
     const file = target.files?.[0]
-    // The same file can be picked again.
+    // Reset, so that the same file can be chosen again.
     target.value = ""
     if (!file || state.busy) return
     setState({ busy: true, error: null })

@@ -46,19 +46,23 @@ const CoverMenu = ({ objectId }: { readonly objectId: string }) => {
   )
 }
 
-/** What lies in the trash is no longer moved either. */
+/**
+ * Names the picture that is shown. Changes when the object goes to the trash, where the cover can't
+ * be moved any more.
+ */
 const pictureOf = (object: ObjectRecord, { y: _, ...source }: CoverValue): string =>
   [isLive(object), ...Object.values(source)].join()
 
-/** The band at the head of a page. Its picture can be moved, but not its frame. */
+/** The cover at the top of a page. The user can move the picture within its frame. */
 export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
-  /** Where the picture stands while it is being moved. */
+  /** The picture's position while the user is moving it, else null. */
   const [draftY, setDraftY] = useState<number | null>(null)
   const [isSaving, setSaving] = useState(false)
   const [failed, setFailed] = useState(false)
   const picture = pictureOf(object, cover)
   const [stored, setStored] = useState({ picture, y: cover.y })
-  // Changed elsewhere, or here: then what can't be saved comes back as it was, and the draft stays.
+  // The stored cover has changed. That ends the moving, except when it is this component that is
+  // saving: if that fails, the position must stay.
   if (stored.picture !== picture || stored.y !== cover.y) {
     setStored({ picture, y: cover.y })
     if (stored.picture !== picture) setFailed(false)
@@ -93,7 +97,7 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
     if (!isAdjusting) {
       return (
         <>
-          {/* A colour has no part to choose. */}
+          {/* A preset is a colour, which has no part to choose. */}
           {!preset && !isMissing && (
             <Button look="outline" size="sm" onClick={() => setDraftY(cover.y)}>
               {translate("iconCover.reposition")}
@@ -160,7 +164,7 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
   )
 }
 
-// Moving the picture behind a cover band up and down. Places are in percent of the way
+// Moving the picture of a cover. Positions are in percent of the possible distance
 
 const coverHeight = 200
 
@@ -169,13 +173,13 @@ interface ImageSize {
   readonly height: number
 }
 
-/** How far the picture, which covers the whole band, can be moved; 1 where it cannot at all. */
+/** How far the picture can be moved within the band, in pixels; 1 if it can't be moved. */
 export const coverRange = (bandWidth: number, image: ImageSize | null): number => {
   if (!image?.width || !image.height) return coverHeight
   const scale = Math.max(bandWidth / image.width, coverHeight / image.height)
   return Math.max(1, image.height * scale - coverHeight)
 }
 
-/** The picture follows the pointer: pulled down, it shows what is further up. */
+/** The picture follows the pointer: dragging it down shows a higher part of it. */
 export const draggedCoverY = (startY: number, distance: number, range: number): number =>
   clamp(startY - (distance / range) * 100, 0, 100)

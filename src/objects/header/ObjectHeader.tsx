@@ -21,10 +21,10 @@ import { ObjectCover } from "./ObjectCover.tsx"
 import { ObjectTitle } from "./ObjectTitle.tsx"
 
 interface ObjectHeaderProps {
-  /** The outline under the header. */
+  /** The pane of the outline below the header. */
   readonly pane: string
   readonly objectId: string
-  /** Stands above everything, but under the title of a page with a cover. */
+  /** Stands above the header, or below the title when the page has a cover. */
   readonly navigation: ReactNode
 }
 
@@ -77,7 +77,9 @@ interface IconAreaProps {
   readonly hasCover: boolean
 }
 
-/** The page's emoji and, under the pointer, what a page without one can be given. */
+/**
+ * The icon of the page. While the pointer is near, a page without icon or cover offers to add them.
+ */
 const IconArea = ({ object, hasCover }: IconAreaProps) => {
   const icon = readIcon(object) ?? null
   const [isOpen, setOpen] = useState(false)
@@ -129,7 +131,7 @@ const IconArea = ({ object, hasCover }: IconAreaProps) => {
   )
 }
 
-// Articles come with a small picture; it sits on a band in a tint of its own
+// The band of an article, which has a small picture and a tint of its own
 
 const ArticleBand = ({ seed }: { readonly seed: string }) => (
   <div

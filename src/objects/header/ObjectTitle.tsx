@@ -25,10 +25,10 @@ import { TitlePathLinks } from "#shared/objectDisplay/TitlePaths.tsx"
 import { refusalReason } from "../fields/refusalReason.ts"
 import { NameConflicts } from "../links/NameConflicts.tsx"
 
-/** Stands behind a day that is a title. */
+/** The day of the week behind a title that is a date. */
 export const TitleWeekday = ({ date }: { readonly date: string }) => (
   <>
-    {/* A margin would stay where the line breaks. */}
+    {/* A space and no margin, since a margin would stay when the line breaks here. */}
     <span className="[word-spacing:0.125em]"> </span>
     <span className="text-lg font-medium tracking-normal text-muted-foreground">
       {weekdayLabel(date, "short", useLanguage())}
@@ -36,14 +36,16 @@ export const TitleWeekday = ({ date }: { readonly date: string }) => (
   </>
 )
 
-/** Null in a note without lines, and undefined until the note's text is there. */
+/** The first line of the note; null if it has none, undefined until its text is loaded. */
 const firstLineIn = (pane: string, objectId: string): string | null | undefined => {
   const shown = resolvePane(outlineStore.getState(), pane)
   if (shown?.objectId !== objectId) return undefined
   return firstLineOf(shown.tree, shown.scope) ?? null
 }
 
-/** Whoever goes on typing behind a title writes text, not the single keys of the page. */
+/**
+ * Puts the caret into the first line, so that further keys are text and not commands of the page.
+ */
 const writeFirstLine = (pane: string, objectId: string, title: HTMLElement): void => {
   const edit = (id: string) => setEditedBlock({ id, caret: "start", pane })
   const first = firstLineIn(pane, objectId)
@@ -55,22 +57,26 @@ const writeFirstLine = (pane: string, objectId: string, title: HTMLElement): voi
 interface ObjectTitleProps {
   readonly pane: string
   readonly object: ObjectRecord
-  /** The day of a daily note. */
+  /** The date of a daily note. */
   readonly day: string | undefined
   readonly leading: ReactNode
 }
 
 /**
- * A title that is a path or a day reads as one, with links to what lies above it, until it is edited.
+ * The title of a page. A path shows links to the titles above it, and a date its weekday, until the
+ * user edits the title.
  */
 export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) => {
   const { title } = object
   const isReading = usePref(readingModePref)
   const [isEditing, setEditing] = useState(false)
   const [refusal, setRefusal] = useState<ReactNode>(null)
-  /** What was typed last was not taken, and stays to be mended. */
+  /** Whether the last title was refused. The field then stays open, so that it can be corrected. */
   const isRefused = useRef(false)
-  /** What is being handed over has the name of something else; that is known at once. */
+  /**
+   * Whether the title that is being saved is taken. This is known at once, before `rename`
+   * resolves.
+   */
   const isTaken = useRef(false)
   const isThere = useRef(true)
   useEffect(() => {
@@ -90,12 +96,13 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
     if (isRenamed) return true
     const [first] = found
     if (isThere.current) {
-      // Others are in the way of what lies below the title.
+      // The names that are taken may be those of titles below this one, in which case a merge is no
+      // solution.
       const isOwn = found.every(({ name }) => titleKey(name) === titleKey(typed))
       const source = isOwn ? { sourceId: object.id } : {}
       setRefusal(first ? <NameConflicts conflicts={found} {...source} /> : refusalReason())
     } else if (outlineStore.getState().objects.has(object.id)) {
-      // Whoever has left the page still learns that the note kept its old title.
+      // The user has left the page, and still has to learn that the old title stays.
       showErrorToast(
         first ? translate(`nameConflicts.${first.kind}`, { ...first }) : refusalReason(),
       )
@@ -108,13 +115,16 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
   }
 
   const startEditing = () => {
-    // Whoever left the window meanwhile may still take back what was refused then.
+    // Forgets the last refusal, since the user can still restore the old title.
     isRefused.current = false
     isTaken.current = false
     if (!isReading) setEditing(true)
   }
 
-  /** Behind a title that was refused, the next words would go into the text and the question out of sight. */
+  /**
+   * If the title was refused, the focus stays here: otherwise the next words would go into the
+   * text, and the message out of sight.
+   */
   const goOn = (field: HTMLElement) => {
     if (isTaken.current) field.focus()
     else if (!isReading) writeFirstLine(pane, object.id, field)
@@ -142,7 +152,7 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
           <button
             type="button"
             aria-label={`${translate("objectHeader.objectTitle")} ${parent ? leaf : title}`}
-            // A line through the heading doesn't go through a button.
+            // The line through a heading doesn't continue through a button in it.
             className={classNames("cursor-text text-start outline-none", look)}
             onClick={startEditing}
             onFocus={startEditing}
@@ -172,7 +182,8 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
           label={translate("objectHeader.objectTitle")}
           placeholder={translate("objectHeader.objectTitle")}
           value={title}
-          // Another device may make a path of the title meanwhile.
+          // Also when the title is already a field: it must stay one even if another device turns
+          // the title into a path.
           onFocus={startEditing}
           onCommit={rename}
           onEnter={goOn}

@@ -3,7 +3,10 @@ import { coverPresets } from "#model/links/iconsAndCovers.ts"
 import { isLive, type ObjectProperties } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
-/** What lies in the trash keeps its looks, though a picker may still be open. False: not written. */
+/**
+ * Writes the properties unless the object is in the trash, where it could be moved while a picker
+ * is open. False when nothing was written.
+ */
 export const writeWhileLive = async (
   objectId: string,
   properties: ObjectProperties,
@@ -12,7 +15,7 @@ export const writeWhileLive = async (
   return object !== undefined && isLive(object) && updateObjectFields(objectId, { properties })
 }
 
-/** False: not written. */
+/** Gives the page a random colour as its cover. False when nothing was written. */
 export const randomPresetCover = (objectId: string): Promise<boolean> => {
   const preset = coverPresets[Math.floor(Math.random() * coverPresets.length)]!.name
   return writeWhileLive(objectId, { cover: { preset, y: 50 } })

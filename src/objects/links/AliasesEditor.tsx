@@ -20,8 +20,8 @@ import { AddValueButton } from "../properties/PropertyGrid.tsx"
 import { NameConflicts } from "./NameConflicts.tsx"
 
 /**
- * The aliases after an edit of one, or with new ones when `replaced` is null. Several may be typed at
- * once, and none removes the alias. Null when the edited alias is gone.
+ * The new list of aliases. `text` may contain several names or none; they take the place of
+ * `replaced`, or are added if that is null. Answers null if the edited alias no longer exists.
  */
 const editAliasList = (
   aliases: readonly string[],
@@ -34,24 +34,33 @@ const editAliasList = (
   return place < 0 ? null : [...new Set(aliases.toSpliced(place, 1, ...names))]
 }
 
-// The field for one alias, which is held against all names while one types
+// The field for an alias, which is compared with all names during typing
 
 interface AliasInputProps {
   readonly objectId: string
   readonly initial: string
-  /** Null when the edit was given up. Answers whether the edit is over. */
+  /**
+   * Called with the text, or with null if the user gave the edit up. Answers whether the field can
+   * close.
+   */
   readonly onFinish: (text: string | null, byKey: boolean) => Promise<boolean>
-  /** The page is hidden, and may end. Whoever comes back goes on in the field. */
+  /**
+   * Called when the page is hidden and may be closed. The user may come back and go on in the
+   * field.
+   */
   readonly onHidden: (text: string) => void
   readonly validate: (text: string) => readonly TitleConflict[]
-  /** Found only when it was to be saved. */
+  /** Conflicts that were only found while saving. */
   readonly rejected: readonly TitleConflict[]
   readonly onEdit: () => void
 }
 
 let isPointerDown = false
 
-/** Leaving the field by pressing a button must not take that button away before it is let go. */
+/**
+ * Waits until the mouse button is released. If a press on a button ends the editing, that button
+ * must not disappear before.
+ */
 const whenPointerIsUp = (run: () => void): void => {
   if (!isPointerDown) {
     run()
@@ -96,7 +105,7 @@ const AliasInput = ({
   const [isComposing, setComposing] = useState(false)
   const latest = useRef({ text, onFinish })
   latest.current = { text, onFinish }
-  /** A text that waits for the pointer, or is being saved, isn't saved a second time. */
+  /** Prevents saving the same text twice while it waits for the pointer or is being saved. */
   const state = useRef<"open" | "waiting" | "saving" | "over">("open")
   const field = useRef<HTMLInputElement>(null)
   const isGone = useRef(false)
@@ -110,7 +119,7 @@ const AliasInput = ({
     const isNear = field.current?.closest("[data-aliases]")?.contains(document.activeElement)
     if (byKey && isNear) field.current?.focus()
     const isLeft = isGone.current || document.activeElement !== field.current
-    // Somebody typed on while it was being saved, and has left the field since.
+    // The user has typed more during the saving, and has left the field since.
     if (isLeft && latest.current.text !== result) finishAfterPress()
     else if (isGone.current) {
       showErrorToast(translate("objectHeader.aliasSaveFailed"), { description: result ?? "" })
@@ -180,9 +189,9 @@ const AliasInput = ({
 }
 
 interface Edit {
-  /** Null for a new one. */
+  /** The edited alias; null for a new one. */
   readonly alias: string | null
-  /** Each edit begins with a field of its own. */
+  /** Counts the edits, so that each gets a field of its own. */
   readonly count: number
 }
 
@@ -196,7 +205,7 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
   const [error, setError] = useState<"aliasChanged" | "aliasSaveFailed" | null>(null)
   const [rejected, setRejected] = useState<readonly TitleConflict[]>([])
   const addButton = useRef<HTMLButtonElement>(null)
-  /** The edit in which somebody has typed since one was last saved. */
+  /** The edit in which the user has typed after the last save. */
   const typedOn = useRef<number | null>(null)
   if (!object) return null
   const aliases = aliasesOf(object)
@@ -209,7 +218,7 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
     setRejected([])
     setEdit({ alias, count: (edit?.count ?? 0) + 1 })
   }
-  /** Where the focused element has just gone, the keyboard goes on at the add button. */
+  /** If the focused element has disappeared, the add button gets the focus. */
   const keepKeyboard = () =>
     requestAnimationFrame(() => {
       if (document.activeElement === document.body) addButton.current?.focus()
@@ -245,10 +254,10 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
   }
   const finish = async ({ alias, count }: Edit, text: string | null, byKey: boolean) => {
     if (text !== null && aliasEditConflicts(object, alias, text, liveObjects()).length) return false
-    // At once: what is typed next is no part of this name, which has yet to be saved.
+    // Moves the focus at once, since what is typed next no longer belongs to this name.
     if (byKey) addButton.current?.focus()
     if (text !== null) {
-      // The new name stands in the list at once, and the field in its place until it is saved.
+      // Shows the new name in the list at once. The field stays in its place until it is saved.
       const replace = (name: string | null) =>
         setEdit(now => (now?.count === count ? { alias: name, count } : now))
       replace(parseAliases(text)?.at(-1) ?? null)
@@ -259,7 +268,7 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
       setError(result === "saved" ? null : result)
       if (typedOn.current === count) return false
     }
-    // The press that left the field may have opened the next one.
+    // A press that ended this edit may already have begun the next one.
     setEdit(now => (now?.count === count ? null : now))
     return true
   }
@@ -288,7 +297,7 @@ export const AliasesEditor = ({ objectId }: { readonly objectId: string }) => {
   const conflicts = [...standing.values()].flat()
   return (
     <div data-aliases="" className="flex min-w-0 flex-1 flex-wrap items-center gap-1">
-      {/* In one list, so that the field stays the same when its name moves. */}
+      {/* One list for names and the field, so that the field is kept when its alias moves. */}
       {[...aliases, ...(isNew ? [null] : [])].map(alias =>
         alias === null || alias === edit?.alias ? (
           input

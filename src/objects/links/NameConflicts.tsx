@@ -7,13 +7,13 @@ import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 
 interface NameConflictsProps {
   readonly conflicts: readonly TitleConflict[]
-  /** The object being named, which may be merged with the one that has the name. */
+  /** The object that should get the name. The user may merge it with the one that has it. */
   readonly sourceId?: string
-  /** A merge goes into the object being named. */
+  /** Merges the other object into this one, instead of this one into the other. */
   readonly keepSelf?: boolean
 }
 
-/** What stands in the way of a name. The object that has it opens beside the one being named. */
+/** Says which objects already have the name, with links that open them beside the present one. */
 export const NameConflicts = ({ conflicts, sourceId, keepSelf = false }: NameConflictsProps) => {
   const { objects } = outlineStore.getState()
   const source = sourceId ? objects.get(sourceId) : undefined

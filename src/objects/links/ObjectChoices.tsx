@@ -25,7 +25,10 @@ export interface ObjectChoicesProps {
   /** Ids that are not offered. */
   readonly exclude: readonly string[]
   readonly recentIds?: readonly string[]
-  /** What counts as recent: the use of a tag, or a change of the object. */
+  /**
+   * How the recent objects are found: by the last use of a tag, or by the last change of the
+   * object.
+   */
   readonly usage: "tags" | "modified"
   readonly recentLabel: string
   readonly restLabel: string
@@ -35,7 +38,7 @@ export interface ObjectChoicesProps {
   readonly onCreate?: ((query: string) => void) | undefined
 }
 
-/** Drawn only while the popover is open: only then is anything ranked. */
+/** Only mounted while the popover is open, since ranking the objects takes time. */
 export const ObjectChoices = ({
   placeholder,
   classIds,

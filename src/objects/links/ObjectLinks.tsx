@@ -1,4 +1,4 @@
-/** The value of a property that points at other notes. */
+/** The value of a property that links to other notes. */
 import { X } from "lucide-react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
@@ -67,7 +67,7 @@ export const ObjectLinkPicker = ({
 }: ObjectLinkPickerProps) => {
   const name = propertyLabel(property)
   const target = property.targetClassId
-  // In a class that is gone, a new note would have neither type nor properties.
+  // If the target class no longer exists, no new note can be made for it.
   const canCreate = create && classDefinition(target) !== undefined
   const add = async (title: string) => {
     const { id } = await findOrCreateTitled(title, target)

@@ -1,4 +1,4 @@
-/** A searchable list of objects to point at, which can make the one that is missing. */
+/** A searchable list of objects to link to, which can also create a new one. */
 import { Plus } from "lucide-react"
 import { useState } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
@@ -10,9 +10,9 @@ import type { ObjectChoicesProps } from "./ObjectChoices.tsx"
 interface ObjectPickerProps extends ObjectChoicesProps {
   readonly empty: boolean
   readonly hint: string
-  /** Closes with the first choice. */
+  /** Closes after the first choice. */
   readonly single?: boolean
-  /** Stands above the button, whose text says what it does: in a dialog its actions stay in reach. */
+  /** Opens above its button, so that it doesn't cover the actions of the dialog. */
   readonly inDialog?: boolean
 }
 

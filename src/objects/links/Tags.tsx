@@ -22,9 +22,9 @@ interface TagChipProps {
   readonly id: string
   readonly onRemove?: () => void
   readonly count?: number
-  /** Another tag is called the same. */
+  /** Whether another tag has the same name. The chip then has a mark that says so. */
   readonly sameName?: boolean
-  /** The icon of the tag in place of the sign. */
+  /** Shows the tag's own icon in place of the # sign. */
   readonly objectIcon?: boolean
   readonly leafOnly?: boolean
   readonly large?: boolean
@@ -128,7 +128,7 @@ export const useLiveTags = (object: ObjectRecord): readonly string[] => {
   return ids ? ids.split(",") : []
 }
 
-/** As they are now: several may be added before the first is drawn. */
+/** The tags as they are stored now, since several may be added before the view is drawn again. */
 const storedTags = (objectId: string): readonly string[] => {
   const object = outlineStore.getState().objects.get(objectId)
   return object ? tagsOf(object) : []

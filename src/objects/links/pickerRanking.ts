@@ -1,4 +1,6 @@
-/** Which objects a picker offers first: the recent ones, and for a query the closest names. */
+/**
+ * The order in which a picker offers objects: recent ones first, or the closest names for a query.
+ */
 
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
@@ -10,7 +12,7 @@ const limits = { recent: 8, all: 200, found: 50 }
 
 type Recency = (object: ObjectRecord) => number
 
-/** When each tag was last put to use: the latest change among the objects that carry it. */
+/** When each tag was last used, which is the latest change of an object with the tag. */
 export const tagLastUse = (objects: Iterable<ObjectRecord>): Map<string, number> => {
   const uses = new Map<string, number>()
   for (const object of objects) {
@@ -45,7 +47,10 @@ export const tagPickerLists = (
   }
 }
 
-/** 0: the title begins with it; 1: the title holds it; 2: another name does; 3 to 5: but for accents. */
+/**
+ * How well the object matches. 0: the title begins with the query; 1: the title contains it; 2: an
+ * alias does. 3 to 5 are the same without accents, and -1 is no match.
+ */
 const tierOf = (object: ObjectRecord, key: string): number => {
   const tier = tierAmong(nameKeysOf(object), key)
   if (tier >= 0) return tier

@@ -9,10 +9,10 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { noteBannerClass } from "#shared/controls/InlineAlert.tsx"
 
-/** "Idea (2)" is numbered only because there was an "Idea". */
+/** The number in a title such as "Idea (2)", which the note only has because "Idea" was taken. */
 const trailingNumber = /\s*[(（]\d+[)）]\s*$/
 
-/** The note that this one was found to be a copy of. */
+/** The note of which this one seems to be a copy. */
 const mergeCandidateOf = (
   object: ObjectRecord,
   objects: ReadonlyMap<string, ObjectRecord>,

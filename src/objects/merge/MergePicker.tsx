@@ -1,4 +1,4 @@
-/** Finds the note that another one is merged with. */
+/** Asks which note to merge another one with. */
 import { useRef, useState } from "react"
 import {
   closeMergePicker,

@@ -1,4 +1,6 @@
-/** Shows what a merge of two notes will do, asks for what it can't decide, and runs it. */
+/**
+ * Shows what merging two notes will change, asks where both have different values, and merges them.
+ */
 import { ArrowLeftRight } from "lucide-react"
 import { type ReactNode, useEffect, useState } from "react"
 import {
@@ -158,7 +160,7 @@ const Outcome = ({
   omitted,
 }: {
   readonly plan: MergePlan
-  /** Of blocks that move. */
+  /** The number of blocks that will move. */
   readonly count: number
   readonly omitted: readonly string[]
 }) => {
@@ -240,7 +242,7 @@ const MergeForm = ({ sourceId, targetId }: Pair) => {
       data-object-merge=""
       onEscapeKeyDown={keepOpen}
       onInteractOutside={keepOpen}
-      // Before a list that has the focus takes the key.
+      // In the capture phase, before a focused list handles the key.
       onKeyDownCapture={event => {
         if (event.key !== "Enter" || !(event.metaKey || event.ctrlKey)) return
         if (event.nativeEvent.isComposing) return

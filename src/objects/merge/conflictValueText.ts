@@ -13,13 +13,13 @@ import { isObjectProperty, kindInfo } from "#model/objects/propertyKinds.ts"
 import { normalizeRepeatRule } from "#model/tasks/repeatRules.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
 
-/** Notes keep values of properties that only other types have. */
+/** Looks in all types, since notes keep the values of properties that only other types have. */
 const propertyOf = ({ objectClassId }: ObjectRecord, key: string) => {
   const classIds = [objectClassId, ...builtinClasses.keys(), ...customClassIds()]
   return classIds.flatMap(classProperties).find(({ id }) => id === key)
 }
 
-/** Of values that belong to no property of the type. */
+/** Labels of values that aren't properties of the type. */
 const fixedLabels: Readonly<Record<string, MessageKey>> = {
   description: "objectHeader.description",
   icon: "objectTypes.icon",
@@ -27,7 +27,7 @@ const fixedLabels: Readonly<Record<string, MessageKey>> = {
   layout: "noteLayout.menu",
 }
 
-/** The name of a property that two notes have different values of. */
+/** The name of a property for which the two notes have different values. */
 export const conflictLabel = (target: ObjectRecord, key: string): string => {
   if (Object.hasOwn(fixedLabels, key)) return translate(fixedLabels[key]!)
   const property = propertyOf(target, key)

@@ -1,4 +1,4 @@
-/** Merging two notes, with what the screens show of it. */
+/** Merges two notes, and updates the screens that show them. */
 import { type MergeScreens, mergeWithUndo } from "#data/history/mergeWithUndo.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -27,7 +27,9 @@ const screens: MergeScreens<WorkspaceCapture> = {
     ),
 }
 
-/** Puts the source into the target. `before` is what the user was shown the plan of. */
+/**
+ * Merges the source into the target. `before` is the state for which the user has seen the plan.
+ */
 export const mergeObjects = (
   before: StoreSnapshot,
   sourceId: string,

@@ -1,4 +1,4 @@
-/** Tabs and address follow notes that were merged, taken apart, or brought back. */
+/** Makes tabs and the address follow notes that were merged, split or restored. */
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { routeKey } from "#core/navigation/routes/routes.ts"
 import { type MainTabRecord, mainTabsStore } from "#core/navigation/tabs/mainTabs.ts"
@@ -22,7 +22,7 @@ export const captureWorkspace = (): WorkspaceCapture => ({
   href: currentHref(),
 })
 
-/** The same address with another object in it. */
+/** The same address, but of another object. */
 const withObject = (href: string, objectId: string): string =>
   href.replace(/^\/o\/[^/?#]+/, `/o/${objectId}`)
 
@@ -30,7 +30,10 @@ const showInPlace = (href: string): void => {
   if (href !== currentHref()) void getRouter().navigate({ href, replace: true })
 }
 
-/** Where an object went; with the block that the place is about, if there is one. */
+/**
+ * Answers where an object is now. If the tab shows a certain block, the answer is the note with
+ * that block.
+ */
 type FindObject = (objectId: string, blockId: string | null) => string
 
 export const moveWorkspace = (find: FindObject): void => {
@@ -60,7 +63,7 @@ export const moveWorkspace = (find: FindObject): void => {
 export const remapWorkspace = (oldId: string, newId: string): void =>
   moveWorkspace(objectId => (objectId === oldId ? newId : objectId))
 
-/** Tabs that were not led elsewhere since `from` go back to what they showed in `to`. */
+/** The tab as it was in `to`, unless the user has opened something else in it since `from`. */
 const restored = <Tab extends { readonly id: string; readonly key: string }>(
   tab: Tab,
   to: readonly Tab[],

@@ -1,4 +1,7 @@
-/** A title makes a new note of the chosen type, or opens the note, day or period that it names. */
+/**
+ * A field for a title. It creates a note of the chosen type, or opens the existing note, day or
+ * period with that title.
+ */
 import { ChevronDown, CornerDownLeft } from "lucide-react"
 import { type KeyboardEvent, type ReactNode, useRef, useState } from "react"
 import { flushSync } from "react-dom"
@@ -54,7 +57,7 @@ const SubmitButton = ({ onClick, children }: { onClick: () => void; children: Re
   </Button>
 )
 
-/** What the title could become, and what it becomes unless another type is picked. */
+/** The types that a new note with this title can have, and the selected one. */
 const choicesFor = (text: string, picked: string | null) => {
   const { title, direct, more } = classifyNewTitle(text)
   const others = more ? createMenuClasses(title, customClassIds()) : []
@@ -127,7 +130,7 @@ const Found = ({ note }: { readonly note: ObjectRecord }) => (
 )
 
 interface NewNoteFormProps {
-  /** The form has done its work. */
+  /** Called when the form is finished and can close. */
   readonly onLeave: () => void
   readonly openQuickAdd: () => void
 }
@@ -155,7 +158,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
     if (!title) return
     finish(() => {
       if (existing) {
-        // The popup holds on to the focus until it is drawn as closed.
+        // Draws the popup as closed, since it keeps the focus until then.
         flushSync(() => {})
         navigateToObject(existing.id)
         expectLineOf(existing.id)
@@ -170,7 +173,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
     }
     if (event.key === "Tab" && title && !existing && choices.length > 1) {
       event.preventDefault()
-      // The popover would send the focus from its first control to its last.
+      // Otherwise the popover would move the focus from its first control to its last one.
       event.stopPropagation()
       const direction = event.shiftKey ? -1 : 1
       const next = choices[wrapIndex(choices.indexOf(current), direction, choices.length)]!

@@ -1,10 +1,10 @@
-/** The popover with the form for a new note. The sidebar's rows host it. */
+/** The state of the popover for a new note, which is shown by a row of the sidebar. */
 import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 interface NewNotePopoverState {
   readonly open: boolean
-  /** How many rows can show it. */
+  /** How many such rows are on the page. */
   readonly mounted: number
 }
 
@@ -17,7 +17,7 @@ const { getState, setState } = newNotePopoverState
 
 export const setNewNoteOpen = (open: boolean): void => setState({ open })
 
-/** Answers false where no row is to be seen. */
+/** False if no such row is visible. */
 export const openNewNote = (): boolean => {
   const { on, side } = zenStore.getState()
   if (getState().mounted === 0 || (on && side === "main")) return false
@@ -25,7 +25,7 @@ export const openNewNote = (): boolean => {
   return true
 }
 
-/** For a row's lifetime. */
+/** Called by each row. Answers a function for when it is unmounted. */
 export const hostNewNote = (): (() => void) => {
   setState(({ mounted }) => ({ mounted: mounted + 1 }))
   return () =>

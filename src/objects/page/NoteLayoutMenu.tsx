@@ -24,9 +24,9 @@ import {
 import { markControl } from "#shared/lib/domAttributes.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
-// Changes how one note is shown, with a way back
+// Changing the layout of one note, with a message that offers to undo it
 
-/** Null follows the usual layout again. */
+/** Null removes the note's own layout. */
 export const setNoteLayout = async (objectId: string, layout: NoteLayout | null): Promise<void> => {
   const object = loadedObject(objectId)
   if (!object || ownLayout(object) === layout) return

@@ -8,14 +8,14 @@ import { PartDrawer } from "../parts/PartDrawer.tsx"
 import { DayCards, renderPageSlots } from "./PageSlots.tsx"
 
 interface ObjectPageProps {
-  /** It shows the object already. */
+  /** A pane that shows the object already. */
   readonly pane: string
   readonly objectId: string
-  /** The block that is zoomed into. */
+  /** The block that the page is zoomed into. */
   readonly zoom: string | null
 }
 
-/** The page of an object of any class. What it shows follows the object by itself. */
+/** The page of an object of any class. It updates itself when the object changes. */
 export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
   const classId = useOutlineStore(({ objects }) => objects.get(objectId)?.objectClassId)
   const day = useOutlineStore(({ objects }) => dailyNoteDay(objects.get(objectId))) ?? undefined

@@ -1,11 +1,11 @@
-/** The positions on a note's page at which the rest of the application puts its sections. */
+/** Positions on a note's page that are filled by other parts of the application. */
 import { type ComponentType, createElement, type ReactNode } from "react"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 
-/** What a position tells its sections. */
+/** The values that each position passes to its section. */
 interface PageSlotArgs {
-  /** Above the header, or above the path to the block that is zoomed into. */
+  /** Above the header, or above the path when the page is zoomed into a block. */
   readonly navigation: {
     readonly objectId: string
     readonly main: boolean
@@ -30,10 +30,10 @@ export type PagePosition = keyof PageSlotArgs
 
 export interface PageSlotContext {
   readonly classId?: string | undefined
-  /** The day of a daily note. */
+  /** The date of a daily note. */
   readonly day?: string | undefined
   readonly zoom: boolean
-  /** The object lies in the trash. */
+  /** Whether the object is in the trash. */
   readonly readonly: boolean
 }
 
@@ -43,7 +43,9 @@ interface PageSlotSpec<Position extends PagePosition, Props> {
   readonly inZoom?: boolean
   readonly when: (context: PageSlotContext) => boolean
   readonly props: (args: PageSlotArgs[Position]) => Props
-  /** Whose state the section holds: for another object it begins anew. */
+  /**
+   * Names the object to which the section's state belongs. The state is reset when that changes.
+   */
   readonly belongsTo?: (args: PageSlotArgs[Position]) => string
 }
 
@@ -56,7 +58,7 @@ const onDay = ({ day }: PageSlotContext) => day !== undefined
 const ofClass = (classId: string) => (context: PageSlotContext) => context.classId === classId
 const shownObject = ({ objectId }: { readonly objectId: string }) => objectId
 
-/** In the height of the title's first line. */
+/** Centres the checkbox on the first line of the title. */
 const taskCheckboxLook = "mt-2 size-6 rounded-md border-[2.5px]"
 
 const pageSlotTable = {
@@ -131,7 +133,7 @@ const pageSlotTable = {
 
 type PageSlotId = keyof typeof pageSlotTable
 
-/** What fills the positions; those without a section stay empty. */
+/** The components for the positions. Positions without one stay empty. */
 type PageSections = {
   readonly [Id in PageSlotId]?: ComponentType<ReturnType<(typeof pageSlotTable)[Id]["props"]>>
 }
@@ -152,7 +154,7 @@ export const pageSlotsAt = (position: PagePosition, context: PageSlotContext): P
 
 let sections: PageSections = {}
 
-/** For start-up, once, before the first page is drawn. */
+/** Called once by start-up, before the first page is drawn. */
 export const registerPageSlots = (filled: PageSections): void => {
   sections = filled
 }
@@ -175,7 +177,7 @@ interface DayCardsProps {
   readonly date: string
 }
 
-/** What belongs to a day beside its text: two cards side by side where there is room. */
+/** Cards about a day beside its text: next to each other if there is space. */
 export const DayCards = ({ context, date }: DayCardsProps) => (
   <div className="day-cards">{renderPageSlots("day", context, { date })}</div>
 )

@@ -12,9 +12,12 @@ import { TextArea } from "#shared/controls/Field.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 
-// Drafts: what was typed for notes that could not be made, on a full disk for example
+// Drafts: text for notes that could not be created, for instance because the disk is full
 
-/** By the day or the path that the note is for. An empty draft says that it could not be made. */
+/**
+ * The drafts by the day or path of their note. An empty draft only means that the note could not be
+ * created.
+ */
 const draftsStore = createStateStore<{ readonly drafts: PersistentMap<string> }>({
   drafts: PersistentMap.empty(),
 })
@@ -24,14 +27,16 @@ const setDraft = (place: string, text: string | null): void =>
     drafts: text === null ? drafts.delete(place) : drafts.set(place, text),
   }))
 
-/** With no text it only tells that the note could not be made. */
+/** Without a text this only marks that the note could not be created. */
 export const addToDraft = (place: string, text = ""): void =>
   setDraft(place, (draftsStore.getState().drafts.get(place) ?? "") + text)
 
 const noteIdAt = (place: string): string =>
   isDayString(place) ? dailyNoteIdNow(place) : idWhileLeaving(place, classIds.page)
 
-/** For `expectCaret`: a note that is being made. When it can't be, the place has what was typed. */
+/**
+ * For `expectCaret`: a note that is being created. If that fails, the typed text becomes a draft.
+ */
 export const noteAt = (
   place: string,
   id: () => Promise<string>,
@@ -39,8 +44,9 @@ export const noteAt = (
 ): AwaitedNote => ({ id, idNow, keep: text => addToDraft(place, text) })
 
 /**
- * The page is being closed, or hidden, and phones end hidden ones without a word: the next one makes the
- * notes, once there is room for them. Whoever comes back to this one finds the drafts again.
+ * Writes all drafts when the page is hidden or closed, as phones end hidden pages without notice.
+ * The next page then creates the notes, once there is space. If the user comes back to this page,
+ * the drafts are there again.
  */
 const writeWhileLeaving = (): void => {
   for (const [place, text] of draftsStore.getState().drafts) {
@@ -49,14 +55,14 @@ const writeWhileLeaving = (): void => {
     writeAtOnce(text, { idNow: () => noteIdAt(place), keep: () => addToDraft(place, text) })
   }
 }
-// Before the page writes what is left to be saved.
+// In the capture phase, so that the drafts are ready before the page saves everything.
 globalThis.addEventListener?.("pagehide", writeWhileLeaving, { capture: true })
 const writeWhenHidden = () => {
   if (document.visibilityState === "hidden") writeWhileLeaving()
 }
 globalThis.document?.addEventListener("visibilitychange", writeWhenHidden, { capture: true })
 
-/** Once the note is there after all. */
+/** Writes the draft into the note when that has been created after all. */
 export const writeDraft = async (place: string, objectId: string): Promise<void> => {
   const text = draftsStore.getState().drafts.get(place)
   setDraft(place, null)
@@ -65,7 +71,7 @@ export const writeDraft = async (place: string, objectId: string): Promise<void>
   await writeTypedText(text, { idNow: () => objectId, keep })
 }
 
-/** Takes what is typed on, until the note can be made. */
+/** A text area for the draft, in which the user can go on writing until the note can be created. */
 const Draft = ({ place, text }: { readonly place: string; readonly text: string }) => {
   const field = useRef<HTMLTextAreaElement>(null)
   useLayoutEffect(() => {
@@ -74,7 +80,8 @@ const Draft = ({ place, text }: { readonly place: string; readonly text: string 
   }, [])
   const edit = (value: string) => {
     const known = draftsStore.getState().drafts.get(place) ?? ""
-    // What was typed before this field had the focus can have come to the draft since it was drawn.
+    // Text that was typed before this field had the focus may have been added to the draft since it
+    // was last drawn.
     setDraft(place, known === text ? value : known + value.slice(text.length))
   }
   return (
@@ -89,17 +96,20 @@ const Draft = ({ place, text }: { readonly place: string; readonly text: string 
 }
 
 interface StartWritingProps {
-  /** The day or the path that the note is for. */
+  /** The day or path of the note. */
   readonly place: string
   readonly isCreating: boolean
-  /** What to say when no note could be made. */
+  /** The message for when the note could not be created. */
   readonly failure: string
-  /** Today's note comes by itself; the button is for when it doesn't. */
+  /**
+   * Delays the button. Today's note is created by itself, and the button is only needed if that
+   * fails.
+   */
   readonly unasked?: boolean
   readonly start: (button: HTMLElement) => void
 }
 
-/** Stands where the first line will be, on a page that has no note yet. */
+/** The button to begin a page that has no note yet, at the place of its first line. */
 export const StartWriting = ({
   place,
   isCreating,

@@ -18,7 +18,7 @@ import { showErrorToast } from "#shared/lib/toasts.ts"
 import { offerToOpen } from "../fields/takenTitle.ts"
 import { addToDraft, noteAt } from "./StartWriting.tsx"
 
-/** `caret` is there when the note was begun here and is to be written in. */
+/** Opens the note. `caret` is set when the user goes on writing in it. */
 export const openAndWrite = async (
   objectId: string,
   caret: ComingCaret | null,
@@ -34,7 +34,7 @@ export const openAndWrite = async (
   }
 }
 
-/** In the half of the window that the element stands in. */
+/** Opens the note on the side of the window where the element is. */
 const openAndWriteFrom = async (
   element: Element | null,
   objectId: string,
@@ -49,7 +49,10 @@ const openAndWriteFrom = async (
 const inMain = { pane: "main", line: "first" } as const
 
 interface CaretOfNew extends ComingCaret {
-  /** Whoever writes elsewhere by then, or has gone to another place, isn't led away from there. */
+  /**
+   * Whether to open the note: not if the user is writing elsewhere by now, or has gone to another
+   * page.
+   */
   readonly isAwaited: (objectId?: string) => boolean
 }
 
@@ -64,22 +67,23 @@ const expectCaretOfNew = (label: string | null, note: AwaitedNote): CaretOfNew =
   return { ...caret, isAwaited }
 }
 
-/** In place of opening it. */
+/** Offers to open the note, for a user who is busy elsewhere. */
 const tellReady = (objectId: string, element: Element | null = null): void => {
   const made = outlineStore.getState().objects.get(objectId)
   if (made) offerToOpen(made, openObjectFrom(element), "objects.ready")
 }
 
 /**
- * Opens a note that is being made, at that element: to be called in the event itself, since what is typed
- * from then on is its text. Fails when it can't be made.
+ * Opens a note that is still being created, on the side of the window with the element. Must be
+ * called within the event, since all keys from then on are text for the note. Fails if the note
+ * can't be created.
  */
 export const openWhileMade = async (
   title: string,
   creation: Promise<string>,
   element: Element | null = null,
 ): Promise<void> => {
-  // The popup that asked for it has just been closed, and holds on to the focus until drawn.
+  // Draws the popup with the request as closed, since it keeps the focus until then.
   flushSync(() => {})
   const note = noteAt(title, () => creation)
   const caret = expectCaretOfNew(title, note)
@@ -94,7 +98,10 @@ export const openWhileMade = async (
   }
 }
 
-/** Opens a note that was just made at that element; what is typed next is its text. */
+/**
+ * Opens a note that was just created, on the side of the window with the element. Further keys are
+ * text for it.
+ */
 export const openCreated = (element: Element | null, objectId: string): void => {
   const caret = expectCaretOfNew(null, existingNote(objectId))
   openAndWriteFrom(element, objectId, caret).catch(error => {
@@ -104,13 +111,14 @@ export const openCreated = (element: Element | null, objectId: string): void => 
 }
 
 /**
- * Opens the note of that title, day or period. A new one is written in at once: to be called in the
- * event itself, since what is typed from then on is its text. When it can't be made, the page of its
- * title keeps both.
+ * Opens the note, day or period with the title, or creates it. Must be called within the event,
+ * since all keys from then on are text for a new note. If it can't be created, the page of its
+ * title keeps the text as a draft.
  */
 export const openOrCreateTitled = async (title: string, classId: string): Promise<void> => {
   const { saveState } = outlineStore.getState()
-  // On a new device it is written only after the first download, and what is typed needs a place before.
+  // While the notes are being read, the id is used without waiting for the write. On a new device
+  // that happens only after the first download, and the typed text needs a place before.
   const isInstant = saveState === "loading" && areTitlesKnown()
   let { objects } = outlineStore.getState()
   const findOrCreate = async () => {
@@ -120,7 +128,7 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
   }
   let caret: CaretOfNew | null = null
   const place = joinTitlePath(titlePathSteps(title).map(({ label }) => label))
-  // The popup that the title was typed in has just been closed, and holds on to the focus until drawn.
+  // Draws the popup with the title as closed, since it keeps the focus until then.
   flushSync(() => {})
   try {
     const creation = isInstant ? Promise.resolve(resolveOrCreateId(title, classId)) : findOrCreate()
@@ -148,7 +156,7 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
       return
     }
     toastFailure(error)
-    // The draft takes the focus over from the expected caret, with what was typed by then.
+    // The draft takes over the focus and the text that was typed until now.
     openDraft()
   }
 }

@@ -1,7 +1,7 @@
 /**
- * Today's page is there to be written in, from the moment that one opens the application or asks for it:
- * what is typed next gets a line of its own at the end of the day's text. The first letter makes it, so
- * that who only reads leaves the note as it is.
+ * Today's page can be written in from the moment when the user opens the application or the page.
+ * What is typed next becomes a new line at the end of the day's text. The line is only created with
+ * the first letter, so that reading changes nothing.
  */
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { readAddress } from "#core/navigation/routes/createRouter.ts"
@@ -43,9 +43,12 @@ import { noteAt } from "./StartWriting.tsx"
 
 const { getState } = outlineStore
 
-/** How long whoever writes may wait for what the other devices did: the letters show only in the note. */
+/** How long typed text waits for changes from other devices. Until then it isn't visible. */
 const longestWait = 1000
-/** While the server answers: a day that was planned on another device would get a second note. */
+/**
+ * The longest wait while the server answers: without it, a day that was planned on another device
+ * would get a second note.
+ */
 const longestDownload = 5000
 
 const writingWaits = async (): Promise<void> => {
@@ -59,18 +62,21 @@ const writingWaits = async (): Promise<void> => {
   while (isServerThere() && Date.now() < start + longestDownload) await pause(100)
 }
 
-/** The day's note is here before all others, or else all are. */
+/** Whether it is known if the day has a note: either that note is loaded, or all notes are. */
 const isKnown = (day: string) => (state: OutlineState) =>
   state.saveState !== "loading" || journalNotes(state).has(day)
 
-/** Today's is the only note that is made without being asked for. Undefined when it was removed elsewhere. */
+/**
+ * The id of today's note, which is created if needed. No other note is created without a request.
+ * Undefined if another device has removed it.
+ */
 export const noteOfToday = async (day: string): Promise<string | undefined> => {
   await new Promise<void>(resolve => onceState(outlineStore, isKnown(day), resolve))
   if (getState().saveState === "memory") return homeObjectId()
   return journalNotes(getState()).get(day) ?? ensureTodayOnceCaughtUp(day, writingWaits())
 }
 
-/** At `address` the next page looks for what this one can't write. */
+/** `address` is the page to which text belongs that this page can't write any more. */
 const noteOfDay = (day: string, id: Promise<string | undefined>, address?: string): AwaitedNote => {
   const isHere = () => isKnown(day)(getState())
   const { idNow, keep } = noteAt(day, async () => "")
@@ -89,14 +95,14 @@ const noteOfDay = (day: string, id: Promise<string | undefined>, address?: strin
   }
 }
 
-/** The path of today's page, whatever the day. */
+/** The address of today's page, on every day. */
 const todaysPage = "/journal"
 
-/** To be called in the event that leads to today's page. */
+/** Must be called within the event that leads to today's page. */
 export const expectToday = (): void => {
   const day = todayString()
   const isThere = journalNotes(getState()).has(day)
-  // A phone would show its keyboard to who only reads.
+  // On a phone the keyboard would appear although the user only wants to read.
   if (currentPref(readingModePref) || (isThere && hasCoarsePointerOnly())) return
   const id = noteOfToday(day)
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
@@ -116,7 +122,10 @@ const expectLineIn = (note: AwaitedNote, page: string | null = null): void => {
   expectCaret(document.body, { ...note, atEnd: true }, { label, to, page })
 }
 
-/** To be called in the event that leads to the note: what is typed next gets a line of its own at its end. */
+/**
+ * Must be called within the event that leads to the note. What is typed next becomes a new line at
+ * its end.
+ */
 export const expectLineOf = (objectId: string): void => expectLineIn(existingNote(objectId))
 
 /** As `expectLineOf`. A day without a note gets one with the first letter. */
@@ -138,11 +147,13 @@ export const expectDay = (day: string): void => {
   }
 }
 
-/** Nothing on the page has the focus, so that typed keys would be commands. */
+/** Whether nothing has the focus, in which case keys would be commands. */
 export const isIdle = (): boolean =>
   document.activeElement === document.body && !getState().selection && !isCaretComing()
 
-/** The address of today's page is another note's tomorrow. */
+/**
+ * The present address, or the day for today's page, whose address belongs to another note tomorrow.
+ */
 const addressOf = (day: string | null): string => {
   const { hash } = location
   return isTodaysAddress(hash) ? (day ?? "") : hash
@@ -165,7 +176,10 @@ const dayNoteAt = async (day: string): Promise<string> => {
   return ensureDailyNote(day)
 }
 
-/** Whoever has pressed the page of a note or a day before it was there writes at the end of its text. */
+/**
+ * For a user who pressed the page of a note or day before it was loaded: further keys are written
+ * at the end of its text.
+ */
 export const expectPressedNote = (): void => {
   const { hash } = location
   const { pathname } = readAddress(hash)
@@ -187,8 +201,9 @@ export const expectPressedNote = (): void => {
 }
 
 /**
- * As the application starts: what was typed until now, and what comes next, belongs to a text. Where nobody
- * writes yet, presses are for the first field until the application hears them.
+ * Called when the application starts. Text that was typed before, and the next keys, get a place.
+ * Where the user isn't writing yet, a hidden first field receives keys after a press, until the
+ * application itself handles presses.
  */
 export const expectFirstLetters = (): void => {
   const line = writtenLine.read()
@@ -199,16 +214,16 @@ export const expectFirstLetters = (): void => {
   else if (isFirstFieldUsed()) expectPressedNote()
 }
 
-/** To be called once presses reach the application. */
+/** Called when the application handles presses itself. */
 export const endFirstPresses = (): void => {
   if (isFirstFieldUsed()) expectPressedNote()
-  // It is still there only where one reads, and letters are no text.
+  // If the field still exists, the user is only reading, and letters aren't text.
   dropFirstField()
 }
 
 /**
- * Writes the words of a tab that was closed before it could. They come like those of another device: by
- * now somebody may be writing in the same note.
+ * Writes text from a tab that was closed too early. It is added like a change from another device,
+ * since somebody may be writing in the note now.
  */
 export const writeFirstWords = async ({ hash, at, text }: FirstWords): Promise<void> => {
   const { pathname } = readAddress(hash)
@@ -220,7 +235,10 @@ export const writeFirstWords = async ({ hash, at, text }: FirstWords): Promise<v
   await writeUnread(note || (await ofDay()), text)
 }
 
-/** Browsers put away the pages of other tabs, and load them anew under a hand that goes on writing. */
+/**
+ * Remembers the line with the caret. Browsers unload background tabs, and load them again when the
+ * user comes back to write on.
+ */
 const noteWrittenLine = (): void => {
   const { objects } = getState()
   const editing = captureCaret(getState())?.editing

@@ -3,7 +3,7 @@ import { recentVisitsStore, recordVisit } from "#core/navigation/notes/recentVis
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { attributeSelector, paneOfElement } from "#shared/lib/domAttributes.ts"
 
-/** The part of a page that shows other notes. */
+/** Parts of the page that show other notes. */
 const foreignPart = "[data-backlinks]"
 
 const isLaidOut = (wrapper: HTMLElement): boolean => {
@@ -19,8 +19,8 @@ const isOfPane = (target: EventTarget, pane: string): boolean => {
 }
 
 /**
- * Notes down that the user sees an object, for the lists of recent ones. The element with the ref
- * and the handlers stands around the object's page.
+ * Records that the user has seen an object, for the lists of recent notes. The answer belongs on an
+ * element around the object's page.
  */
 export const usePaneFocusTracking = (
   objectId: string | null,
@@ -62,7 +62,7 @@ export const usePaneFocusTracking = (
       window.removeEventListener("resize", check)
       document.removeEventListener("visibilitychange", comeBack)
     }
-    // A new request is looked at even if the object stays.
+    // `intent` is listed, since a new request counts even for the same object.
   }, [objectId, ready, inPanel, intent])
 
   const noteUse = ({ target }: PointerEvent | FocusEvent) => {

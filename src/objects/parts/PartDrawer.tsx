@@ -1,4 +1,4 @@
-/** The parts of a note besides its notes, in drawers above and below them. */
+/** The other parts of a note, in drawers above and below the notes. */
 import { ChevronRight, Plus } from "lucide-react"
 import { type MouseEvent as ReactMouseEvent, type ReactNode, useId, useMemo } from "react"
 import { partSkeleton } from "#data/objects/definitionStores.ts"
@@ -43,11 +43,14 @@ const nodeText = (node: InlineNode): string => {
 
 const blockText = ({ content }: Block): string => content.map(nodeText).join("")
 
-/** To compare by: a link counts also when its note is gone and has no title any more. */
+/** The texts of all blocks, for comparing. Links count even if their note no longer exists. */
 const textsOf = (specs: readonly BlockSpec[]): string[] =>
   specs.flatMap(spec => [contentPlainText(spec.content), ...textsOf(spec.children ?? [])])
 
-/** Headings alone are no content, but those that a new part doesn't come with must be seen. */
+/**
+ * Whether the part has anything to show. Headings alone don't count, unless they differ from those
+ * of a new part.
+ */
 const isBegun = (tree: BlockTree | undefined, part: PartDrawerProps["part"]): boolean => {
   if (!tree || treeHasContent(tree)) return tree !== undefined
   const given = textsOf([...partTemplates[part], ...partSkeleton(part)])
@@ -55,7 +58,7 @@ const isBegun = (tree: BlockTree | undefined, part: PartDrawerProps["part"]): bo
   return texts.some(text => text.trim() !== "" && !given.includes(text))
 }
 
-/** What the first lines of a closed drawer say. */
+/** The first lines of a closed drawer. */
 const PartSummary = ({ tree }: { readonly tree: BlockTree | undefined }) => {
   const lines = useMemo(() => summarizeOutline(tree, blockText), [tree])
   return lines.map(({ label, text }, index) => (
@@ -66,7 +69,7 @@ const PartSummary = ({ tree }: { readonly tree: BlockTree | undefined }) => {
   ))
 }
 
-/** What the part is for, as long as it doesn't show it itself. */
+/** Explains the purpose of a part that is still empty. */
 const PartHint = ({
   id,
   part,
@@ -74,7 +77,8 @@ const PartHint = ({
   readonly id: string
   readonly part: PartDrawerProps["part"]
 }) => (
-  // Drawn by the style: it describes the button, whose name has to begin with what is written there.
+  // Drawn by CSS, so that the hint isn't part of the button's name, which must begin with the
+  // visible label.
   <span
     id={id}
     data-hint={translate(`parts.${part}Hint`)}
@@ -84,9 +88,12 @@ const PartHint = ({
 
 const doublePress = { withinMs: 500, withinPx: 8 }
 
-/** It would meet the line that has moved under the pointer. */
+/**
+ * Ignores the second press of a double click, which would be on the line that has moved below the
+ * pointer.
+ */
 const ignoreSecondPress = ({ clientX, clientY, detail }: ReactMouseEvent): void => {
-  // By a key.
+  // A key has opened the drawer.
   if (detail === 0) return
   const ignore = (event: MouseEvent) => {
     const distance = Math.hypot(event.clientX - clientX, event.clientY - clientY)
@@ -101,14 +108,14 @@ const ignoreSecondPress = ({ clientX, clientY, detail }: ReactMouseEvent): void 
 }
 
 interface PartDrawerProps {
-  /** The pane that the page is shown in. */
+  /** The pane of the page. */
   readonly host: string
   readonly objectId: string
   readonly part: Exclude<ObjectPart, "notes">
 }
 
 export const PartDrawer = (props: PartDrawerProps) => {
-  // Before the note is read nobody knows what its parts hold.
+  // Parts are only known once the note is loaded.
   const isShown = useOutlineStore(({ objects, trees }) => {
     const object = objects.get(props.objectId)
     return object !== undefined && hasParts(object.objectClassId) && trees.has(props.objectId)

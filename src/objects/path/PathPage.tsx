@@ -20,7 +20,10 @@ import { openAndWrite } from "../page/openAndWrite.ts"
 import { addToDraft, noteAt, StartWriting, writeDraft } from "../page/StartWriting.tsx"
 import { PathChildren } from "./PathTree.tsx"
 
-/** Days and periods have notes of their own kind, by which the journal knows them. */
+/**
+ * The note for the path. Days and periods get a note of their own class, so that the journal finds
+ * it.
+ */
 const findOrCreateAt = async (path: string): Promise<ObjectRecord> =>
   isDayString(path)
     ? loadedObject(await ensureDailyNote(path))!
@@ -31,7 +34,7 @@ const PathPlace = ({ p }: { readonly p: string }) => {
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const node = useTitlePathIndex().nodes.get(titlePathKey(p))
   const [isCreating, setIsCreating] = useState(false)
-  // Titles without a parent and without children are in no tree.
+  // Titles without a parent and without children aren't in the tree.
   const existing = node?.objectId ?? findNoteTitled(p)?.id
   const objectId = isLoading || isCreating ? undefined : existing
 
@@ -41,7 +44,8 @@ const PathPlace = ({ p }: { readonly p: string }) => {
     const open = () => {
       if (isHere) void openAndWrite(objectId, null, { replace: true })
     }
-    // A full disk may not take it, and then this is the page that has what was typed.
+    // The note may still fail to be written, as on a full disk. Then this page stays and keeps the
+    // text.
     Promise.resolve(pendingCreations.get(objectId)).then(open, () => {})
     return () => {
       isHere = false
@@ -59,7 +63,7 @@ const PathPlace = ({ p }: { readonly p: string }) => {
     const note = noteAt(title, async () => (await creation).id)
     const caret = expectCaret(button, note, { to: { pane: "main", line: "first" } })
     const stay = () => {
-      // A draft takes over the focus, and no key goes between.
+      // Draws the draft at once, so that it takes over the focus before the next key.
       flushSync(() => setIsCreating(false))
       caret.leave()
     }
@@ -69,7 +73,8 @@ const PathPlace = ({ p }: { readonly p: string }) => {
       if (isTitled && button.isConnected) {
         void openAndWrite(object.id, caret, { replace: true })
       }
-      // A note that has the path as an alias stays where it is, and so does this page.
+      // The path is only an alias of the note, so the note's page has another address, and this
+      // page stays.
       else stay()
       await writeDraft(title, object.id)
     } catch (error) {
@@ -104,9 +109,12 @@ const PathPlace = ({ p }: { readonly p: string }) => {
   )
 }
 
-/** The place of a path that no note has as its title: what lies below it, and a way to write it. */
+/**
+ * The page of a path that is no note's title. It shows the titles below the path, and a button to
+ * begin a note.
+ */
 export const PathPage = () => {
   const { p } = useRouteSearch<{ readonly p: string }>()
-  // A note that is being made for one path must not open over another.
+  // The key prevents a note that is being created for one path from opening over another.
   return <PathPlace key={p} p={p} />
 }

@@ -1,4 +1,4 @@
-/** What lies below a path of titles, level by level. */
+/** The titles below a path, level by level. */
 import { ChevronRight } from "lucide-react"
 import { useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -23,7 +23,7 @@ const PathTreeRow = ({ node, depth }: PathTreeRowProps) => {
       <li
         data-path-row={path}
         className="flex h-8 items-center gap-1.5 rounded-md pe-2 hover:bg-accent touch:h-11"
-        // The first arrow stands right under the heading.
+        // Aligns the first arrow with the heading.
         style={{ paddingInlineStart: depth * 20 + 3 }}
       >
         {children.length > 0 ? (

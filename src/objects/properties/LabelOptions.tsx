@@ -1,4 +1,4 @@
-/** The list of a `LabelOptionsPicker`: what isn't there yet can be made in passing. */
+/** The options of a `LabelOptionsPicker`, which can also create a new one. */
 
 import { Check, Plus } from "lucide-react"
 import { useRef, useState } from "react"
@@ -20,7 +20,7 @@ import {
 } from "#shared/controls/CommandList.tsx"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 
-/** Changes the ids of the chosen options as they are now. */
+/** Called with a function that changes the ids of the chosen options. */
 export type SaveChoice = (change: (ids: readonly string[]) => readonly string[]) => void
 
 export interface LabelOptionsProps {

@@ -1,4 +1,4 @@
-/** Options of a label to search in. */
+/** A searchable list of a label's options. */
 
 import { type ReactElement, useState } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"

@@ -32,7 +32,7 @@ import { writePropertyValue } from "./valueEditors.tsx"
 interface LabelValueProps {
   readonly object: ObjectRecord
   readonly property: LabelProperty
-  /** In a line or a cell, where the name of the property doesn't stand beside it. */
+  /** Set where the name of the property isn't beside the value, as in the cell of a table. */
   readonly plain?: boolean
 }
 
@@ -48,7 +48,9 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
   }
   const name = propertyLabel(property)
   const ids = selected.map(({ id }) => id)
-  /** Another choice may have been made since this was drawn. */
+  /**
+   * Applies the change to the stored value, since that may have changed after the view was drawn.
+   */
   const save: SaveChoice = change => {
     const { properties } = outlineStore.getState().objects.get(object.id) ?? object
     void writePropertyValue(object, property, change(linkedIdsOf(properties, property)))

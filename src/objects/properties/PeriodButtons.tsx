@@ -1,4 +1,4 @@
-/** The week, month, quarter and year of a day, each a way to its note. */
+/** Buttons that open the notes of a day's week, month, quarter and year. */
 import { CalendarDays, CalendarRange, type LucideIcon } from "lucide-react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import { periodsWithNote } from "#core/navigation/notes/journalDays.ts"
@@ -16,7 +16,7 @@ import { PropertyRow } from "./PropertyGrid.tsx"
 
 interface PeriodItem {
   readonly key: PeriodUnit
-  /** The period's key, such as w2610; also the title of its note. */
+  /** The key of the period, such as w2610, which is also the title of its note. */
   readonly name: string
   readonly exists: boolean
   readonly icon: LucideIcon
@@ -40,12 +40,15 @@ const usePeriodItems = (day: string): PeriodItem[] => {
   }))
 }
 
-/** Opens the period's note, made if need be, in the half of the window that the element stands in. */
+/**
+ * Opens the note of the period on the side of the window with the element, and creates it if
+ * needed.
+ */
 export const openPeriodNote = async (name: string, element: Element | null): Promise<void> => {
   const period = parsePeriodKey(name, { year: true })
   if (!period) return
   const { location } = getRouter().store.getState()
-  // Which of several notes it is, and what a new one begins with, is only known then.
+  // Only when all notes are read is it known whether the period has one.
   if (outlineStore.getState().saveState === "loading") await notesRead()
   const isLeft = () => getRouter().store.getState().location !== location
   if (isLeft()) return
@@ -55,7 +58,7 @@ export const openPeriodNote = async (name: string, element: Element | null): Pro
     const creation = ensurePeriodNote(period)
     if (isNew) return await openWhileMade(name, creation, element)
     const noteId = await creation
-    // The user may have gone elsewhere meanwhile.
+    // The user may have gone to another page meanwhile.
     if (!isLeft()) open(noteId)
   } catch (error) {
     showSaveFailure(error)
@@ -64,7 +67,7 @@ export const openPeriodNote = async (name: string, element: Element | null): Pro
 
 interface PeriodButtonProps {
   readonly item: PeriodItem
-  /** What kind of period it is. */
+  /** The kind of period, such as the week. */
   readonly label?: string
 }
 

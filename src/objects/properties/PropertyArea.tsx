@@ -1,4 +1,4 @@
-/** The properties of a note under its title: a table, or one line while they are collapsed. */
+/** The properties of a note below its title, as a table or collapsed into one line. */
 import {
   ChevronDown,
   ChevronUp,
@@ -173,11 +173,11 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
   )
 }
 
-// What kind of note it is, and the menu that turns it into another
+// The type of the note, with a menu to change it
 
 interface ClassLabelProps {
   readonly object: ObjectRecord
-  /** Standing alone in a line, where nothing else shows that it can be pressed. */
+  /** With an outline, for places where nothing else shows that it is a button. */
   readonly outlined?: boolean
 }
 
@@ -229,7 +229,7 @@ const ClassLabel = ({ object, outlined = false }: ClassLabelProps) => {
   )
 }
 
-// What an object is, in one quiet line under its title
+// The collapsed properties: one unobtrusive line below the title
 
 const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
   const liveTags = useLiveTags(object)
@@ -274,7 +274,8 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
             {content}
           </Fragment>
         ))}
-      {/* Unseen, it takes no room: it would have a line of its own below a full one. */}
+      {/* Takes no space while it is invisible, or it would need a second line when the first is
+          full. */}
       <IconButton
         size="sm"
         label={translate("propertyList.expand")}

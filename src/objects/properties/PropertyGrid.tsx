@@ -1,14 +1,14 @@
-/** Two columns, names and values, as under the title of a note. */
+/** A table with the names and values of properties, as below the title of a note. */
 import { type LucideIcon, Plus } from "lucide-react"
 import type { ComponentProps, ReactNode, Ref } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 
-/** The look of a value, and of the button that edits it. */
+/** The classes of a value, and of the button that edits it. */
 export const valueClass =
   "group/value inline-flex min-h-7 max-w-full items-center gap-1.5 rounded-sm px-1.5 text-start touch:min-w-11"
 
-/** What stands in place of a value that is not there; the pointer learns what a press would do. */
+/** Stands for a missing value. On hover it shows what a press does. */
 export const EmptyValue = ({ hint }: { readonly hint?: string }) => (
   <span className="text-muted-foreground">
     <span className={hint && "group-hover/value:hidden group-focus-visible/value:hidden"}>
@@ -48,12 +48,12 @@ export const PropertyName = ({ name, icon: Icon }: PropertyNameProps) => (
 
 interface PropertyRowProps extends PropertyNameProps {
   readonly property: string
-  /** In place of icon and name. */
+  /** Replaces the icon and name. */
   readonly label?: ReactNode
-  /** At the left edge, outside of the text. */
+  /** Placed to the left of the text, in the margin. */
   readonly handle?: ReactNode
   readonly dragId?: string | undefined
-  /** Where a dragged row would land. */
+  /** On which side of this row a dragged one would land. */
   readonly marker?: "before" | "after" | undefined
   readonly children: ReactNode
 }
@@ -81,7 +81,7 @@ export const PropertyRow = ({
 )
 
 interface AddValueButtonProps extends ComponentProps<"button"> {
-  /** There is no value yet: the button fills the place of one. */
+  /** Whether there is no value, so that the button takes its place. */
   readonly empty: boolean
   readonly hint: string
 }

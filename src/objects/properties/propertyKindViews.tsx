@@ -1,7 +1,7 @@
 /**
- * How the values of each kind of property are drawn and edited: the icon, the editor, the cell of a
- * table and what one types for many objects at once. What a kind allows stands in the model's table,
- * `propertyKinds.ts`; the compiler asks for a new kind in both.
+ * How each kind of property is shown and edited: its icon, editor, table cell, and the field that
+ * sets it for many objects. What a kind allows is in the model's `propertyKinds.ts`. For a new kind
+ * the compiler asks for an entry in both.
  */
 import {
   AlignLeft,
@@ -76,26 +76,26 @@ interface PropertyCellProps extends PropertyValueProps {
   readonly titleOf: (id: string) => string
 }
 
-/** The field in which one types the value that many objects get. */
+/** The field for a value that many objects get at once. */
 interface TypedValue {
   readonly type: "text" | "date"
   readonly inputMode?: "decimal" | "url"
   readonly placeholder?: string
-  /** Undefined for a text that is no such value. */
+  /** Reads the typed text; undefined if it isn't a valid value. */
   readonly read: (text: string) => unknown
-  /** What is wrong with such a text. */
+  /** The message for an invalid text. */
   readonly problem?: MessageKey
 }
 
 interface PropertyKindView {
   readonly icon: LucideIcon
-  /** For several values. */
+  /** The icon when the property has several values. */
   readonly severalIcon?: LucideIcon
-  /** Under the title of the object. */
+  /** The value below the object's title, where it can be edited. */
   readonly editor: (props: PropertyValueProps) => ReactNode
-  /** In a table; the value as text, unless it is given. */
+  /** The value in a table. Without this it is shown as text. */
   readonly cell?: (props: PropertyCellProps) => ReactNode
-  /** Null for what isn't typed: options, objects and boxes have controls of their own. */
+  /** Null for values that aren't typed: options, objects and checkboxes have their own controls. */
   readonly typed: TypedValue | null
 }
 
@@ -210,7 +210,7 @@ const propertyKindViews: Readonly<Record<PropertyKind, PropertyKindView>> = {
 
 export const typedValueOf = (kind: PropertyKind): TypedValue | null => propertyKindViews[kind].typed
 
-/** The value under the title of its object, where it is edited. */
+/** The value of a property below the object's title, where it can be edited. */
 export const PropertyValue = (props: PropertyValueProps): ReactNode => {
   const { id, kind } = props.property
   const taskKey = taskPropertyEditorKey(id)
@@ -223,7 +223,7 @@ const TextCell = ({ object, property }: PropertyValueProps) => (
   <span className="truncate">{propertyValueText(object, property, useLanguage())}</span>
 )
 
-/** The value in a row of a table. */
+/** The value of a property in a table. */
 export const PropertyCell = (props: PropertyCellProps): ReactNode => {
   const { cell } = propertyKindViews[props.property.kind]
   return cell ? cell(props) : <TextCell object={props.object} property={props.property} />
@@ -249,7 +249,8 @@ export const kindIcon = (kind: PropertyKind, multiple = false): LucideIcon => {
 export const propertyIcon = ({ id, kind, multiple }: PropertyDefinition): LucideIcon =>
   builtinIcons.get(id) ?? kindIcon(kind, multiple)
 
-// The dates and the repeat rule of a task have editors that the tasks themselves bring along
+// Some properties of tasks, such as dates and the repeat rule, have editors from the layer of the
+// tasks
 
 interface EditorProps {
   readonly object: ObjectRecord
@@ -272,7 +273,7 @@ const keys: ReadonlyMap<string, keyof TaskPropertyEditors> = new Map([
 const taskPropertyEditorKey = (propertyId: string): keyof TaskPropertyEditors | null =>
   keys.get(propertyId) ?? null
 
-/** Filled by start-up, once; a property whose editor is missing is not shown. */
+/** Set once by start-up. A property without its editor isn't shown. */
 let taskPropertyRenderers: TaskPropertyEditors = {}
 
 export const registerTaskPropertyEditors = (editors: TaskPropertyEditors): void => {

@@ -1,4 +1,6 @@
-/** Values of properties as text, for cells and read-only lines, and numbers read from it. */
+/**
+ * Converts values of properties to text, for cells and read-only lines, and reads typed numbers.
+ */
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
 import { yearProperties } from "#model/objects/builtinProperties.ts"
@@ -6,7 +8,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
-/** Without its scheme, and with the middle left out of a long one. */
+/** Removes the scheme, and the middle of a long address. */
 export const shortenUrl = (url: string, max = 44): string => {
   const address = url.replace(/^https?:\/\//i, "")
   if (address.length <= max) return address
@@ -17,7 +19,7 @@ export const shortenUrl = (url: string, max = 44): string => {
 export const formatDateTime = (time: number, language: Language): string =>
   formatInTimeZone(time, { dateStyle: "medium", timeStyle: "short" }, language)
 
-/** Below 10,000 digits stand together, for many of those numbers are years. */
+/** Groups digits only from 10,000 on, since many smaller numbers are years. */
 const numberFormat = { maximumFractionDigits: 10, useGrouping: "min2" } as const
 
 const numberText = (value: number, { id }: PropertyDefinition, language: Language): string =>
@@ -25,14 +27,17 @@ const numberText = (value: number, { id }: PropertyDefinition, language: Languag
     ? String(value)
     : new Intl.NumberFormat(intlLocale(language), numberFormat).format(value)
 
-/** As people write them: with separators, also the wide ones of Chinese keyboards. NaN for other text. */
+/**
+ * Reads a typed number, which may have separators and the wide digits of Chinese keyboards. NaN for
+ * other texts.
+ */
 export const readNumber = (text: string): number => {
   const digits = text.normalize("NFKC").replace(/[,\s]/g, "")
   const number = digits ? Number(digits) : Number.NaN
   return Number.isFinite(number) ? number : Number.NaN
 }
 
-/** "2026-03-05T09:00/17:00" reads "2026-03-05 09:00–17:00". */
+/** Turns "2026-03-05T09:00/17:00" into "2026-03-05 09:00–17:00". */
 const dateText = (value: string): string =>
   value
     .replaceAll("T", " ")
@@ -54,7 +59,7 @@ export const propertyValueText = (
       return dateText(textOf(value))
     case "text":
       return textOf(value)
-    // These are drawn as what they are, or belong to the object.
+    // Have views of their own, or belong to the object itself.
     case "options":
     case "objects":
     case "list":

@@ -1,4 +1,4 @@
-/** The fields in which plain values of properties are edited. */
+/** Input fields for simple values of properties. */
 
 import { Copy, ExternalLink, X } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
@@ -30,7 +30,7 @@ import { refusalReason } from "../fields/refusalReason.ts"
 import { AddValueButton, valueClass } from "./PropertyGrid.tsx"
 import { formatDateTime, readNumber, shortenUrl } from "./propertyText.ts"
 
-/** Undefined removes the value. True when it was written. */
+/** Saves the value; undefined removes it. True when it was written. */
 export const writePropertyValue = (
   object: Pick<ObjectRecord, "id">,
   property: Pick<PropertyDefinition, "id">,
@@ -45,7 +45,7 @@ export interface PropertyValueProps {
 const storedText = ({ object, property }: PropertyValueProps): string =>
   textOf(object.properties[property.id])
 
-/** Words that could not be saved stay in the field, with the reason. */
+/** A text that could not be saved stays in the field, with the reason. */
 const keepsWords = { keepRejectedDraft: true, errorFor: refusalReason }
 
 export const TextValue = (props: PropertyValueProps) => (
@@ -82,12 +82,17 @@ export const NumberValue = ({ object, property }: PropertyValueProps) => {
   )
 }
 
-/** While somebody types the year 2026, the field goes through the years 2, 20 and 202. */
+/**
+ * Whether the typed year is complete: on the way to 2026 the field also has the years 2, 20 and
+ * 202.
+ */
 const isWholeYear = (day: string): boolean => day >= "1000"
 
 export const DateValue = (props: PropertyValueProps) => {
   const stored = storedText(props).slice(0, 10)
-  /** Empty as well while a part of it is missing. */
+  /**
+   * The value in the field while the user edits it. Also empty while a part of the date is missing.
+   */
   const [typed, setTyped] = useState<string | null>(null)
   const isEmpty = !(typed ?? stored)
   const field = useFieldValue(typed ?? stored)
@@ -106,7 +111,8 @@ export const DateValue = (props: PropertyValueProps) => {
           if (isReady) save(value)
         }}
         onBlur={({ target: { validity } }) => {
-          // Browsers tell of the first part that is deleted, not of the others.
+          // Browsers report an empty date when its first part is deleted, and nothing for the other
+          // parts.
           if (typed === "" && stored && !validity.badInput) save("")
           setTyped(null)
         }}
@@ -156,7 +162,7 @@ export const DescriptionValue = ({ object }: { readonly object: ObjectRecord }) 
   />
 )
 
-// A web address: read, followed and copied, or typed
+// A web address as a link, with buttons to copy and edit it
 
 interface UrlValueProps {
   readonly object: ObjectRecord
@@ -183,7 +189,9 @@ export const UrlValue = ({ object, property }: UrlValueProps) => {
       isThere.current = false
     }
   }, [])
-  /** What was typed last was not taken, and stays to be mended. */
+  /**
+   * Whether the last address was refused. The field then stays open, so that it can be corrected.
+   */
   const isRefused = useRef(false)
   const commit = async (typed: string) => {
     const text = typed.trim()
@@ -191,7 +199,7 @@ export const UrlValue = ({ object, property }: UrlValueProps) => {
     isRefused.current = !(
       isAddress && (await writePropertyValue(object, property, text || undefined))
     )
-    // Whoever has left the page still learns what became of the address.
+    // The user has left the page, and still has to learn that the address wasn't saved.
     if (!isAddress && !isThere.current) showErrorToast(reasonFor(text), { description: text })
     return !isRefused.current
   }
@@ -245,7 +253,7 @@ export const UrlValue = ({ object, property }: UrlValueProps) => {
       onCommit={commit}
       keepRejectedDraft
       errorFor={reasonFor}
-      // Half an address that was left with the window is no mistake yet.
+      // Forgets a refusal that was caused by leaving the window with half an address.
       onFocus={() => {
         isRefused.current = false
       }}
@@ -256,7 +264,7 @@ export const UrlValue = ({ object, property }: UrlValueProps) => {
   )
 }
 
-/** In a row that does something else when it is pressed. */
+/** For rows that react to a press themselves. */
 export const UrlText = ({ value }: { readonly value: string }) =>
   isHttpUrl(value) ? (
     <a
@@ -273,7 +281,7 @@ export const UrlText = ({ value }: { readonly value: string }) =>
     <span className="truncate">{value}</span>
   )
 
-// The days on which an object was worked on again
+// The days on which the object was worked on again
 
 const IterationPicker = lazyComponentKeepLoaded(
   async () => (await import("#shared/controls/DayCalendars.tsx")).IterationPicker,

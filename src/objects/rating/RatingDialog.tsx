@@ -1,4 +1,4 @@
-/** Rates a note by a few keys. */
+/** Rates a note with a few keys. */
 import { Check } from "lucide-react"
 import { type KeyboardEvent, useRef, useState } from "react"
 import { updateObjectFields } from "#data/objects/updateObject.ts"

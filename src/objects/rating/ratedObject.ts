@@ -15,7 +15,7 @@ export const ratingColumns = (classId: string): PropertyDefinition[] =>
     ({ id }) => id === maturityProperty.id || id === importanceProperty.id,
   )
 
-/** False when there is nothing to rate. */
+/** False if the object has no properties to rate. */
 export const openRating = (objectId: string): boolean => {
   const object = loadedObject(objectId)
   if (!object || !isLive(object) || !ratingColumns(object.objectClassId).length) return false

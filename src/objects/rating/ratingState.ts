@@ -1,16 +1,16 @@
-/** How the keys of the rating dialog move through its columns. */
+/** The state of the rating dialog, and how keys change it. */
 import { wrapIndex } from "#shared/lib/keyLayers.ts"
 import { type KeyEvent, pressedKey } from "#shared/lib/pressedKey.ts"
 
 export interface RatingState {
-  /** The column that the keys act on. */
+  /** The column on which keys act. */
   readonly column: number
-  /** By column: the chosen option's index, or null. */
+  /** The index of the chosen option in each column, or null. */
   readonly picks: readonly (number | null)[]
   readonly sizes: readonly number[]
-  /** By column: what an empty one suggests. */
+  /** The option that each column suggests while it is empty. */
   readonly defaults: readonly number[]
-  /** The column whose pick is only suggested, and goes when one leaves it. */
+  /** The column whose option is only suggested; it is reset when the user leaves the column. */
   readonly suggested: number | null
 }
 
@@ -50,7 +50,7 @@ const moveOption = (state: RatingState, step: 1 | -1): RatingState => {
   return pickOption(state, column, Math.min(Math.max(pick + step, 0), size - 1))
 }
 
-/** Null for a key that means nothing here. */
+/** The state after the key; null if the key has no meaning here. */
 export const pressRatingKey = (state: RatingState, event: KeyEvent): RatingState | null => {
   const { key, shiftKey } = event
   if (key === "ArrowDown") return moveOption(state, 1)

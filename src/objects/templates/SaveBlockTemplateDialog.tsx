@@ -1,4 +1,4 @@
-/** Names the blocks that become a template. */
+/** Asks for the name of a template that is made from selected blocks. */
 import { useRef, useState } from "react"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { toastFailure } from "#model/errors/issueText.ts"

@@ -1,4 +1,4 @@
-/** On the page of a template: what it is for, and how to change that. */
+/** A banner on the page of a template. It says what the template is for, and can change that. */
 
 import { type ReactNode, useState } from "react"
 import { officialTemplateFor } from "#data/objects/definitionStores.ts"
@@ -99,7 +99,7 @@ const PageTemplateBanner = ({ id, properties }: ObjectRecord) => {
 }
 
 export const TemplateBanner = ({ object }: { readonly object: ObjectRecord }) => {
-  // Nobody can use what lies in the trash.
+  // Templates in the trash can't be used.
   if (!isLive(object)) return null
   const Banner = isBlockTemplate(object) ? BlockTemplateBanner : PageTemplateBanner
   return <Banner {...object} />

@@ -1,4 +1,4 @@
-/** Under an empty note: the templates that it could begin with. */
+/** Offers templates below an empty note. */
 import { FileText, Settings2 } from "lucide-react"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { isBodyLoading, useIsBodyLoading } from "#data/bodies/bodyLoading.ts"
@@ -33,7 +33,7 @@ interface Entry {
   readonly name: string
 }
 
-/** The usual one first. */
+/** The templates to offer, with the default one first. */
 const entriesFor = (key: string): Entry[] => {
   const official = officialTemplateFor(key)
   const own = ownTemplates(key).map(({ id, title }) => ({
@@ -56,7 +56,7 @@ const applyTemplate = async (pane: string, object: ObjectRecord, choice: Templat
   const caret = expectCaret(document.body, existingNote(id), { label: translate("blockMenu.text") })
   try {
     const specs = await loadTemplateBody(key, choice)
-    // Whoever began to write meanwhile keeps that.
+    // If the user has begun to write meanwhile, the text stays.
     if (!isBodyBlank(outlineStore.getState(), id) || isBodyLoading(id)) return caret.leave()
     const isHere = caret.isLast() || outlineStore.getState().editing?.pane === pane
     if (isHere) setEditing(null)

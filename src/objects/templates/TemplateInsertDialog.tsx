@@ -1,4 +1,7 @@
-/** Inserts a template at the caret: those for outlines first, the rest on demand. */
+/**
+ * Inserts a template at the caret. Block templates are listed first, those for whole notes on
+ * request.
+ */
 import { FileText, SquareDashed } from "lucide-react"
 import { useRef, useState } from "react"
 import { flushSync } from "react-dom"
@@ -91,7 +94,7 @@ const TemplateList = () => {
           )}
         </CommandResults>
       </CommandList>
-      {/* Not in the list, where Enter would take a row instead of pressing the button. */}
+      {/* Outside of the list, in which Enter would choose a row instead of pressing the button. */}
       <footer className="flex gap-2 border-t border-border p-1.5">
         {!isAllShown && !isSearch && pages.length > 0 && (
           <Button
@@ -99,7 +102,8 @@ const TemplateList = () => {
             look="quiet"
             onClick={() => {
               setAllShown(true)
-              // The button goes, and the keys are for the rows that it has shown.
+              // The button disappears, so the field gets the focus, and keys move through the new
+              // rows.
               field.current?.focus()
             }}
           >

@@ -1,4 +1,4 @@
-/** Gives a note that nobody wrote in yet another beginning. */
+/** Replaces the template of a note that the user hasn't written in yet. */
 import { useEffect, useState } from "react"
 import { templateSwitch } from "#core/navigation/dialogs/dialogStores.ts"
 import { useIsBodyLoading } from "#data/bodies/bodyLoading.ts"
@@ -21,7 +21,7 @@ import { starterNotesBody, withTemplateIds } from "./templateObjects.ts"
 interface Option {
   readonly choice: TemplateChoice
   readonly name: string
-  /** Null while its text is not on this device. */
+  /** Null while the text of the template isn't on this device. */
   readonly body: readonly BlockSpec[] | null
 }
 

@@ -1,4 +1,4 @@
-/** The templates for new notes of one kind: which is used, and those that the user made. */
+/** The templates for one kind of note: the user's own ones, and which of them new notes get. */
 import { ChevronDown, Plus, Trash2 } from "lucide-react"
 import * as RadioGroup from "radix-ui/radio-group"
 import { type ReactNode, useState } from "react"
@@ -45,7 +45,7 @@ const BodyPreview = ({ specs }: { readonly specs: readonly BlockSpec[] }) => (
 
 interface RowProps {
   readonly value: TemplateChoice
-  /** Tells the row from the others. */
+  /** Identifies the row for styles and tests. */
   readonly mark: string
   readonly name: string
   readonly label: ReactNode
@@ -71,7 +71,7 @@ const Row = ({ value, mark, name, label, children }: RowProps) => (
 
 interface TemplatesProps {
   readonly templateKey: string
-  /** Tells the templates of one kind of note from the others. */
+  /** Names the kind of note, where several lists are shown. */
   readonly title?: string
 }
 
@@ -80,7 +80,10 @@ const openTemplate = (objectId: string): void => {
   navigateToObject(objectId)
 }
 
-/** To be called in the event itself. Says why when there is none. */
+/**
+ * Must be called within the event, as the next keys are text for the template. Shows the reason if
+ * it can't be created.
+ */
 export const openNewTemplate = async (making: Promise<ObjectRecord>): Promise<void> => {
   const creation = making.then(({ id }) => id)
   try {
@@ -93,7 +96,7 @@ export const openNewTemplate = async (making: Promise<ObjectRecord>): Promise<vo
 const NewTemplateButton = ({ templateKey }: { readonly templateKey: string }) => {
   const official = officialTemplateFor(templateKey)
   const create = (choice: TemplateChoice) => {
-    // An open dialog would hold on to the focus.
+    // Closed at once, since an open dialog keeps the focus.
     flushSync(closeSettingsDialog)
     void openNewTemplate(createTemplateFrom(templateKey, choice))
   }

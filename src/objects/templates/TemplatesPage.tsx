@@ -1,4 +1,4 @@
-/** All templates: those that are inserted into outlines, and those for new notes of each kind. */
+/** All templates: those for blocks, and those for new notes of each kind. */
 import { Ellipsis, Plus } from "lucide-react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToObject } from "#core/navigation/routes/router.ts"

@@ -1,4 +1,4 @@
-/** Blocks of a note that are about to become a template. */
+/** Blocks that the user wants to save as a template. */
 import type { BlockSpec, TreeView } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
@@ -30,7 +30,7 @@ export const draftBlockTemplate = (
   ids: readonly string[],
   fallbackName: string,
 ): BlockTemplateDraft => {
-  // A tab by itself is nothing without its tabs.
+  // A single tab is left out, since it can't exist without the block that holds the tabs.
   const kept = topLevelBlocks(
     tree,
     ids.filter(id => tree.blocks.has(id) && tree.blocks.get(id)!.kind !== "tab"),
@@ -46,7 +46,7 @@ export const draftBlockTemplate = (
   }
 }
 
-/** Asks for a name; false when there is nothing to save. */
+/** Opens a dialog that asks for the name. False if there is nothing to save. */
 export const saveBlockTemplate = (pane: string, ids: readonly string[]): boolean => {
   const shown = resolvePane(outlineStore.getState(), pane)
   if (!shown || !ids.length) return false

@@ -1,4 +1,4 @@
-/** Which templates can be inserted into an outline, and how one is. */
+/** Templates that can be inserted into an outline, and inserting them. */
 
 import type { InsertTarget } from "#data/assets/importFiles.ts"
 import { officialTemplateFor, type TemplateChoice } from "#data/objects/definitionStores.ts"
@@ -16,14 +16,14 @@ import { plainKey } from "#model/titles/titleKeys.ts"
 export interface TemplateInsertItem {
   readonly key: string
   readonly group: "block" | "page"
-  /** A template key, or `block`. */
+  /** A template key, or `block` for a block template. */
   readonly scope: string
   readonly choice: TemplateChoice
   readonly name: string
   readonly note: string
 }
 
-/** The official templates that make sense inside a note. */
+/** Official templates that are useful inside a note. */
 const insertableTemplateKeys = [
   classIds.concept,
   periodTemplateKey("week"),
@@ -74,11 +74,14 @@ export const templateInsertItems = (
   ].filter(({ name, note }) => plainKey(`${name}\n${note}`).includes(wanted))
 }
 
-/** Also into a note that the pane has left meanwhile; fails when the place itself is gone. */
+/**
+ * Inserts the blocks, even if the pane shows another note by now. Fails if the place itself no
+ * longer exists.
+ */
 export const insertTemplateAt = (
   target: InsertTarget,
   blocks: readonly BlockSpec[],
-  /** False for whoever writes elsewhere by now. */
+  /** False if the user is writing elsewhere by now. */
   takesCaret: boolean,
 ): void => {
   const { objects, trees, panes } = outlineStore.getState()

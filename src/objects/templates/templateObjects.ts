@@ -1,4 +1,7 @@
-/** Templates are notes of a class of their own: made here, and laid into notes that have no text yet. */
+/**
+ * A template is a note of a class of its own. This creates templates and inserts them into empty
+ * notes.
+ */
 import { persistNewObject } from "#data/objects/createObject.ts"
 import type { TemplateChoice } from "#data/objects/definitionStores.ts"
 import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
@@ -25,7 +28,8 @@ const createTemplateObject = async (
   const free = uniqueTitle(title, name => findNoteTitled(name) !== undefined)
   const record = newObjectRecord(free, classIds.template, { templateFor })
   const tree = await persistNewObject(record, specs)
-  // Its lines may leave the device with the upload, for a moment, just when it opens.
+  // Loads the lines now. They may leave the device for a moment after their upload, just when the
+  // note is opened.
   if (!outlineStore.getState().trees.has(record.id)) {
     replaceTreesQuietly(new Map([[record.id, tree]]))
   }
@@ -48,7 +52,7 @@ export const createBlockTemplate = (
 export const setTemplateFor = (objectId: string, templateFor: string): Promise<boolean> =>
   updateObjectFields(objectId, { properties: { templateFor } })
 
-/** The same choice for the same state of a note gives the same blocks on every device. */
+/** The same choice for the same state of a note gives blocks with the same ids on every device. */
 export const withTemplateIds = (
   objectId: string,
   key: string,
@@ -65,11 +69,11 @@ export const withTemplateIds = (
     specs,
   )
 
-/** What notes began with in earlier versions. It may be replaced like any other beginning. */
+/** The headings with which notes began in earlier versions. They count as an untouched template. */
 export const starterNotesBody: readonly BlockSpec[] = ["why", "what", "how", "how good"].map(
   (word, index) => headingSpec("h2", `${index + 1}\u{fe0f}\u{20e3} ${word}`),
 )
 
-/** What there can be templates for: the types of notes, and each kind of period. */
+/** The keys of everything that can have templates: the types of notes, and each kind of period. */
 export const allTemplateKeys = (): string[] =>
   [...settingsClasses, ...customClassIds()].filter(hasNotes).flatMap(templateKeysOf)

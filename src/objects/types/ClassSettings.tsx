@@ -1,4 +1,4 @@
-/** One type of notes, in the settings: its looks, properties and templates, and its end. */
+/** The settings of one type of notes: its icon, properties, templates, and deleting it. */
 import { type ComponentType, type ReactNode, useState } from "react"
 import {
   ClassIcon,
@@ -30,7 +30,7 @@ import { TypeProperties } from "./TypeProperties.tsx"
 
 const boxClass = "grid size-11 flex-none place-items-center rounded-lg bg-meta shadow-selected"
 
-/** The icon of a type; for the user's own also the way to another icon and colour. */
+/** The icon of a type. For the user's own types it has a menu to change icon and colour. */
 const TypeIconMenu = ({ def }: { readonly def: ClassDefinition }) => {
   const { id, custom } = def
   const iconColor = classIconColor(id)
@@ -75,14 +75,14 @@ const TypeIconMenu = ({ def }: { readonly def: ClassDefinition }) => {
   )
 }
 
-/** Notes in the trash count too, since they can come back. */
+/** Includes notes in the trash, since they may be restored. */
 const countNotes = ({ objects }: OutlineState, classId: string): number => {
   let count = 0
   for (const object of objects.values()) if (object.objectClassId === classId) count++
   return count
 }
 
-/** A type can go once nothing uses it any more. */
+/** Deletes the type, which is only possible while nothing uses it. */
 const DeleteType = ({ classId }: { readonly classId: string }) => {
   const [isAsking, setAsking] = useState(false)
   const count = useOutlineStore(state => countNotes(state, classId))
@@ -192,7 +192,7 @@ const NameAndDescription = ({ def }: { readonly def: ClassDefinition }) => {
 
 interface ClassSettingsProps {
   readonly def: ClassDefinition
-  /** Chooses how notes of the type are laid out. */
+  /** The control for the layout of notes of this type. */
   readonly LayoutDefaultSetting: ComponentType<{ readonly classId: string }>
 }
 
@@ -238,7 +238,7 @@ const ClassScreen = ({ def, LayoutDefaultSetting }: ClassSettingsProps) => {
   )
 }
 
-/** What is typed for one type is never written into the next. */
+/** The key resets the fields, so that a text typed for one type is never saved for another. */
 export const ClassSettings = (props: ClassSettingsProps) => {
   useLanguage()
   return <ClassScreen key={props.def.id} {...props} />

@@ -1,4 +1,4 @@
-/** All types of notes, in the settings: the built-in ones, and those that the user makes. */
+/** The list of all types of notes in the settings: built-in ones and the user's own. */
 import { Plus } from "lucide-react"
 import type { ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
