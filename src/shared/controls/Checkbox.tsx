@@ -7,7 +7,7 @@ import type { ColorTokenName } from "#shared/lib/theme/themeTokens.ts"
 interface CheckboxProps extends Omit<ComponentProps<typeof Radix.Root>, "color"> {
   /** The colour of its edge while it is empty. */
   edge?: ColorTokenName | undefined
-  /** Done and over with: the mark steps back. */
+  /** The mark is pale, for something that is done. */
   faded?: boolean
 }
 

@@ -12,10 +12,10 @@ import {
 import { classNames } from "#shared/lib/classNames.ts"
 import { idOf } from "./chosenRow.ts"
 
-/** What the rows are for, in the language of the page. */
+/** Names the rows for screen readers, in the language of the page. */
 const ResultsLabel = createContext<string | undefined>(undefined)
 
-/** A field and, under it, the rows that answer to it: arrows choose, Enter takes. */
+/** A field with a list of matching rows below it: arrows choose a row, Enter takes it. */
 export const CommandList = ({
   className,
   ...props
@@ -32,7 +32,7 @@ export const CommandList = ({
 
 const fieldSizes = {
   md: "h-10 gap-2.5 px-3.5 touch:h-11",
-  /** The palette's. */
+  /** For the command palette. */
   lg: "h-14 gap-3 px-4.5 text-[1.0625rem] short:h-11",
 } as const
 
@@ -42,7 +42,10 @@ interface CommandInputProps extends Omit<ComponentProps<typeof Command.Input>, "
   children?: ReactNode
 }
 
-/** The list itself names the row that was chosen before, and none at first. */
+/**
+ * Tells screen readers which row is chosen. The list by itself is one step late,
+ * and names no row at first.
+ */
 const ToldChoice = ({ beside }: { readonly beside: RefObject<HTMLElement | null> }) => {
   useCommandState(({ value, selectedItemId, filtered }) =>
     [value, selectedItemId, filtered.count].join(" "),
@@ -117,7 +120,7 @@ export const CommandEmpty = ({
     className={classNames("px-2.5 py-6 text-center text-muted-foreground", className)}
     {...props}
   >
-    {/* A list must have options; whoever can't see it hears why there is nothing to choose. */}
+    {/* A list must have options. This one tells people who can't see the list why there is nothing to choose. */}
     <div role="option" aria-disabled aria-selected={false} tabIndex={-1}>
       {children}
     </div>

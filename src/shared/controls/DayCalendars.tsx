@@ -1,4 +1,4 @@
-/** Months to choose days from. Days are texts of the form YYYY-MM-DD, on nobody's clock. */
+/** Months to choose days from. Days are texts of the form YYYY-MM-DD and belong to no time zone. */
 import { ChevronLeft, ChevronRight } from "lucide-react"
 import { useState } from "react"
 import { type ClassNames, DayPicker, type DayPickerProps, type Modifiers } from "react-day-picker"
@@ -71,7 +71,7 @@ interface DatePickCalendarProps {
   readonly onMonth: (month: string) => void
   /** As wide as its container. */
   readonly fill?: boolean
-  /** For fingers. */
+  /** Larger days, for fingers. */
   readonly large?: boolean
 }
 
@@ -91,7 +91,7 @@ export const DatePickCalendar = ({
     selected={parseDay(selected)}
     month={parseDay(`${month}-01`)}
     onMonthChange={date => onMonth(monthOf(localDayString(date)))}
-    // Without it the calendar would keep a choice of its own.
+    // Without this answer the calendar would keep a choice of its own.
     onSelect={date => onPick(localDayString(date))}
     className={classNames(
       fill ? "w-full" : "w-53 p-2",
@@ -101,7 +101,7 @@ export const DatePickCalendar = ({
 )
 
 interface IterationPickerProps {
-  /** In order. */
+  /** In ascending order. */
   readonly dates: readonly string[]
   readonly onChange: (dates: readonly string[]) => void
 }

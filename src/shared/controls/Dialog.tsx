@@ -25,14 +25,14 @@ const places = {
 
 const widths = { sm: "max-w-105", md: "max-w-140", lg: "max-w-200", xl: "max-w-240" } as const
 
-/** Notices lie above a dialog: their buttons can be pressed, and it stays. */
+/** Notices lie above dialogs. A press on one of them doesn't close the dialog. */
 export const stayForNotices = (event: Event): void => {
   const { target } = event
   if (target instanceof Element && target.closest("[data-sonner-toast]")) event.preventDefault()
 }
 
 interface DialogContentProps extends Omit<ComponentProps<typeof Radix.Content>, "title"> {
-  /** Left out by dialogs that place a `DialogTitle` of their own. */
+  /** Left out by dialogs that draw a `DialogTitle` themselves. */
   title?: ReactNode
   description?: ReactNode
   /** Title and description are for screen readers only. */
@@ -43,7 +43,7 @@ interface DialogContentProps extends Omit<ComponentProps<typeof Radix.Content>, 
   actions?: ReactNode
 }
 
-/** In the corner. */
+/** The button that closes the dialog, in its corner. */
 export const DialogCloseButton = () => (
   <Radix.Close asChild>
     <IconButton
@@ -59,7 +59,7 @@ export const DialogCloseButton = () => (
 const focusable =
   'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"], [contenteditable="true"]'
 
-/** While there is nothing else to press yet, the dialog itself has the focus and not its way out. */
+/** While a dialog has no other control yet, the dialog itself gets the focus rather than its close button. */
 const skipCloseButton = (event: Event): void => {
   const dialog = event.currentTarget
   if (event.defaultPrevented || !(dialog instanceof HTMLElement)) return
@@ -126,7 +126,7 @@ export const DialogContent = ({
             )}
             <div className="min-h-0 flex-1 overflow-y-auto -mt-1 px-5 pt-1 pb-5">{children}</div>
             {actions && <footer className={dialogActions}>{actions}</footer>}
-            {/* Last, so that the first field gets the focus and not the way out. */}
+            {/* The close button comes last, so that the first field gets the focus. */}
             {title && <DialogCloseButton />}
           </>
         )}

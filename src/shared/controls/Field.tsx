@@ -11,10 +11,10 @@ import { classNames } from "#shared/lib/classNames.ts"
 interface FieldProps {
   label: ReactNode
   hint?: ReactNode
-  /** Takes the place of the hint and is read out. */
+  /** Shown instead of the hint, and read out. */
   error?: ReactNode
   className?: string
-  /** Draws the control with the ids that tie it to its texts. */
+  /** Draws the control. It must use these ids, which connect it with the label, hint and error. */
   children: (control: {
     id: string
     "aria-describedby": string | undefined
@@ -55,7 +55,7 @@ export const TextInput = ({ className, type = "text", ...props }: ComponentProps
     data-slot="input"
     type={type}
     className={classNames("field", className)}
-    // An address is no sentence, as phones would have it.
+    // Phones would begin an address with a capital letter, and correct it.
     {...(props.inputMode === "url" && { autoCapitalize: "none", autoCorrect: "off" })}
     {...props}
   />
@@ -83,8 +83,8 @@ export const TextField = ({ label, hint, error, className, ...input }: TextField
 )
 
 /**
- * In place of `value` for fields of days, times and numbers: with that, React writes the attribute
- * too, at which Firefox empties all of a day or time that is half typed. `data-empty` is for the looks.
+ * Sets the value of fields of days, times and numbers, in place of `value`. With `value` React also
+ * writes the attribute, and Firefox then empties a day or time that is half typed.
  */
 export const useFieldValue = (value: string): RefObject<HTMLInputElement | null> => {
   const field = useRef<HTMLInputElement>(null)

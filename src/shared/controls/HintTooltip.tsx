@@ -5,7 +5,7 @@ import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { KeyCap } from "./KeyHints.tsx"
 
-/** Stands once above everything that has tooltips and sets how long a pointer must rest. */
+/** Stands once around everything that has tooltips, and sets how long a pointer must rest on it. */
 export const TooltipProvider = ({ delay, children }: { delay: number; children: ReactNode }) => (
   <Tooltip.Provider delayDuration={delay} skipDelayDuration={300} disableHoverableContent>
     {children}
@@ -13,8 +13,8 @@ export const TooltipProvider = ({ delay, children }: { delay: number; children: 
 )
 
 /**
- * Radix would take the Escape key for the hint alone, and whoever meant the dialog or the zen mode
- * would have to press it twice. So a hint is gone before the key gets there, and never fades out.
+ * Closes the hint before the Escape key reaches anything else. Radix would use the key up for the hint,
+ * and one would have to press it twice to close a dialog.
  */
 const useHintState = () => {
   const [isOpen, setOpen] = useState(false)
@@ -27,14 +27,14 @@ const useHintState = () => {
   return [isOpen, setOpen] as const
 }
 
-/** The hint would cover what the button has just opened. */
+/** Whether the button has opened a popup, which the hint would cover. */
 const hasOpened = (button: Element): boolean =>
   button.matches('[aria-haspopup][aria-expanded="true"]')
 
 export interface HintTooltipProps {
-  /** Empty when the element says it itself. */
+  /** Empty when the element already shows the label. */
   readonly label: string
-  /** The keys that do the same. */
+  /** The keys that do the same as the element. */
   readonly keys?: string | undefined
   readonly detail?: ReactNode
   readonly side?: "top" | "right" | "bottom" | "left" | undefined
@@ -53,7 +53,8 @@ export const HintTooltip = ({ label, keys, detail, side, children }: HintTooltip
           if (hasOpened(event.currentTarget)) event.preventDefault()
         }}
         onFocus={event => {
-          // A press or a closing dialog also focuses; only someone at the keyboard wants the hint.
+          // A press or a closing dialog also gives the focus, but only people at
+          // the keyboard want the hint.
           const button = event.currentTarget
           const isAtKeyboard = button.matches(":focus-visible") && !hasCoarsePointerOnly()
           if (!isAtKeyboard || hasOpened(button)) event.preventDefault()

@@ -11,10 +11,10 @@ const sizes = {
 interface IconButtonProps
   extends Omit<ComponentProps<"button">, "aria-label" | "title">,
     Pick<HintTooltipProps, "keys" | "detail" | "side"> {
-  /** What it does; also its tooltip. */
+  /** What the button does, also shown as its tooltip. */
   label: string
   size?: keyof typeof sizes
-  /** A switch that is on or off, and leaves the caret where it is; leave it out for a plain button. */
+  /** For a switch: whether it is on. Such a button leaves the caret where it is. */
   pressed?: boolean | undefined
 }
 

@@ -9,7 +9,7 @@ const kinds = {
   error: { icon: CircleAlert, look: "bg-destructive/9 [--mark:var(--destructive)]" },
 }
 
-/** Above the text of a note: what kind of note it is, and what one can do about that. */
+/** For the banner above the text of a note that says what kind of note it is. */
 export const noteBannerClass =
   "my-3 flex flex-wrap items-center gap-2 rounded-lg bg-muted px-3.5 py-2.5 text-sm"
 
@@ -17,12 +17,12 @@ interface InlineAlertProps {
   kind?: keyof typeof kinds
   title?: ReactNode
   children?: ReactNode
-  /** One button, at the end. */
+  /** One button, at the end of the row. */
   action?: ReactNode
   className?: string
 }
 
-/** Says something about the place that it stands in. */
+/** A message about the place where it stands. */
 export const InlineAlert = ({
   kind = "info",
   title,

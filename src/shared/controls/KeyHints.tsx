@@ -8,7 +8,7 @@ export const KeyCap = ({ children, className }: { children: ReactNode; className
   </kbd>
 )
 
-/** Says at the foot of a dialog what its keys do. On a phone, also on its side, there are none. */
+/** What the keys of a dialog do, at its foot. Hidden on phones, which have no such keys. */
 export const KeyHints = ({ children }: { readonly children: ReactNode }) => (
   <footer className="flex flex-wrap gap-x-4 gap-y-1 border-t border-border px-4 py-2.5 text-xs text-muted-foreground max-md:hidden touch:hidden">
     {children}
@@ -23,7 +23,7 @@ interface KeyHintProps {
 export const KeyHint = ({ keys, children }: KeyHintProps) => (
   <span className="flex items-center gap-1.5">
     <KeyCap>{keys}</KeyCap>
-    {/* Some of these words are the names of buttons, too. */}
+    {/* The words may also be the names of buttons, which begin with a capital letter. */}
     <span className="inline-block first-letter:lowercase">{children}</span>
   </span>
 )

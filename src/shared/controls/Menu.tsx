@@ -15,12 +15,12 @@ import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { keepCaretOnPress, useFocusReturn } from "./useFocusReturn.tsx"
 
-/** Above all other popups, from which some of them open. */
+/** Above all other popups, since menus open from some of them. */
 const menuSurface = "floating float-in z-63 min-w-44 overflow-y-auto p-[5px]"
 
 /**
- * Not modal in Radix's sense, which hides the whole page from screen readers and locks its scroll
- * bar; the shield below the content keeps presses away from the page instead.
+ * Not modal in Radix's sense, which would hide the page from screen readers and lock its scroll bar. A
+ * `PressShield` keeps presses away from the page instead.
  */
 export const Menu = (props: ComponentProps<typeof DropdownMenu.Root>) => (
   <DropdownMenu.Root modal={false} {...props} />
@@ -33,9 +33,9 @@ export const MenuTrigger = (props: ComponentProps<typeof DropdownMenu.Trigger>) 
 export const MenuRadioGroup = DropdownMenu.RadioGroup
 
 interface MenuContentProps extends ComponentProps<typeof DropdownMenu.Content> {
-  /** Off where the page should feel the press of a mouse that closes the menu. */
+  /** False where the press that closes the menu should also reach the page. */
   backdrop?: boolean
-  /** Off where a press on the button must not leave the focus on it. */
+  /** False where the button must not get the focus after a press. */
   returnsToButton?: boolean
 }
 
@@ -75,9 +75,9 @@ export const MenuContent = ({
 }
 
 interface RowProps {
-  /** A key, or whatever else is worth knowing, at the end of the row. */
+  /** A key or another short text at the end of the row. */
   note?: ReactNode
-  /** Keeps rows without an icon in line with rows that have one. */
+  /** Leaves room for an icon, so that the text stands in line with that of other rows. */
   inset?: boolean
 }
 
@@ -102,13 +102,13 @@ export const MenuItem = ({
     className={menuRowClass(inset, className)}
     {...props}
   >
-    {/* With `asChild` the row is this child, a link for example. */}
+    {/* With `asChild` this child is the row itself, for example a link. */}
     <Slot.Slottable>{children}</Slot.Slottable>
     <RowNote>{note}</RowNote>
   </DropdownMenu.Item>
 )
 
-/** Kept at the end of the row, so that texts stand in line whether chosen or not. */
+/** At the end of the row, so that the texts of all rows stand in line. */
 const ChosenMark = () => (
   <span className="ml-auto grid size-4 flex-none place-items-center">
     <DropdownMenu.ItemIndicator>
@@ -157,12 +157,12 @@ export const MenuLabel = ({ className, ...props }: ComponentProps<typeof Dropdow
   <DropdownMenu.Label className={classNames("menu-caption", className)} {...props} />
 )
 
-/** Of two in a row, where everything between them is left out, only the first shows. */
+/** When everything between two separators is left out, only the first one shows. */
 export const MenuSeparator = () => (
   <DropdownMenu.Separator className="mx-[9px] my-[5px] h-px bg-border [[role=separator]+&]:hidden" />
 )
 
-/** On a phone there is no room beside the menu: the sub-menu opens inside it. */
+/** On a phone a sub-menu opens inside the menu, since there is no room beside it. */
 const PhoneSubMenu = createContext<{ open: boolean; toggle: () => void } | null>(null)
 
 interface MenuSubProps {
@@ -231,7 +231,7 @@ export const MenuSubTrigger = ({ inset, className, children, ...props }: MenuSub
   )
 }
 
-/** What has just opened may lie below the end of a menu that scrolls. */
+/** Scrolls to a group that has just opened: it may lie below the visible part of the menu. */
 const showWhole = (group: HTMLElement | null): void => group?.scrollIntoView({ block: "nearest" })
 
 export const MenuSubContent = ({
@@ -269,11 +269,14 @@ export const MenuSubContent = ({
 export interface MenuPoint {
   readonly x: number
   readonly y: number
-  /** What it belongs to reaches down from here: the menu opens below or above all of that. */
+  /** The height of the thing that the menu belongs to, from `y` down. The menu opens below or above it. */
   readonly height?: number
 }
 
-/** Below or above the first of these groups that leaves room there, or else at the point itself. */
+/**
+ * A place below or above the first group of elements that leaves enough room
+ * there, else the point itself.
+ */
 export const menuPlaceBeside = (
   { x, y }: MenuPoint,
   ...groups: readonly (readonly Element[])[]
@@ -289,7 +292,7 @@ export const menuPlaceBeside = (
   return { x, y }
 }
 
-/** Lets the style sheet show what the open menu acts on. */
+/** Marks the element on which the open menu acts, for the style sheet. */
 export const useMenuMark = (element: Element | null | undefined): void =>
   useLayoutEffect(() => {
     element?.setAttribute("data-has-menu", "")
@@ -302,9 +305,9 @@ interface PointMenuProps extends Omit<ComponentProps<typeof MenuContent>, "align
   onClose: () => void
 }
 
-/** A menu that belongs to a place instead of a button. It takes the same items as any other. */
+/** A menu that opens at a point instead of a button. It takes the same items as other menus. */
 export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
-  // The last place is kept, so that the menu does not jump while it fades.
+  // The last place is kept, so that the menu doesn't jump while it fades out.
   const [place, setPlace] = useState(at)
   if (at && at !== place) setPlace(at)
   return (

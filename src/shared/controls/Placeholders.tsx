@@ -1,4 +1,4 @@
-/** What stands where there is nothing, or nothing yet. */
+/** What a view shows while it is empty or still loading. */
 import type { ReactNode } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -11,7 +11,7 @@ interface EmptyStateProps {
   className?: string
 }
 
-/** What a list or page shows when there is nothing to show, at the edge of its text. */
+/** Shown by a list or page without any entries, in line with its text. */
 export const EmptyState = ({ children, action, className }: EmptyStateProps) => (
   <div
     data-slot="empty"
@@ -22,7 +22,7 @@ export const EmptyState = ({ children, action, className }: EmptyStateProps) => 
   </div>
 )
 
-/** Holds the place of something that is loading. What comes within 150 ms never shows one. */
+/** The grey shape of something that is loading. It appears only after 150 ms. */
 const Skeleton = ({ className }: { className?: string }) => (
   <span
     aria-hidden
@@ -33,13 +33,13 @@ const Skeleton = ({ className }: { className?: string }) => (
 
 const widths = ["w-11/12", "w-3/5", "w-4/5", "w-2/5", "w-3/4", "w-1/2"]
 
-/** A text that is loading. */
+/** The grey lines of a text that is loading. */
 export const SkeletonLines = ({
   label,
   lines = 3,
   className,
 }: {
-  /** Said to screen readers. */
+  /** Read out by screen readers. */
   label: string
   lines?: number
   className?: string
@@ -52,12 +52,12 @@ export const SkeletonLines = ({
   </div>
 )
 
-/** Stands in place of a view whose code is on its way. */
+/** Shown while the code of a view is loading. */
 export const LoadingView = ({ className = "p-6" }: { className?: string }) => (
   <SkeletonLines label={translate("graphTools.loadingView")} className={className} />
 )
 
-/** Work of which it is known how much is done. */
+/** Shows how much of a piece of work is done. */
 export const ProgressBar = ({ percent, label }: { percent: number; label: string }) => (
   <div
     role="progressbar"

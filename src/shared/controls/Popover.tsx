@@ -7,7 +7,7 @@ import { keepCaretOnPress, useFocusReturn } from "./useFocusReturn.tsx"
 
 export const Popover = Radix.Root
 
-/** Where it opens when its trigger is something else. */
+/** The element at which the popover opens, if that isn't its trigger. */
 export const PopoverAnchor = Radix.Anchor
 
 export const PopoverTrigger = (props: ComponentProps<typeof Radix.Trigger>) => (
@@ -17,7 +17,10 @@ export const PopoverTrigger = (props: ComponentProps<typeof Radix.Trigger>) => (
 interface PopoverContentProps extends ComponentProps<typeof Radix.Content> {
   /** Its name for screen readers. */
   label: string
-  /** Where it is drawn; only what lies inside an element in full screen can be seen there. */
+  /**
+   * The element that the popover is drawn in. In full screen it must lie inside the
+   * element that fills the screen.
+   */
   container?: HTMLElement | null | undefined
 }
 

@@ -1,25 +1,25 @@
 import { useLayoutEffect, useRef } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 
-/** Some time after the finger was lifted, a browser tells of the click. */
+/** Browsers report a click some time after the finger was lifted. */
 const clickMs = 700
 
 interface PressShieldProps {
-  /** For menus. Beside other popups a mouse can press what it sees. */
+  /** Also catches presses of a mouse. Menus need that; beside other popups a mouse can press what it sees. */
   readonly mouse?: boolean
 }
 
 /**
- * Stands inside a popup that floats over the page: the press that closes it presses nothing beneath. It
- * lies right under the popup, and outlives it until the press is over, for a browser looks once more what
- * lies under the finger before it tells of the click.
+ * Catches the press that closes a popup, so that it presses nothing on the page below. It outlives
+ * the popup until the press is over, since the browser looks again what lies under the finger
+ * before it reports the click.
  */
 export const PressShield = ({ mouse = false }: PressShieldProps) => {
   const place = useRef<HTMLSpanElement>(null)
   useLayoutEffect(() => {
     const popup = place.current!.parentElement!
     const wrapper = popup.closest("[data-radix-popper-content-wrapper]")
-    // A closed list of choices is drawn too, outside of the page.
+    // A closed `Select` also draws its content, but outside of the page.
     if (!wrapper) return
     const shield = document.createElement("div")
     shield.className = classNames("fixed inset-0", !mouse && "hidden touch:block")
@@ -36,7 +36,7 @@ export const PressShield = ({ mouse = false }: PressShieldProps) => {
       })
     }
     shield.addEventListener("contextmenu", event => event.preventDefault())
-    // Beside what React takes away with the popup, in whatever part of the page that is drawn.
+    // Outside of the elements that React removes together with the popup.
     wrapper.before(shield)
     return () => {
       isClosed = true

@@ -14,7 +14,7 @@ const tones = {
 interface SegmentOption<Value extends string> {
   readonly value: Value
   readonly label: ReactNode
-  /** Shown when the pointer rests on it. */
+  /** Shown while the pointer rests on the segment. */
   readonly title?: string
   readonly ariaLabel?: string
 }
@@ -47,7 +47,7 @@ export const SegmentedControl = <Value extends string>({
     aria-label={label}
     value={value}
     onValueChange={next => {
-      // A click on the chosen segment would take the choice away.
+      // Radix answers an empty text for a click on the chosen segment, which must stay chosen.
       if (next && next !== value) onChange(next as Value)
     }}
     className={classNames("inline-flex items-center rounded-md bg-muted p-0.5", className)}
@@ -74,9 +74,9 @@ export const SegmentedControl = <Value extends string>({
 interface ChoiceOption<Value extends string> {
   readonly value: Value
   readonly label: string
-  /** Of the label, when it is in a language of its own. */
+  /** The language of the label, if it isn't the page's. */
   readonly lang?: string
-  /** At the end of the row. */
+  /** Shown at the end of the row. */
   readonly picture?: ReactNode
 }
 
@@ -88,7 +88,7 @@ interface ChoicesProps<Value extends string> {
   readonly className?: string
 }
 
-/** One of several values, each a row that can be pressed anywhere. */
+/** One of several values, each in a row of its own. The whole row can be pressed. */
 export const Choices = <Value extends string>({
   label,
   value,

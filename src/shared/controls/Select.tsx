@@ -24,13 +24,13 @@ interface SelectProps<Value extends string> {
   className?: string
 }
 
-// Radix keeps the empty text for "nothing chosen", but an option may well have it.
+// Radix uses the empty text for "nothing chosen", but an option may have it as its value.
 const toRadix = (value: string) => `=${value}`
 const fromRadix = (value: string) => value.slice(1)
 
 /**
- * Radix hides the page behind an open list from screen readers, yet leaves it within reach of the
- * Tab key. Inert, it is neither.
+ * Makes the page behind an open list inert. Radix hides it only from screen readers, and the
+ * Tab key would still reach it.
  */
 const InertPage = () => {
   useEffect(() => {
@@ -63,7 +63,7 @@ export const Select = <Value extends string>({
   <Radix.Root
     value={value === null ? "" : toRadix(value)}
     onValueChange={next => {
-      // A reset of the form around it answers an empty text.
+      // When the form around it is reset, Radix answers an empty text.
       if (next) onChange(fromRadix(next) as Value)
     }}
     disabled={disabled}

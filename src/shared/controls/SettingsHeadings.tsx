@@ -27,7 +27,7 @@ const SettingsSubheading = ({ children, hint }: HeadingProps) => (
 )
 
 interface SettingProps {
-  /** Marks the setting for those who look for it. */
+  /** The value of `data-setting`, by which the element of the setting can be found. */
   readonly name: string
   readonly title: string
   readonly hint?: ReactNode

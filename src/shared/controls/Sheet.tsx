@@ -17,7 +17,7 @@ interface SheetContentProps extends Omit<ComponentProps<typeof Radix.Content>, "
   label: string
 }
 
-/** A dialog at an edge of the window; opened and closed by `Dialog` and its parts. */
+/** A dialog at an edge of the window. `Dialog` and its parts open and close it. */
 export const SheetContent = ({
   side = "right",
   label,

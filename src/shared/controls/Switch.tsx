@@ -2,7 +2,7 @@ import * as Radix from "radix-ui/switch"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 
-/** Acts at once. Its name comes from a label or from `aria-label`. */
+/** A switch that acts at once. Its name comes from a label or from `aria-label`. */
 export const Switch = ({ className, ...props }: ComponentProps<typeof Radix.Root>) => (
   <Radix.Root
     data-slot="switch"

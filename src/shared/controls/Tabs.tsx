@@ -2,7 +2,7 @@ import * as Radix from "radix-ui/tabs"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 
-/** Also the look of tabs that are links: they carry `aria-selected` or `aria-current`. */
+/** The look of tabs. Tabs that are links have it too, with `aria-selected` or `aria-current`. */
 export const tabClass = classNames(
   "inline-flex h-7.5 max-w-48 flex-none items-center gap-[7px] rounded-md px-2.5 whitespace-nowrap text-muted-foreground transition-colors touch:h-11",
   "hover:text-foreground",

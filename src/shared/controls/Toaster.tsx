@@ -6,13 +6,13 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { setToaster, type Toast, type Toaster as ToastPort } from "#shared/lib/toasts.ts"
 import { keepFocus } from "./useFocusReturn.tsx"
 
-/** Dismissals that the application asked for; the user had no part in them. */
+/** Toasts that the application has closed itself, so that `onDismiss` isn't called for them. */
 const withdrawn = new Set<string>()
 
-/** Long enough to read what was done, and to reach the button that takes it back. */
+/** Long enough to read what was done and to reach the "Undo" button. */
 const durationWithAction = 8000
 
-/** Every field is set, for a toast takes over what its predecessor with the same id had. */
+/** Sets every field, since a toast would inherit missing ones from an older toast with the same id. */
 const sonnerOptions = (toast: Toast): ExternalToast => {
   const { action, onDismiss } = toast
   return {
@@ -56,7 +56,7 @@ const icons = {
   close: <X aria-hidden className="size-3.5" />,
 }
 
-/** At least so high, and clear of the keyboard on the screen. */
+/** At least this high, and above the keyboard on the screen. */
 const aboveKeyboard = (height: number): string =>
   `max(${height}px, var(--keyboard, 0px) - var(--pushed, 0px) + 12px)`
 
@@ -74,13 +74,14 @@ export const Toaster = () => {
     // biome-ignore lint/a11y/noStaticElementInteractions: Sonner would give back the focus that a press took, and take it from what has been opened since.
     <div className="contents" onMouseDown={keepFocus}>
       <Sonner
-        // The colours are ours in both schemes; the library's dark ones would come on top of them.
+        // The colours come from our own variables in both schemes. Sonner's dark
+        // ones would be added to them.
         theme="light"
         position="bottom-center"
-        // Above dialogs, and below the menu that somebody opens while it still shows.
+        // Above dialogs, but below a menu that is opened while the toast still shows.
         style={{ fontFamily: "inherit", zIndex: 62 }}
         offset={{ bottom: aboveKeyboard(24) }}
-        // Above the tools of the note, or the bar that a native shell draws there.
+        // Above the note's tools, or the bar that a native shell draws there.
         mobileOffset={{ bottom: aboveKeyboard(96) }}
         icons={icons}
         containerAriaLabel={translate("common.notifications")}
@@ -88,7 +89,7 @@ export const Toaster = () => {
           unstyled: true,
           closeButtonAriaLabel: translate("common.close"),
           classNames: {
-            // A dialog takes the pointer from everything else in the page.
+            // A dialog lets the pointer reach nothing else in the page.
             toast:
               "pointer-events-auto floating data-[front=false]:data-[expanded=false]:*:opacity-0 flex w-(--width) items-center gap-2.5 rounded-xl py-2.5 pr-2.5 pl-3.5 max-md:w-full",
             content: "min-w-0 flex-1",

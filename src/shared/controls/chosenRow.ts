@@ -2,18 +2,18 @@ import { type RefObject, useLayoutEffect } from "react"
 
 let lastId = 0
 
-/** The text can name only what has an id. */
+/** The element's id, which it gets if it has none. */
 export const idOf = (element: Element): string => {
   element.id ||= `choice-${++lastId}`
   return element.id
 }
 
 /**
- * For a list beside the text that one goes on typing in: the text keeps the focus, and a screen reader
- * says which row is chosen only when the text names it.
+ * Tells screen readers which row of a list is chosen while the focus stays in a text,
+ * as in a menu of suggestions.
  */
 export const useChosenRow = (list: RefObject<HTMLElement | null>): void => {
-  // After every drawing, as any of them may choose another row.
+  // Runs after every drawing, since each of them may have changed the chosen row.
   useLayoutEffect(() => {
     const text = document.activeElement
     const row = list.current?.querySelector('[role="option"][aria-selected="true"]')

@@ -1,7 +1,7 @@
 import { useEffect } from "react"
 import { isMobileDevice } from "#shared/lib/platform.ts"
 
-/** Browsers on Android ask it first when somebody goes back. It is used up by that. */
+/** Browsers on Android tell it when the user goes back, instead of leaving the page. It works only once. */
 interface CloseWatcher {
   onclose: (() => void) | null
   destroy(): void
@@ -9,25 +9,25 @@ interface CloseWatcher {
 
 const { CloseWatcher } = globalThis as { CloseWatcher?: new () => CloseWatcher }
 
-/** What is open; a name of its own for each. */
+/** The open popups, each with a name of its own. */
 const opened = new Set<symbol>()
 
-/** What was open on a page that has been left since. */
-let left = new Set<symbol>()
+/** The popups that were open when the user went to another page, and have yet to close. */
+let closing = new Set<symbol>()
 
-/** One that is busy may stay. */
+/** Closes the top popup as the Escape key does. A popup that is busy may stay open. */
 const closeTop = (): void => {
   const escapeKey = { key: "Escape", code: "Escape", bubbles: true, cancelable: true }
   document.dispatchEvent(new KeyboardEvent("keydown", escapeKey))
 }
 
 const leavePage = (): void => {
-  left = new Set(opened)
-  if (left.size) closeTop()
+  closing = new Set(opened)
+  if (closing.size) closeTop()
 }
 
 const watch = (): (() => void) => {
-  // Where there is an Escape key, it would close twice.
+  // Computers also call it for the Escape key, which would then close two popups.
   if (!CloseWatcher || !isMobileDevice()) return () => {}
   let watcher: CloseWatcher
   const start = () => {
@@ -42,19 +42,19 @@ const watch = (): (() => void) => {
 }
 
 /**
- * For whatever lies over the page: going back closes what is on top, as on a phone. Where the browser
- * doesn't tell of it first, going to another page closes what belonged to the last one.
+ * Closes the top popup when the user goes back, as on a phone. Browsers without a `CloseWatcher` go to
+ * the other page, and then all popups of the old one close.
  */
 export const useClosingByBack = (): void =>
   useEffect(() => {
     const own = Symbol()
     opened.add(own)
-    // Once is enough, and adding it again changes nothing.
+    // All popups share this listener: adding it again changes nothing.
     addEventListener("popstate", leavePage)
     const stop = watch()
     return () => {
       stop()
       opened.delete(own)
-      if (left.delete(own) && left.size) closeTop()
+      if (closing.delete(own) && closing.size) closeTop()
     }
   }, [])

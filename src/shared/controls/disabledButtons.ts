@@ -4,7 +4,7 @@ const giveBack = ({ target }: Event): void => {
   const button = target instanceof Element ? target.closest("button") : null
   const { field } = currentHand()
   if (!field || !button?.closest("section, form, [role=dialog]")?.contains(field)) return
-  // Once it is drawn.
+  // After the click, once the button has been drawn anew.
   setTimeout(() => {
     const { activeElement, body } = document
     const isNowhere = activeElement === button || activeElement === body
@@ -12,7 +12,7 @@ const giveBack = ({ target }: Event): void => {
   })
 }
 
-/** What a pressed button does may disable it: the field that it belongs to has the focus again. */
+/** A click may disable its own button. Then the field beside the button gets the focus back. */
 export const returnFocusOfDisabled = (signal: AbortSignal): void => {
   window.addEventListener("click", giveBack, { capture: true, signal })
 }

@@ -1,6 +1,7 @@
 /**
- * Where the focus goes when the control that had it is replaced or gone: to what stands in its place now.
- * Nowhere, it would leave whoever has no mouse at the head of the page, and the next keys to the notes.
+ * Finds a new place for the focus when the control that had it is removed or replaced.
+ * Without one, people who use the keyboard would start again at the top of the page, and
+ * their keys would go to the notes.
  */
 import { announce } from "#shared/lib/announce.ts"
 import { attributeSelector, pageScrollers } from "#shared/lib/domAttributes.ts"
@@ -8,27 +9,33 @@ import { attributeSelector, pageScrollers } from "#shared/lib/domAttributes.ts"
 const controls =
   ':is(a[href], button, input, textarea, [tabindex="0"]):not(:disabled, [tabindex="-1"], [inert] *)'
 
-/** What lies beyond it has nothing to do with the control. */
+/** The parts of a page. The focus stays in the part where the control was. */
 const regions = '[role="dialog"], [role="alertdialog"], [role="menu"], main, aside, nav, header'
 
 const controlsIn = (region: Element): HTMLElement[] => [
   ...region.querySelectorAll<HTMLElement>(controls),
 ]
 
-/** Whoever uses a mouse presses what they see: only the nearest place has anything to do with it. */
+/**
+ * The part of the page in which to look. After a press with a mouse, only the element
+ * around the control counts.
+ */
 const regionOf = (element: Element): Element | null => {
   if (element.matches(":focus-visible")) return element.closest(regions)
   const { parentElement } = element
-  // All of the page is no place.
+  // The whole page is too much to look through.
   return parentElement?.matches("body *") ? parentElement : null
 }
 
-/** What unfolds something may give its place to another one, which folds it again. */
+/** A control that opens or closes a section. Each of the two may replace the other. */
 const toggle = "[aria-expanded]:not([aria-haspopup])"
 
 const isThere = (control: Element): boolean => control.isConnected
 
-/** Answers how to find, later on, what has taken the place of the control, and what follows that. */
+/**
+ * Returns a function that finds later which controls have taken the element's place,
+ * followed by those after it.
+ */
 export const rememberPlace = (element: Element): (() => readonly HTMLElement[]) => {
   const region = regionOf(element)
   const order = region ? controlsIn(region) : []
@@ -39,7 +46,7 @@ export const rememberPlace = (element: Element): (() => readonly HTMLElement[]) 
     const now = controlsIn(region)
     const before = order.slice(0, index).findLastIndex(isThere)
     const after = order.slice(index).find(isThere)
-    // Those beside it may have been replaced, too.
+    // The controls between these two may have been replaced as well.
     const same = now.indexOf(order[before]!) + index - before
     const end = after ? now.indexOf(after) : now.length
     const next = now.slice(Math.min(same, end))
@@ -48,7 +55,7 @@ export const rememberPlace = (element: Element): (() => readonly HTMLElement[]) 
   }
 }
 
-/** Some may be out of sight, and take no focus. */
+/** Focuses the first control that takes the focus. Hidden ones don't. */
 export const focusFirst = (found: readonly HTMLElement[]): void => {
   for (const control of found) {
     control.focus({ preventScroll: true })
@@ -56,11 +63,11 @@ export const focusFirst = (found: readonly HTMLElement[]): void => {
   }
 }
 
-/** Long enough for what has to ask the server. */
+/** Long enough for an action that asks the server. */
 const patience = 10_000
 const pause = 50
 
-/** Nothing has the focus there, but Tab goes on from its head. */
+/** Lets the Tab key go on from the top of the page, without focusing anything. */
 export const startPage = (scroller: HTMLElement): void => {
   scroller.tabIndex = -1
   scroller.focus({ preventScroll: true })
@@ -69,7 +76,10 @@ export const startPage = (scroller: HTMLElement): void => {
   if (scroller.matches(attributeSelector("scroll"))) announce(document.title)
 }
 
-/** Follows a control that was pressed by a key, and what takes its place, until the focus is elsewhere. */
+/**
+ * Keeps the focus on a control that was pressed by a key, or on what replaces
+ * it, until the user moves it.
+ */
 const follow = (element: HTMLElement, until = performance.now() + patience): (() => void) => {
   const findNext = rememberPlace(element)
   const scroller = element.closest<HTMLElement>(pageScrollers)
@@ -78,7 +88,7 @@ const follow = (element: HTMLElement, until = performance.now() + patience): (()
   let wasDisabled = false
   const look = () => {
     const { activeElement, body } = document
-    // A dialog takes the focus itself when the control that had it is gone.
+    // A dialog takes the focus itself when its focused control is gone.
     const isLost = activeElement === body || activeElement?.contains(region)
     if ((activeElement !== element && !isLost) || performance.now() > until) return
     if (!element.isConnected) {
@@ -103,8 +113,8 @@ const follow = (element: HTMLElement, until = performance.now() + patience): (()
 }
 
 /**
- * What a control does may take it away, or disable it for a while. Only for presses by a key: whoever has a
- * mouse goes on with that.
+ * Keeps the place of the focus when the action of a control removes or disables that control. Only for
+ * presses by a key: a mouse needs no focus to go on.
  */
 export const keepPlaceOfKeys = (): (() => void) => {
   let end = () => {}

@@ -1,7 +1,7 @@
 /**
- * What stands in a field outlives the field, be it left by a press, with its page, or by a phone that ends
- * the hidden page without a word. Fields that change what is there store their text when they go. Those that
- * make something new of it, and only when they are told to, have it again when they next show.
+ * Typed text outlives its field, even when the page closes or a phone ends it in the background. Fields
+ * that edit something save their text when they go; fields that make something new from it get the text
+ * back when they are shown again.
  */
 import { type RefObject, useEffect, useRef } from "react"
 import type { LeftText } from "#data/saving/leftRecords.ts"
@@ -9,15 +9,15 @@ import { keepWhileHidden } from "#data/saving/leftTexts.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 
 interface FieldEnd {
-  /** The field goes away, or its page is closed. */
+  /** Called when the field goes away or its page closes. */
   readonly leave: () => void
-  /** The page may end, but whoever comes back goes on in the field. */
+  /** Called when the page is hidden. It may end there, but the user may also come back to the field. */
   readonly hide?: (() => void) | undefined
-  /** For what only leaving may do: the next page does it, should this one end while hidden. */
+  /** Text that only `leave` may save. If the page ends while it is hidden, the next page saves it. */
   readonly unfinished?: () => LeftText | null
 }
 
-/** Browsers have no event for a focused field that goes away. */
+/** Calls these functions when a field ends. Browsers have no event for a focused field that is removed. */
 export const useFieldEnd = (end: FieldEnd): void => {
   const latest = useRef(end)
   useEffect(() => {
@@ -25,7 +25,7 @@ export const useFieldEnd = (end: FieldEnd): void => {
   })
   useEffect(() => {
     const listening = new AbortController()
-    // Before the page writes what is left to be saved.
+    // Runs before the page saves what is still unsaved.
     const options = { capture: true, signal: listening.signal }
     const hideNow = () => {
       if (document.visibilityState === "hidden") latest.current.hide?.()
@@ -48,11 +48,11 @@ interface FieldText {
 
 interface ShownField {
   readonly input: HTMLInputElement
-  /** What stands there was typed, and nothing has been made of it yet. */
+  /** The text was typed, and nothing has been made of it yet. */
   isTyped: boolean
 }
 
-const leftIn = ({ input, isTyped }: ShownField): string | null =>
+const typedTextIn = ({ input, isTyped }: ShownField): string | null =>
   isTyped && input.value.trim() ? input.value : null
 
 const shown = new Map<string, ShownField>()
@@ -61,35 +61,35 @@ interface WaitingText extends FieldText {
   readonly endKeeping: () => void
 }
 
-/** Of fields that have yet to show; a page that ends before leaves them to the next one. */
+/** Texts of fields that aren't shown at the moment. When the page ends, the next one takes them over. */
 const waiting: WaitingText[] = []
 
 const fill = (input: HTMLInputElement, text: string): void => {
-  // React hears only of a value that it has not set itself.
+  // React only notices a value that it hasn't set itself, so this uses the browser's own setter.
   Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")!.set!.call(input, text)
   input.dispatchEvent(new Event("input", { bubbles: true }))
-  // Whoever has something else in mind by now just types it.
+  // The text is selected, so that the next letter replaces it.
   if (input === document.activeElement) input.select()
 }
 
 const takeWaiting = (name: string): void => {
   const field = shown.get(name)
-  const index = waiting.findLastIndex(left => left.name === name)
-  // What is being typed there is newer, and will be made first.
-  if (!field || leftIn(field) !== null || index < 0) return
-  const [left] = waiting.splice(index, 1)
-  left!.endKeeping()
-  fill(field.input, left!.text)
+  const index = waiting.findLastIndex(each => each.name === name)
+  // The field has newer text. The old one has to wait until something was made of that.
+  if (!field || typedTextIn(field) !== null || index < 0) return
+  const [kept] = waiting.splice(index, 1)
+  kept!.endKeeping()
+  fill(field.input, kept!.text)
 }
 
-export const returnText = (left: FieldText): void => {
-  waiting.push({ ...left, endKeeping: keepWhileHidden(() => ({ kind: "field", data: left })) })
-  takeWaiting(left.name)
+export const returnText = (text: FieldText): void => {
+  waiting.push({ ...text, endKeeping: keepWhileHidden(() => ({ kind: "field", data: text })) })
+  takeWaiting(text.name)
 }
 
 /**
- * For a field that makes something of its text when it is told to. `name` says what, and where. Answers how
- * to say that this has been done, or given up; Escape says so by itself.
+ * Keeps the text of a field that makes something new from it. `name` names the field and its place.
+ * Call the returned function once the text was used or given up; Escape does that by itself.
  */
 export const useKeptText = (
   input: RefObject<HTMLInputElement | null>,
@@ -100,18 +100,18 @@ export const useKeptText = (
     const field: ShownField = { input: input.current!, isTyped: false }
     own.current = field
     const read = () => {
-      const text = leftIn(field)
+      const text = typedTextIn(field)
       return text === null ? null : { name, text }
     }
-    const noteInput = () => {
+    const markTyped = () => {
       field.isTyped = true
     }
-    field.input.addEventListener("input", noteInput)
-    // A dialog that closes takes the field away before the field gets the key itself.
+    field.input.addEventListener("input", markTyped)
+    // Seen before the dialog closes, which would remove the field before it gets the key.
     const endEscape = onKeyLayer("first", ({ key, target }) => {
       if (key !== "Escape" || target !== field.input || !field.isTyped) return
       field.isTyped = false
-      // The key was for something else, a list for example.
+      // The key may have closed something else, such as a list, and the field is still there.
       setTimeout(() => {
         field.isTyped ||= field.input.isConnected && !field.input.closest("[data-state=closed]")
       })
@@ -121,15 +121,16 @@ export const useKeptText = (
       return data && { kind: "field", data }
     })
     shown.set(name, field)
-    // Keys that were pressed for the field before it came are in it by then.
+    // By then the field has the keys that were pressed while it was opening. They
+    // are newer than a kept text.
     queueMicrotask(() => takeWaiting(name))
     return () => {
-      field.input.removeEventListener("input", noteInput)
+      field.input.removeEventListener("input", markTyped)
       endEscape()
       endKeeping()
       if (shown.get(name) === field) shown.delete(name)
-      const left = read()
-      if (left) returnText(left)
+      const text = read()
+      if (text) returnText(text)
     }
   }, [name])
   return () => {

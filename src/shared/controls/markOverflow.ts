@@ -1,6 +1,6 @@
 /**
- * Tells the style sheet whether a row that scrolls sideways has ends to fade (`fade-ends`): it would
- * keep those of a row that fits again.
+ * Marks a row that scrolls sideways while it has more than fits, so that the style sheet can
+ * fade its ends (`fade-ends`).
  */
 export const markOverflow = (row: HTMLElement | null): (() => void) | undefined => {
   if (!row) return undefined

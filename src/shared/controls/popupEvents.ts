@@ -25,15 +25,14 @@ const handlerNames = [
 
 type Handlers = Partial<Record<string, (event: SyntheticEvent) => void>>
 
-/** The page's own listeners still get the event; only React's way up ends here. */
+/** Keeps an event from React's handlers further up. The browser's own listeners still get it. */
 const endHere = (event: SyntheticEvent) => {
   event.isPropagationStopped = () => true
 }
 
 /**
- * React hands the events of a popup on to whatever the popup was opened from, though it lies
- * elsewhere in the page: a press in a menu would start editing the row behind it. With these
- * handlers on the popup's outermost element the events stay inside.
+ * Keeps events inside a popup. React hands them on to the component that opened the popup, wherever it
+ * is drawn: a press in a menu would start editing the row behind it.
  */
 export const keepPopupEvents = <Props extends object>(props: Props): Props => {
   const given = props as Handlers

@@ -3,11 +3,11 @@ import { type Press, startPointerDrag } from "#shared/lib/pointerDrag.ts"
 
 interface DropMarker {
   readonly id: string
-  /** Behind the item instead of before it. */
+  /** Whether the place is after the item rather than before it. */
   readonly after: boolean
 }
 
-/** Farther than this from the list there is nowhere to drop. */
+/** Farther than this from the list, in pixels, an item can't be dropped. */
 const reach = 40
 
 interface ItemBox {
@@ -79,13 +79,13 @@ export const useDragReorder = <List extends HTMLElement = HTMLElement>(
 
   return {
     list,
-    /** Where the dragged item would land. */
+    /** The place where the dragged item would land. */
     marker,
     start,
   }
 }
 
-/** For an element that shows as long as something it takes is dragged over it. */
+/** For an element that is marked while something that it accepts is dragged over it. */
 export const useDropMark = () => {
   const [isMarked, setMarked] = useState(false)
   useEffect(() => {
@@ -96,7 +96,7 @@ export const useDropMark = () => {
   }, [isMarked])
   const onDragLeave = (event: DragEvent): void => {
     const { currentTarget, relatedTarget, clientX, clientY } = event
-    // Safari doesn't tell whether the drag only goes on to a part of the element.
+    // Safari doesn't say where the pointer went, which may be a part of the same element.
     const next = relatedTarget ?? document.elementFromPoint(clientX, clientY)
     if (!currentTarget.contains(next as Node | null)) setMarked(false)
   }

@@ -8,7 +8,10 @@ import { isInside } from "#shared/lib/overlays.ts"
 import { useClosingByBack } from "./closeByBack.ts"
 import { focusFirst, rememberPlace } from "./focusPlace.ts"
 
-/** Its note was merged into the one that is shown now, with the line that was written in. */
+/**
+ * Whether the note with the caret was merged into the one that is shown now,
+ * together with the caret's line.
+ */
 const isTakenAlong = ({ editing }: CaretSnapshot, address: string): boolean => {
   if (!editing) return false
   const pane = resolvePane(outlineStore.getState(), editing.pane)
@@ -16,20 +19,20 @@ const isTakenAlong = ({ editing }: CaretSnapshot, address: string): boolean => {
   return location.hash.includes(pane.objectId)
 }
 
-/** Null when nothing is left of what was there. */
+/** How to give the focus back. Null when nothing that had it is there any more. */
 const wayBack = (before: BeforePopup | null): (() => void) | null => {
   if (!before) return null
   const { element, findNext, caret, address, under } = before
   if (element?.isConnected && element instanceof HTMLElement)
     return () => element.focus({ preventScroll: true })
   const isHere = caret && (address === location.hash || isTakenAlong(caret, address))
-  // Selected lines leave the focus to a control, and stay selected out of sight.
+  // With lines selected, the focus goes to a control, and the lines stay selected.
   const next = isHere && caret.editing ? [] : findNext()
   if (next.length) return () => focusFirst(next)
   return isHere ? () => resumeWriting(caret) : wayBack(under)
 }
 
-/** Drawn with the popup's first drawing, before anything in it takes the focus. */
+/** Remembers the focus as the popup is drawn, before anything in the popup takes it. */
 const FocusMemory = ({ into }: { into: RefObject<BeforePopup | null> }) => {
   useState(() => {
     const { activeElement, body } = document
@@ -50,14 +53,14 @@ const FocusMemory = ({ into }: { into: RefObject<BeforePopup | null> }) => {
 }
 
 /**
- * Where the focus goes when a popup closes. Radix knows only the popup's trigger: a dialog that a
- * key opened would leave the caret nowhere, and a menu entry that starts editing would lose it again.
- * Without `toButton` a button that was only pressed to open the popup stays without the focus.
+ * Gives the focus back when a popup closes. Radix only knows the popup's trigger, and would lose the
+ * caret of a text from which a key has opened a dialog. Without `toButton`, a button that was pressed
+ * with a mouse doesn't get the focus.
  */
 export const useFocusReturn = (own?: (event: Event) => void, toButton = true) => {
   const before = useRef<BeforePopup | null>(null)
   return {
-    /** Stands inside the popup's content. */
+    /** To be drawn inside the popup. */
     memory: <FocusMemory into={before} />,
     onCloseAutoFocus: (event: Event): void => {
       tellHand({ type: "popupGone", before: before.current })
@@ -71,22 +74,23 @@ export const useFocusReturn = (own?: (event: Event) => void, toButton = true) =>
       event.preventDefault()
       if (taken) return
       goBack?.()
-      // It may be another one than before, or drawn anew.
+      // Another line may be selected by now, or the same one was drawn anew.
       if (document.activeElement === body) line?.focus({ preventScroll: true })
     },
   }
 }
 
-/** For a field that takes the focus as it appears, and goes once it is left by a key. */
+/** For a field that takes the focus as soon as it appears, and goes away when a key ends it. */
 export const useWayBack = () => {
   const before = useRef<BeforePopup | null>(null)
   return {
     memory: <FocusMemory into={before} />,
-    /** Once the field is gone. */
+    /** To be called once the field is gone. */
     goBack: (): void => {
       tellHand({ type: "popupGone", before: before.current })
       if (document.activeElement !== document.body || !before.current) return
-      // A name that is edited where it stands is drawn anew by then, and its focus would open the field again.
+      // When a name is edited in its place, its new element would open the field
+      // again if it got the focus.
       wayBack({ ...before.current, findNext: () => [] })?.()
     },
   }
@@ -96,7 +100,7 @@ export const useWayBack = () => {
 export const keepFocus = (event: MouseEvent): void => event.preventDefault()
 
 /**
- * For the button of a popup: whoever writes gets the caret back when the popup closes, also by a
+ * For the button of a popup: the caret comes back to the text when the popup closes, even by a
  * second press of the button.
  */
 export const keepCaretOnPress = (event: MouseEvent): void => {

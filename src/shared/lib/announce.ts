@@ -1,4 +1,4 @@
-/** Tells those who listen to the page what others see in it, where the focus doesn't say so. */
+/** Tells screen readers about a change that the focus doesn't tell them. */
 
 let region: HTMLElement | null = null
 
@@ -13,11 +13,14 @@ const liveRegion = (): HTMLElement => {
 
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Screen readers speak only of what changes while they know the place, also when it is said again. */
+/**
+ * Screen readers only read changes of an element that they already know. Emptying it first lets
+ * the same text be read again.
+ */
 const settleTime = 100
 
 export const announce = (text: string): void => {
-  // Nobody listens where there is no page.
+  // Tests may run without a page.
   if (typeof document === "undefined") return
   const place = liveRegion()
   place.textContent = ""

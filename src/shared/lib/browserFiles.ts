@@ -1,6 +1,6 @@
 /**
- * Whether this application has files of its own in the browser. Private windows of Firefox and Safari refuse
- * them, and GNOME's browser has none at all.
+ * Whether the browser gives the application a file system of its own. Private windows of Firefox and
+ * Safari refuse it, and GNOME's browser has none.
  */
 export const hasBrowserFiles = async (): Promise<boolean> => {
   try {

@@ -16,7 +16,7 @@ export const buildInfo = {
 
 export const releaseName = `morvi-os-fe@${buildInfo.version}+${buildInfo.build}`
 
-/** What differs between deployments. An empty text switches the thing off. */
+/** Settings that differ between deployments. An empty text switches the feature off. */
 export const deployment = {
   /** Where shared links point when the page itself was not loaded from a web server. */
   webOrigin: setting("VITE_WEB_ORIGIN") || "http://127.0.0.1:4310",

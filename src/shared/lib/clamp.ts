@@ -1,4 +1,4 @@
-/** The nearest value within the bounds; where they cross, the lower one holds. */
+/** The nearest value between two bounds. If these are in the wrong order, the lower one counts. */
 export const clamp = (value: number, least: number, most: number): number =>
   Math.max(least, Math.min(value, most))
 

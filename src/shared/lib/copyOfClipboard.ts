@@ -1,4 +1,4 @@
-/** The browser empties a clipboard event's data as soon as the event is over. */
+/** Copies the data of a clipboard event, which the browser empties as soon as the event is over. */
 export const copyOfClipboard = (clipboard: DataTransfer): DataTransfer => {
   const copy = new DataTransfer()
   for (const type of clipboard.types) {

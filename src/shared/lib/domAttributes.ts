@@ -2,19 +2,19 @@
 export const domAttributes = {
   /** The container of one outline, one per pane. */
   outline: "data-outline",
-  /** On the same element: the key of the pane. */
+  /** On the outline's element: the key of its pane. */
   pane: "data-pane",
   blockId: "data-block-id",
   /** Bullet and text of a block. */
   blockRow: "data-block-row",
-  /** On the row that the keys are about while whole blocks are selected. */
+  /** On the row that keys act on while whole blocks are selected. */
   selectionHead: "data-selection-head",
   blockText: "data-block-text",
-  /** The shared editor; its value is the id of the block being edited. */
+  /** On the editor: the id of the block that is being edited. */
   blockEditor: "data-block-editor",
-  /** Its value is the id of the object. */
+  /** On a link to an object: the object's id. */
   wikiLink: "data-wiki-link",
-  /** On the same element, when the link has a label of its own. */
+  /** On a link that has a label of its own. */
   wikiLabel: "data-wiki-label",
   blockRef: "data-block-ref",
   externalLink: "data-external-link",
@@ -28,7 +28,7 @@ export const domAttributes = {
   findBlockHit: "data-find-block-hit",
 } as const
 
-/** Tells those who count how the application is used what a control does, and where it stands. */
+/** Marks a control with its action and its place, for statistics on how the application is used. */
 export const markControl = (action: string, place: string) => ({
   "data-control": action,
   "data-control-place": place,
@@ -48,11 +48,11 @@ export const pageScrollers = `${attributeSelector("scroll")}, ${attributeSelecto
 export const readAttribute = (element: Element | null | undefined, role: DomRole): string | null =>
   element?.getAttribute(domAttributes[role]) ?? null
 
-/** What an event happened on, when it is an element. */
+/** The element on which an event happened, if it was one. */
 export const elementOf = (target: EventTarget | null): Element | null =>
   target instanceof Element ? target : null
 
-/** Of the element itself or the nearest block around it. */
+/** The id of the block that the element belongs to. */
 export const blockIdOf = (element: Element | null | undefined): string | null =>
   readAttribute(element?.closest(attributeSelector("blockId")), "blockId")
 

@@ -1,23 +1,21 @@
-/** How files and pictures leave the page. */
-
-/** Saves something that the page has made as a file, as a click on a link to it would. */
+/** Saves data as a file in the user's downloads. */
 export const downloadBlob = (blob: Blob, name: string): void => {
   const address = URL.createObjectURL(blob)
   const link = document.createElement("a")
   link.href = address
   link.download = name
-  // The shell for Android sees only clicks in the page.
+  // The Android shell only sees clicks on elements of the page.
   document.body.append(link)
   link.click()
   link.remove()
-  // Safari reads it only once the user has allowed the page to save files.
+  // Safari reads the address only after the user has allowed the page to save files.
   setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }
 
 export const downloadTextFile = (name: string, text: string, type: string): void =>
   downloadBlob(new Blob([text], { type }), name)
 
-// Pictures leave the page as PNG; the clipboard takes no other kind
+// Pictures leave the page as PNG, the only format that the clipboard takes.
 
 export const drawPng = (image: HTMLImageElement, width: number, height: number): Promise<Blob> => {
   const canvas = document.createElement("canvas")
@@ -29,11 +27,11 @@ export const drawPng = (image: HTMLImageElement, width: number, height: number):
   )
 }
 
-/** Safari allows the write only right after the click, so it must not wait for the picture. */
+/** Copies a picture. Safari allows that only right after the click, so the picture may still be a promise. */
 export const copyPng = (png: Promise<Blob>): Promise<void> =>
   navigator.clipboard.write([new ClipboardItem({ "image/png": png })])
 
-/** The content itself as an address, for what must stand alone, such as a picture with its fonts. */
+/** The data as a `data:` address, for files that must stand alone, such as a picture with its fonts. */
 export const dataUrlOf = (content: Blob): Promise<string> =>
   new Promise((resolve, reject) => {
     const reader = new FileReader()

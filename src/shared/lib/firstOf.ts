@@ -1,4 +1,7 @@
-/** The first ones in order: sorting the names of ten thousand notes would take longer than a key may. */
+/**
+ * The first items in order, without sorting all: with ten thousand names that would
+ * take too long for a key press.
+ */
 export const firstOf = <T>(
   items: Iterable<T>,
   limit: number,

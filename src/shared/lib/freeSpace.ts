@@ -1,6 +1,6 @@
 import { attributeSelector, pageScrollers } from "./domAttributes.ts"
 
-/** What has presses of its own, or looks as if one could write in it. */
+/** Elements that take presses themselves, or look as if one could write in them. */
 const controls = [
   "a, button, input, textarea, select, label, summary, img, svg, video, audio, canvas, iframe, nav:not([data-zoom-bar]), td",
   attributeSelector("blockText"),
@@ -10,7 +10,7 @@ const controls = [
   ),
 ].join(", ")
 
-/** The page whose free space was pressed; null beside the pages and on whatever takes the press itself. */
+/** The page whose free space was pressed, or null if an element there takes the press itself. */
 export const pageOfFreeSpace = (target: EventTarget | null): Element | null => {
   const page = target instanceof Element ? target.closest(pageScrollers) : null
   const control = page && (target as Element).closest(controls)

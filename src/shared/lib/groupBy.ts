@@ -1,4 +1,4 @@
-/** The items under their keys, both in the order in which they came. */
+/** The items by their keys. Keys and items keep the order in which they came. */
 export const groupBy = <Item, Key>(
   items: Iterable<Item>,
   keyOf: (item: Item) => Key,

@@ -1,17 +1,17 @@
-/** The field out of sight that has the focus while what one types for is still to come. */
+/** A field out of sight that takes typed text while the text's real place is still loading. */
 const composing = "data-composing"
 
-/** It knows of an input method that began before anybody listened. */
+/** The field marks that an input method is at work. `afterWord` may ask only after that has begun. */
 export const makeHiddenField = (): HTMLTextAreaElement => {
   const field = document.createElement("textarea")
   field.addEventListener("compositionstart", () => field.setAttribute(composing, ""))
   field.addEventListener("compositionend", () => field.removeAttribute(composing))
-  // Browsers of phones zoom in on smaller letters.
+  // Phones would zoom in on a field with smaller letters.
   field.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px"
   return field
 }
 
-/** For letters that wait a while: they show behind the text that they go on with. */
+/** Shows the field's letters right behind a text, when they have to wait for a while. */
 export const showBehind = (field: HTMLTextAreaElement, text: Element): void => {
   let inner = text
   while (inner.lastElementChild) inner = inner.lastElementChild
@@ -19,7 +19,7 @@ export const showBehind = (field: HTMLTextAreaElement, text: Element): void => {
   const range = document.createRange()
   range.selectNodeContents(text)
   const line = text.getBoundingClientRect()
-  // An empty line has only a box.
+  // An empty line has no text to measure, only its own box.
   const end = (text.textContent && [...range.getClientRects()].at(-1)) || null
   const left = end?.right ?? line.left
   Object.assign(field.style, {
@@ -42,13 +42,13 @@ export const showBehind = (field: HTMLTextAreaElement, text: Element): void => {
   })
 }
 
-/** At once, unless an input method is in the middle of a word, which must not be torn apart. */
+/** Runs at once, or after the word that an input method is composing, since that must not be torn apart. */
 export const afterWord = (field: HTMLTextAreaElement, run: () => void): void => {
   if (!field.hasAttribute(composing)) {
     run()
     return
   }
-  // The next word may have begun since the last one ended.
+  // An input method may begin the next word at once.
   const lookAgain = () => setTimeout(() => afterWord(field, run), 0)
   field.addEventListener("compositionend", lookAgain, { once: true })
 }

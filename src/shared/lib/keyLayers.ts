@@ -1,8 +1,8 @@
 import { composesEveryWord } from "./platform.ts"
 
 /**
- * One key press passes the layers in this order, so that a dialog comes before the page and the
- * page before late fallbacks. A handler that stops the event hides it from the later layers.
+ * Every key press passes through the layers in this order: dialogs, then the page, then late fallbacks.
+ * A handler that stops the event keeps it from the later layers.
  */
 type KeyLayer = "first" | "page" | "last"
 
@@ -12,8 +12,8 @@ interface KeyLayerOptions {
 }
 
 /**
- * Some browsers mark the key that ends a composition only by the code 229. Where every word is
- * composed, all keys that belong to the word have that code, and Enter behind it is meant for us.
+ * Some browsers mark the key that ends a composition only by the code 229. On keyboards that compose
+ * every word, all keys have that code, and Enter is still meant for the application.
  */
 export const isComposingKey = (event: KeyboardEvent): boolean =>
   event.keyCode === 229 || (event.isComposing && !composesEveryWord())
@@ -26,7 +26,7 @@ const throwLater = (error: unknown) => {
     }, 0)
 }
 
-/** Answers the function that unsubscribes. */
+/** Returns the function that removes the handler. */
 export const onKeyLayer = (
   layer: KeyLayer,
   handler: (event: KeyboardEvent) => void,
@@ -54,7 +54,10 @@ export const onKeyLayer = (
 export const arrowDirection = (key: string): -1 | 0 | 1 =>
   key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : 0
 
-/** The next index of a list that wraps round; with `none` it passes through -1, nothing selected. */
+/**
+ * The next index of a list that wraps round. With `none` the step after the last
+ * item selects nothing (-1).
+ */
 export const wrapIndex = (
   index: number,
   direction: number,

@@ -1,16 +1,15 @@
-/** Whose a pressed key is, by what has the focus. */
+/** What takes a pressed key, depending on what has the focus. */
 import { editableKinds, isInside, isOverlayOpen } from "./overlays.ts"
 
 type KeyOwner =
-  /** There it is text. */
+  /** Keys are typed text. */
   | "text"
-  /** What lies above the page has keys of its own. */
+  /** A dialog, menu or toolbar above the page has keys of its own. */
   | "popup"
-  /** So has a picture of notes that one moves about in. */
+  /** A graph or mind map, which keys move about in. */
   | "map"
   | "page"
 
-/** Typed keys are text there. */
 export const isInText = (target: EventTarget | null): boolean => isInside(target, editableKinds)
 
 export const keyOwner = (target: EventTarget | null): KeyOwner => {
@@ -20,10 +19,10 @@ export const keyOwner = (target: EventTarget | null): KeyOwner => {
   return isInside(target, ["noteVisualization"]) ? "map" : "page"
 }
 
-/** Nothing on the page takes the key before the page does. */
+/** Whether the page gets the key, as no text and no popup takes it. */
 export const isForPage = (target: EventTarget | null): boolean =>
   ["map", "page"].includes(keyOwner(target))
 
-/** Keys are for it, wherever the focus is. */
+/** Whether a popup is open. It gets all keys, even if the focus is elsewhere. */
 export const isPopupOpen = (): boolean =>
   isOverlayOpen(["dialog", "alertdialog", "menu", "suggest"])

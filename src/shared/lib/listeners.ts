@@ -1,10 +1,10 @@
 interface Listeners {
-  /** Answers the function that unsubscribes. */
+  /** Returns the function that removes the listener. */
   readonly add: (listener: () => void) => () => void
   readonly tell: () => void
 }
 
-/** For news that say nothing but that there are some. */
+/** Listeners for an event without any details. */
 export const createListeners = (): Listeners => {
   const listeners = new Set<() => void>()
   return {
@@ -12,7 +12,7 @@ export const createListeners = (): Listeners => {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
-    // Whoever is told may leave at once.
+    // A copy, since a listener may remove itself when it is called.
     tell: () => {
       for (const listener of [...listeners]) listener()
     },

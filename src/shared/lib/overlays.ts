@@ -1,6 +1,6 @@
-/** What may lie above or around the outline; keys and presses are decided by these names. */
+/** The parts of a page that lie above or around the outline. These names decide who gets keys and presses. */
 const overlaySelectors = {
-  // One that is fading away is closed: the next key is for what lies below it.
+  // A dialog that fades out counts as closed: the next key is for what lies below it.
   dialog: '[role="dialog"]:not([data-state="closed"])',
   alertdialog: '[role="alertdialog"]:not([data-state="closed"])',
   menu: '[role="menu"]:not([data-state="closed"])',
@@ -8,9 +8,9 @@ const overlaySelectors = {
   tablist: '[role="tablist"]',
   toolbar: '[role="toolbar"]',
   findBar: "[data-note-find-bar]",
-  /** The properties of a note with their values. */
+  /** The properties of a note. */
   properties: "[data-meta]",
-  /** Notes as a table, a board and so on, with what sorts and filters them. */
+  /** A list of notes as a table, a board and so on, with its filters and sort order. */
   objectView: "[data-object-view]",
   /** The editor's suggestion menus. */
   suggest: "[data-suggest]",
@@ -31,7 +31,7 @@ const overlaySelectors = {
 
 export type OverlayName = keyof typeof overlaySelectors
 
-/** Where typed keys are text. */
+/** The places where typed keys are text. */
 export const editableKinds: readonly OverlayName[] = ["input", "textarea", "select", "editable"]
 
 const overlaySelector = (names: readonly OverlayName[]): string =>
@@ -53,12 +53,12 @@ export const isInside = (
 interface OutsidePressOptions {
   /** Presses inside this element don't count. */
   ref?: { readonly current: Element | null }
-  /** Nor do presses on the targets that this accepts. */
+  /** Presses on targets that this function accepts don't count either. */
   inside?: (target: EventTarget | null) => boolean
   event?: string
 }
 
-/** Sees every press, also one that the pressed element keeps to itself. */
+/** Calls back for every press outside, even if the pressed element stops the event. */
 export const onOutsidePress = (
   handler: (event: Event) => void,
   { ref, inside, event: type = "mousedown" }: OutsidePressOptions = {},

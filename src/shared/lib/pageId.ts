@@ -1,5 +1,5 @@
 /**
- * Names this page among all that the browser has open. Over plain http browsers make no such names, and
- * the page only says so.
+ * Tells this page apart from others that are open in the browser. Empty on plain http, where browsers
+ * make no UUIDs and the application only says that it can't run.
  */
 export const pageId: string = globalThis.isSecureContext === false ? "" : crypto.randomUUID()

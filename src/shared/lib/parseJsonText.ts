@@ -1,4 +1,4 @@
-/** Null for a missing text and for one that is not JSON. */
+/** The parsed text, or null if it is missing or no JSON. */
 export const parseJsonText = (text: string | null): unknown => {
   if (text === null) return null
   try {

@@ -99,7 +99,7 @@ const setNode = <V>(
   return branch
 }
 
-/** The key is known to be present. */
+/** Expects a key that is in the node. */
 const deleteNode = <V>(
   node: Node<V>,
   hash: number,
@@ -142,7 +142,7 @@ const visitLeaves = <V>(node: Node<V>, visit: (leaf: Leaf<V>) => void): void => 
 
 export class PersistentMap<V> implements ReadonlyMap<string, V> {
   readonly size: number
-  /** Only for this file. */
+  /** Private to this file. */
   readonly root: Node<V> | null
 
   private constructor(root: Node<V> | null, size: number) {
@@ -162,7 +162,7 @@ export class PersistentMap<V> implements ReadonlyMap<string, V> {
     return editor.finish()
   }
 
-  /** Only for this file. */
+  /** Private to this file. */
   static of<V>(root: Node<V> | null, size: number): PersistentMap<V> {
     return size === 0 ? PersistentMap.empty() : new PersistentMap(root, size)
   }
@@ -175,7 +175,7 @@ export class PersistentMap<V> implements ReadonlyMap<string, V> {
     return findLeaf(this.root, key) !== null
   }
 
-  /** The same map when the key already has this very value. */
+  /** Returns the very same map if the key already has this value. */
   set(key: string, value: V): PersistentMap<V> {
     const hash = hashOf(key)
     const old = findLeaf(this.root, key, hash)
@@ -191,7 +191,7 @@ export class PersistentMap<V> implements ReadonlyMap<string, V> {
     return PersistentMap.of(deleteNode(this.root, hashOf(key), key, 0, null), this.size - 1)
   }
 
-  /** For many changes at once; the map itself stays as it is. */
+  /** An editor for many changes at once. The map itself stays as it is. */
   edit(): MapEditor<V> {
     return new MapEditor(this)
   }
@@ -217,7 +217,7 @@ export class PersistentMap<V> implements ReadonlyMap<string, V> {
   }
 }
 
-/** A map being changed. It reads like a map, and `finish` gives the result. */
+/** A copy of a map that can be changed. `finish` returns it as a new map. */
 export class MapEditor<V> implements ReadonlyMap<string, V> {
   private base: PersistentMap<V>
   private root: Node<V> | null
@@ -264,7 +264,7 @@ export class MapEditor<V> implements ReadonlyMap<string, V> {
     return true
   }
 
-  /** The map as it is now; the editor can go on. The old map when nothing was changed. */
+  /** The map as it is now, or the old map if nothing has changed. The editor can still be used. */
   finish(): PersistentMap<V> {
     if (this.root === this.base.root) return this.base
     this.owner = { editor: true }
@@ -318,7 +318,7 @@ export const diffMaps = <V>(
       visitLeaves(b!, ({ key, value }) => visit(key, undefined, value))
       return
     }
-    // At least one side is a chain of leaves or nothing: compare key by key.
+    // One side is a chain of leaves or empty, so the keys are compared one by one.
     const old = new Map<string, V>()
     visitLeaves(a, leaf => old.set(leaf.key, leaf.value))
     if (b) {

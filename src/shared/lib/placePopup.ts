@@ -1,4 +1,7 @@
-/** All values are in viewport pixels; `top` and `bottom` bound the thing the popup belongs to. */
+/**
+ * Where popups open. All values are in pixels of the viewport; `top` and `bottom` bound the element
+ * that the popup belongs to.
+ */
 import { clamp } from "./clamp.ts"
 
 interface PopupAnchor {
@@ -21,18 +24,18 @@ type VerticalPlacement =
   | {
       readonly kind: "flip"
       readonly gap: number
-      /** The height the popup needs below the anchor. */
+      /** The height that the popup needs below its element. */
       readonly need: number
-      /** When it may go above instead: always, with more room there, or when it fits there. */
+      /** When the popup may open above instead: always, if there is more room, or only if it fits there. */
       readonly above: "any" | "roomier" | "fits"
-      /** Room that is exactly enough counts as too little. */
+      /** Whether exactly enough room counts as too little. */
       readonly shortAtEqual?: boolean
     }
   | {
       readonly kind: "roomier"
       readonly gap: number
       readonly margin: number
-      /** This much room below is enough, whatever there is above. */
+      /** With this much room below, the popup opens there whatever the room above. */
       readonly roomy: number
       readonly minHeight: number
       readonly viewTop: number
@@ -81,7 +84,7 @@ export const placePopup = (
     : { ...above, maxHeight: Math.max(roomAbove, minHeight) }
 }
 
-/** Next to a link or button: above only where there is more room. */
+/** For a menu at a link or button. It opens above only if there is more room. */
 export const placeMenuAtAnchor = (
   anchor: Pick<DOMRectReadOnly, "left" | "top" | "bottom">,
   viewport: ViewportSize,
@@ -92,7 +95,7 @@ export const placeMenuAtAnchor = (
     vertical: { kind: "flip", gap: 6, need: maxHeight + 12, above: "roomier" },
   })
 
-/** At the caret: above only where the whole list fits. */
+/** For a list at the caret. It opens above only if the whole list fits there. */
 export const placeListBelow = (
   anchor: PopupAnchor,
   viewport: ViewportSize,

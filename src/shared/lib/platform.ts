@@ -21,7 +21,10 @@ const matches = (query: string) => mediaQuery(query)?.matches ?? false
 
 // Native shells
 
-/** A frame or an element of that name shows in the window as well, but is none of its own members. */
+/**
+ * The bridge of the desktop shell. An element with that name would also be a member of
+ * `window`, but not one of its own.
+ */
 export const desktopBridge = (): DesktopBridge | null => {
   const shells = globalThis as { morviDesktop?: DesktopBridge | null }
   return Object.hasOwn(shells, "morviDesktop") ? (shells.morviDesktop ?? null) : null
@@ -45,7 +48,7 @@ export const inAnyShell = (): boolean => inAppShell() || inDesktopShell()
 
 export const inShellForServiceWorker = (): boolean => shellApiLevel() > 0 || inDesktopShell()
 
-/** The shells wait for this mark before they trust the page. */
+/** Tells a native shell that the application has started in the page. */
 export const markBooted = (): void => root()?.setAttribute("data-morvi-booted", "1")
 
 export const clientKind = (): string => {
@@ -84,7 +87,7 @@ export const hasCoarsePointerOnly = (): boolean =>
 export const reducedMotionQuery = "(prefers-reduced-motion: reduce)"
 const lessMotion = mediaQuery(reducedMotionQuery)
 
-/** Moving pictures make some people sick. */
+/** Whether the user has asked the system for less motion, which makes some people sick. */
 export const prefersReducedMotion = (): boolean => lessMotion?.matches ?? false
 
 // Device and browser
@@ -114,7 +117,7 @@ export const isMac = (): boolean => /Macintosh|Mac OS X/.test(userAgent()) && to
 const isWindows = (): boolean => /Windows NT/.test(userAgent())
 export const isMacBrowser = (): boolean => isMac() && !isElectron()
 
-/** A browser on a system that has a desktop application to hand links to. */
+/** Whether this is a browser on a system for which there is a desktop application. */
 export const isDesktopBrowser = (): boolean =>
   !inAppShell() && !isElectron() && (isMac() || isWindows())
 
@@ -128,7 +131,7 @@ export const isMacPlatform = (): boolean =>
 /** "windows" stands for every keyboard without a command key. */
 export const currentPlatform = (): KeyboardPlatform => (isMacPlatform() ? "mac" : "windows")
 
-/** The keyboards of Android compose each word, be it English, until the next one begins. */
+/** Android's keyboards compose every word until the next one begins, even in English. */
 export const composesEveryWord = isAndroid
 
 /** The browser keys for back (-1) and forward (+1), which the desktop shell lacks; else 0. */
@@ -139,20 +142,23 @@ export const desktopHistoryStep = (
   return event.key === "ArrowLeft" ? -1 : event.key === "ArrowRight" ? 1 : 0
 }
 
-/** An address outside of the application. The page behind it learns nothing of this one. */
+/** Opens an address outside of the application. The other page doesn't learn where the link was. */
 export const openInBrowser = (url: string): void => {
   window.open(url, "_blank", "noopener,noreferrer")
 }
 
 /**
- * The keyboard on the screen of a phone lies over the foot of the window, which stays as high as it
- * was. Whoever zooms in sees less of the page too, but nothing lies over it.
+ * The height of a phone's on-screen keyboard, which covers the foot of the window. Zooming in also
+ * makes the visible part smaller, but covers nothing.
  */
 export const keyboardHeight = (): number => {
   const view = globalThis.visualViewport
   return view ? Math.max(0, Math.round(innerHeight - view.height * view.scale)) : 0
 }
 
-/** The browser may have pushed the page up, and part of it out of the window. */
+/**
+ * How much of the page the keyboard covers. The browser may have pushed a part of the page
+ * out of the window at the top.
+ */
 export const coveredByKeyboard = (): number =>
   Math.max(0, keyboardHeight() - (globalThis.visualViewport?.offsetTop ?? 0))

@@ -1,12 +1,12 @@
 /**
- * The one way to drag, for edges that are pulled as for tabs, rows and blocks that are carried away: a
- * press is followed until it is let go, wherever that is.
+ * The one way to drag, for edges as well as for tabs, rows and blocks. It follows a press until the
+ * button or finger is lifted, wherever that happens.
  */
 import { isComposingKey } from "./keyLayers.ts"
 
 /**
- * From React or from the browser. A `mousedown` is followed by the events of the mouse; a finger makes
- * them only when it taps.
+ * A press from React or from the browser. After a `mousedown` only mouse events follow, which a
+ * finger makes only when it taps.
  */
 export interface Press
   extends Pick<MouseEvent, "type" | "button" | "clientX" | "clientY" | "preventDefault"> {
@@ -17,52 +17,52 @@ export interface Press
 
 interface PointerDrag {
   /**
-   * What can be clicked, too, is dragged only from so many pixels on. Then a finger scrolls instead of
-   * dragging it, and Escape breaks the drag off.
+   * For elements that can also be clicked: the drag begins only after so many pixels. A finger then
+   * scrolls instead of dragging, and Escape ends the drag.
    */
   readonly distance?: number
   readonly begin?: () => void
   /** How far the pointer has come since the press. */
   readonly move: (event: PointerEvent, dx: number, dy: number) => void
-  /** Null when the drag was broken off. */
+  /** `release` is null when the drag was cancelled. */
   readonly end?: (release: PointerEvent | null) => void
-  /** It was let go before it became a drag. */
+  /** Called instead of `end` when the press was no drag, but a click. */
   readonly click?: () => void
 }
 
-/** The browser reports the click that ends a drag with the release of the button. */
+/** A click that follows a drag within this time belongs to the drag. */
 const clicksIgnoredMs = 20
 
 let endedAt = Number.NEGATIVE_INFINITY
 
-/** The click only ended a drag, so that it does nothing. */
+/** Whether the click only ended a drag and should do nothing. */
 export const isDragClick = ({ timeStamp }: { readonly timeStamp: number }): boolean =>
   timeStamp - endedAt < clicksIgnoredMs
 
-/** Answers how to break it off. */
+/** Returns the function that cancels the drag. */
 export const startPointerDrag = (
   press: Press,
   { distance = 0, begin, move, end, click }: PointerDrag,
 ): (() => void) => {
   const { type, clientX, clientY, currentTarget: pressed, pointerId } = press
   const listening = new AbortController()
-  let phase: "pressed" | "dragged" | "left" = "pressed"
+  let phase: "pressed" | "dragged" | "cancelled" = "pressed"
 
   const start = () => {
     phase = "dragged"
-    // Else the pages that are shown in a page would take the pointer.
+    // Without this, embedded pages would take the pointer while it is over them.
     if (pointerId !== undefined) (pressed as Element).setPointerCapture(pointerId)
     begin?.()
   }
-  /** The button is still down, and its click comes when it is let go. */
-  const leave = () => {
+  /** Ends the drag while the button is still down. The click comes when the button is released. */
+  const cancel = () => {
     const wasDragged = phase === "dragged"
-    phase = "left"
+    phase = "cancelled"
     if (wasDragged) end?.(null)
   }
   const stop = () => {
     listening.abort()
-    leave()
+    cancel()
   }
 
   if (press.button !== 0 || (distance && press.pointerType === "touch")) return stop
@@ -81,7 +81,7 @@ export const startPointerDrag = (
       { capture: true, signal },
     )
   follow("move", event => {
-    // The button was released where the page couldn't see it.
+    // The button was released outside of the page.
     if (!(event.buttons & 1)) return stop()
     const [dx, dy] = [event.clientX - clientX, event.clientY - clientY]
     if (phase === "pressed" && Math.hypot(dx, dy) >= distance) start()
@@ -95,7 +95,7 @@ export const startPointerDrag = (
     if (phase === "dragged") end?.(event)
   })
   follow("cancel", stop)
-  window.addEventListener("blur", leave, { signal })
+  window.addEventListener("blur", cancel, { signal })
   window.addEventListener(
     "keydown",
     event => {
@@ -103,7 +103,7 @@ export const startPointerDrag = (
         return
       event.preventDefault()
       event.stopImmediatePropagation()
-      leave()
+      cancel()
     },
     { capture: true, signal },
   )

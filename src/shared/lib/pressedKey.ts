@@ -2,13 +2,13 @@ import { characterAt } from "./keyboardLayout.ts"
 import { currentPlatform, type KeyboardPlatform } from "./platform.ts"
 
 /**
- * What a press means on the keyboard that it comes from. Letters and signs are those that stand on the
- * key; a key counts by its place only where it types another script, and the digits count by both.
+ * What a key press means on the user's keyboard. Letters and signs count as they are printed on the
+ * keys. Only digits and keys of other scripts also count by their places.
  */
 export interface PressedKey {
   /**
-   * By the American keyboard, as in the table of commands: "KeyZ" is the letter Z and "Shift+Slash" a
-   * question mark, wherever they are. Else the key's own name, or the character that it types.
+   * The key's name in the table of commands, which uses American keys: "KeyZ" is the letter Z and
+   * "Shift+Slash" the question mark, wherever they are. Other keys have their own names.
    */
   readonly name: string
   readonly ctrl: boolean
@@ -16,7 +16,7 @@ export interface PressedKey {
   readonly meta: boolean
 }
 
-/** Each counts with whatever Shift or AltGr it takes. */
+/** Signs that commands use. They count whether or not they need Shift or AltGr on this keyboard. */
 const signs: Readonly<Record<string, string>> = {
   "/": "Slash",
   "?": "Shift+Slash",
@@ -33,18 +33,18 @@ const signs: Readonly<Record<string, string>> = {
 
 const modifierKeys: ReadonlySet<string> = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"])
 
-/** Letters and digits of other scripts, and the marks that Arabic and Chinese have of their own. */
+/** Letters and digits of other scripts, and punctuation marks of Arabic and Chinese. */
 const otherScript =
   /^(?:[^\p{Script=Latin}\p{Script=Common}\p{Script=Inherited}]|[\u060c\u061b\u061f\u0660-\u0669\u3001-\u301f\uff01-\uff20])$/u
 
 const isCharacter = (key: string): boolean => key === "Dead" || [...key].length === 1
 
-/** Events that the editor or a browser's own tools make up lack some of these. */
+/** Events that are made by the editor or by browser tools may lack some of these members. */
 export type KeyEvent = Partial<
   Pick<KeyboardEvent, "code" | "ctrlKey" | "altKey" | "metaKey" | "shiftKey" | "getModifierState">
 > & { readonly key?: string | undefined }
 
-/** AltGr, for which Macs have the Alt key. Windows tells it as Ctrl and Alt at once. */
+/** Whether AltGr is held; on Macs, that is the Alt key. Windows reports it together with Ctrl and Alt. */
 const isAltGrHeld = (event: KeyEvent, isMac: boolean): boolean =>
   !event.metaKey &&
   (isMac
@@ -53,7 +53,7 @@ const isAltGrHeld = (event: KeyEvent, isMac: boolean): boolean =>
 
 const nameOf = ({ key = "Unidentified", code = "", shiftKey }: KeyEvent, isAltGr: boolean) => {
   const withShift = (name: string) => (shiftKey ? `Shift+${name}` : name)
-  // WebKit on Linux has no name for Tab with Shift.
+  // WebKit on Linux has no name for Shift+Tab.
   if (key === "Unidentified") return withShift(code)
   if (modifierKeys.has(key)) return key
   if (key === " ") return withShift("Space")
@@ -73,7 +73,7 @@ export const pressedKey = (
   const { key = "", code, shiftKey, ctrlKey = false, altKey = false, metaKey: meta = false } = event
   const isMac = platform === "mac"
   const isAltGr = isAltGrHeld(event, isMac)
-  // With Alt a Mac types other signs, also in its shortcuts.
+  // With Alt a Mac types other signs, even in shortcuts, so the letter is taken from the layout.
   const isHidden = isMac && altKey && !isAltGr && isCharacter(key)
   return {
     name: nameOf(isHidden ? { key: characterAt(code ?? ""), code, shiftKey } : event, isAltGr),

@@ -1,13 +1,16 @@
 export interface Queue {
-  /** A failure goes to whoever asked; what comes next runs all the same. */
+  /** Runs the work after everything before it. If it fails, only its own promise rejects. */
   <Result>(work: () => Result | Promise<Result>): Promise<Result>
-  /** How much runs or waits. */
+  /** How many pieces of work are running or waiting. */
   readonly waiting: () => number
-  /** Resolves once nothing runs or waits. */
+  /** Resolves when no work is running or waiting. */
   readonly idle: () => Promise<void>
 }
 
-/** Runs what it is given one after another. Work that waits for more of its own queue never ends. */
+/**
+ * Runs pieces of work one after another. Work must not wait for later work of the same
+ * queue, which would never end.
+ */
 export const createQueue = (): Queue => {
   let last: Promise<unknown> = Promise.resolve()
   let count = 0

@@ -1,4 +1,4 @@
-/** The list with one entry put right before another, or behind it; the same list when one is not in it. */
+/** Moves one entry right before another one, or after it. Returns the same list if either is missing. */
 export const reorderIds = <Entry>(
   entries: readonly Entry[],
   idOf: (entry: Entry) => string,

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest"
 import { createReporter, logText, type Reporter, reportText } from "./reporter.ts"
 
-/** A client that writes down what reaches it. */
+/** A client that records what it gets. */
 const recordingClient = () => {
   const calls: string[] = []
-  const note =
+  const record =
     (name: string) =>
     (...args: unknown[]) => {
       const first = args[0] as { message?: string; name?: string; ok?: boolean }
@@ -12,12 +12,12 @@ const recordingClient = () => {
       calls.push(`${name} ${what}${first?.ok === false ? " failed" : ""}`)
     }
   const client = {
-    captureException: note("error"),
-    captureWarning: note("warning"),
-    setUser: note("user"),
-    setSpace: note("space"),
-    breadcrumb: note("crumb"),
-    recordSpan: note("span"),
+    captureException: record("error"),
+    captureWarning: record("warning"),
+    setUser: record("user"),
+    setSpace: record("space"),
+    breadcrumb: record("crumb"),
+    recordSpan: record("span"),
     startSpan: (_name: string, _op: string, _attributes: unknown, work: () => unknown) => work(),
     startTimer: () => ({ end: () => {} }),
   } as unknown as Reporter

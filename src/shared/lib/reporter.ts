@@ -47,13 +47,13 @@ export interface Reporter {
 
 interface ReporterOptions {
   enabled?: boolean
-  /** The target of the window's error events. */
+  /** Where errors of the page are caught: the window, except in tests. */
   page?: Pick<EventTarget, "addEventListener" | "removeEventListener"> | null
 }
 
 const preciseNow = () => performance.timeOrigin + performance.now()
 
-/** Holds no more than the newest entries. */
+/** A list that keeps only its newest entries. */
 const createBacklog = <T>(cap: number) => {
   let items: T[] = []
   return {
@@ -69,7 +69,7 @@ const createBacklog = <T>(cap: number) => {
   }
 }
 
-/** Reporting must never be the reason why something fails. */
+/** A failure while reporting must never break the work that is reported. */
 const quietly = (work: () => void) => {
   try {
     work()
@@ -135,14 +135,14 @@ export const createReporter = ({
     load()
   }
 
-  /** The client may have arrived while the work ran. */
+  /** The client may have loaded while the work was running. */
   const recordSpan = (span: ReportSpan) => {
     if (client) quietly(() => client!.recordSpan(span))
     else spans.push(span)
   }
 
   return {
-    /** How to load the client; an error reported before this was known loads it now. */
+    /** Sets how to load the client. If an error was reported before, the client loads at once. */
     setLoader: (next: () => Promise<Reporter>) => {
       loader = next
       if (wanted) load()
@@ -150,7 +150,7 @@ export const createReporter = ({
 
     load,
 
-    /** Catches what nobody else catches until the client does so itself. */
+    /** Reports uncaught errors until the client does that itself. */
     watchEarly: () => {
       if (!enabled || client || stopWatching || !page) return
       const onError = (event: Event) => {
@@ -193,7 +193,7 @@ export const createReporter = ({
       else crumbs.push(crumb)
     },
 
-    /** Measures the work and passes its outcome on unchanged. */
+    /** Measures the work, and passes on its result or error. */
     timed: <T>(
       name: string,
       op: string,
@@ -244,7 +244,7 @@ export const createReporter = ({
 
 export const reporter = createReporter()
 
-/** What an error says, without the query of an address that it may name, which can hold a token. */
+/** The message of an error, without the query of an address in it, which may hold a token. */
 export const reportText = (error: unknown): string | undefined => {
   if (error === null || error === undefined) return undefined
   const message = (error as { message?: unknown }).message
@@ -252,5 +252,5 @@ export const reportText = (error: unknown): string | undefined => {
   return text.split("?", 1)[0]!.slice(0, 200)
 }
 
-/** A log message without the data that follows it. */
+/** A log message without the data at its end. */
 export const logText = (message: string): string => message.split(/[{[]/, 1)[0]!.slice(0, 120)

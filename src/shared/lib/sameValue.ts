@@ -25,7 +25,7 @@ const keyOfItem = (item: unknown): string | null => {
 
 type Items = ReadonlyMap<string, unknown>
 
-/** The items by id or text; null for a list whose items can't be told apart. */
+/** The list's items by id or text. Null if some of them can't be told apart. */
 const itemsOf = (list: unknown): Items | null => {
   if (list === undefined || list === null) return new Map()
   if (!Array.isArray(list)) return null
@@ -38,7 +38,10 @@ const itemsOf = (list: unknown): Items | null => {
   return items
 }
 
-/** In the order of `next`, with what `now` added at the end and without what it removed. */
+/**
+ * The items in the order of `next`, with those that `now` has added at the end, and without
+ * those that it has removed.
+ */
 const mergeItems = (then: Items, now: Items, next: Items): unknown[] => {
   const merged: unknown[] = []
   for (const [key, item] of next) {
@@ -52,13 +55,13 @@ const mergeItems = (then: Items, now: Items, next: Items): unknown[] => {
 }
 
 /**
- * Merges what two sides made of one value. `then` is what both started from, `now` what is stored, and
- * `next` what somebody wants there; undefined means that there is no value. Lists of ids and records are
- * merged item by item and key by key; where both sides changed the same thing, `next` holds.
+ * Merges two changes of one value: `then` is the old value, `now` the stored one, and `next` the one to
+ * be stored; undefined means none. Records and lists of ids are merged entry by entry, and where both
+ * changed the same entry, `next` wins.
  */
 export const mergeValue = (then: unknown, now: unknown, next: unknown): unknown => {
   if (sameValue(now, then) || sameValue(now, next)) return next
-  // Removed by the one and changed by the other: the change holds.
+  // One side has removed the value and the other has changed it: the change wins.
   if (sameValue(next, then) || next === undefined) return now
   if (isRecord(now) && isRecord(next)) {
     const old = isRecord(then) ? then : {}
@@ -77,8 +80,8 @@ export const mergeValue = (then: unknown, now: unknown, next: unknown): unknown 
 }
 
 /**
- * The new entries, with the old value wherever both are equal, so that whoever compares by identity
- * sees only what changed. The old map itself when nothing did.
+ * The new entries, but with the old values where both are equal, so that comparing by identity shows
+ * what has changed. Returns the old map if nothing has.
  */
 export const keepEqualEntries = <V>(
   old: PersistentMap<V>,

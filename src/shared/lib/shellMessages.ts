@@ -1,11 +1,11 @@
-/** What the page tells the mobile shell around it. */
+/** The messages that the page sends to the mobile shell around it. */
 import { appShellKind } from "./platform.ts"
 import { type ReportData, reporter } from "./reporter.ts"
 
-/** An entry of a menu that a shell draws with the means of its system. */
+/** An entry of a menu that the shell draws itself. */
 export interface NativeMenuItem {
   readonly title: string
-  /** What the shell answers with when it is chosen; absent for one that only holds others. */
+  /** What the shell answers when the entry is chosen. Absent for an entry that only holds others. */
   readonly action?: string
   /** The name of a system symbol. */
   readonly symbol?: string
@@ -14,7 +14,7 @@ export interface NativeMenuItem {
   readonly checked?: boolean
   readonly disabled?: boolean
   readonly destructive?: boolean
-  /** The children stand in the menu itself, not in one of their own. */
+  /** The children are shown in the menu itself and not in a sub-menu. */
   readonly inline?: boolean
   readonly children?: readonly NativeMenuItem[]
 }
@@ -40,27 +40,27 @@ interface ShellRect {
   readonly height: number
 }
 
-/** By type. Everything in them survives a round trip through JSON. */
+/** The fields of each type of message. All of them can be written as JSON. */
 interface MessageFields {
-  /** The start-up has stopped, and says where. */
+  /** Start-up has stopped at a gate, such as the sign-in. */
   gate: { readonly gate: string | undefined }
-  /** The start-up goes on to the notes. */
+  /** Start-up goes on and opens the notes. */
   opening: object
-  /** The shell may call from now on. */
+  /** The shell may call the page from now on. */
   ready: object
   /** The user went to another place. */
   route: { readonly route: string }
   format: { readonly state: NativeToolbarState }
-  /** A block has got the caret, or none has it any more. */
+  /** Whether a block has the caret. */
   editing: { readonly on: boolean }
   shown: { readonly objectId: string }
-  /** Lists that the shell has drawn may be out of date. */
+  /** Lists that the shell has drawn may be outdated. */
   changed: object
   readingMode: { readonly on: boolean }
-  /** Null is the zone of the device. */
+  /** Null means the device's own time zone. */
   timeZone: { readonly zone: string | null }
   sync: { readonly summary: object }
-  /** A JSON text. */
+  /** The record as JSON. */
   diag: { readonly line: string }
   blockMenu: {
     readonly id: string
@@ -69,7 +69,7 @@ interface MessageFields {
     readonly rect: ShellRect
     readonly items: readonly NativeMenuItem[]
   }
-  /** A long press was felt. */
+  /** Asks for a short vibration after a long press. */
   haptic: object
   outdated: object
 }
@@ -87,7 +87,7 @@ interface ShellGlobals {
   webkit?: { messageHandlers?: { morviShell?: MessagePort } }
 }
 
-/** Never fails; without a mobile shell the message goes nowhere. */
+/** Sends a message to the mobile shell, if there is one. Never fails. */
 export const postToShell = (message: ShellMessage): void => {
   const shells = globalThis as ShellGlobals
   try {
@@ -96,7 +96,7 @@ export const postToShell = (message: ShellMessage): void => {
   } catch {}
 }
 
-/** A short record of what the machinery did, for error reports and for the shell's own log. */
+/** Records a technical event, for error reports and for the shell's own log. */
 export const diagLine = (kind: string, data: ReportData = {}): void => {
   reporter.breadcrumb("diag", kind, data)
   try {

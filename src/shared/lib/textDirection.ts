@@ -2,6 +2,9 @@ const letter = /\p{L}/u
 const rightToLeft =
   /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}\p{Script=Adlam}]/u
 
-/** A text runs as its first letter does, and so do browsers with `unicode-bidi: plaintext`. */
+/**
+ * Whether the text runs from right to left. Like `unicode-bidi: plaintext`, that
+ * depends on its first letter.
+ */
 export const isRightToLeft = (text: string): boolean =>
   rightToLeft.test(letter.exec(text)?.[0] ?? "")

@@ -1,12 +1,18 @@
 import { attributeSelector } from "./domAttributes.ts"
 
-/** Colours text without touching the page; not every browser can. `::highlight()` says how it looks. */
+/**
+ * The browser's registry for colouring text without changing the page, if it has one.
+ * `::highlight()` sets the looks.
+ */
 export const textHighlights = (): HighlightRegistry | null => globalThis.CSS?.highlights ?? null
 
-/** The rows with coloured text, by the name of the colour. */
+/** The rows with coloured text, by the name of the highlight. */
 const colouredRows = new Map<string, ReadonlySet<Element>>()
 
-/** A font may draw two letters as one, of which half can't be coloured: the style sheet parts them. */
+/**
+ * Marks rows with coloured text. A font may draw two letters as one sign, which can't be half coloured,
+ * so the style sheet separates the letters there.
+ */
 const partLetters = (name: string, ranges: readonly Range[]): void => {
   const rows = new Set(
     ranges.flatMap(({ commonAncestorContainer: node }) => {
@@ -21,11 +27,11 @@ const partLetters = (name: string, ranges: readonly Range[]): void => {
   for (const row of rows) row.setAttribute("data-coloured-text", "")
 }
 
-/** In place of what the name stood for until now. */
+/** Colours these ranges, instead of those that the name had before. */
 export const highlightText = (name: string, ranges: readonly Range[]): void => {
   const highlights = textHighlights()
   if (!highlights) return
-  // Safari leaves on the screen what is merely replaced or deleted.
+  // Safari keeps showing old ranges unless they are cleared first.
   highlights.get(name)?.clear()
   partLetters(name, ranges)
   if (!ranges.length) {

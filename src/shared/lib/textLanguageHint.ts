@@ -1,6 +1,6 @@
 /**
- * For the `lang` of a text of the user's: "en" when it is mostly English, so that it is set and read
- * aloud as such. "" keeps other texts from counting as English in an English page.
+ * The `lang` of a text that the user wrote: "en" if it is mostly English, for hyphens and screen
+ * readers. Otherwise "", so that it doesn't count as English in an English page.
  */
 export const textLanguageHint = (text: string): "en" | "" | undefined => {
   let [letters, ideographs] = [0, 0]

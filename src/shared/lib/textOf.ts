@@ -1,6 +1,6 @@
-/** A text that was read from storage or came from outside; empty for any other value. */
+/** The value if it is a text, else an empty text. For values from storage or from outside. */
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
 
-/** The texts of such a list, without whatever else it holds. */
+/** All texts of a list from storage or from outside. Other entries are left out. */
 export const textsIn = (list: unknown): string[] =>
   Array.isArray(list) ? list.filter(value => typeof value === "string") : []

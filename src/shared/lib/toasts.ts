@@ -1,29 +1,29 @@
 /**
- * Short messages at the edge of the screen. Every layer may show one; the application puts the real
- * toaster behind these calls when it draws its frame.
+ * Short messages at the edge of the screen. Every layer may show them; the application's frame provides
+ * the component that draws them.
  */
 import { createListeners } from "./listeners.ts"
 
 type ToastKind = "plain" | "info" | "success" | "warning" | "error" | "loading"
 
 interface ToastOptions {
-  /** A second toast with the same id takes the place of the first. */
+  /** A toast replaces an older one with the same id. */
   readonly id?: string
   readonly kind?: ToastKind
   readonly description?: string
   /** Milliseconds; `Infinity` keeps the toast until it is closed. */
   readonly duration?: number
   readonly closeButton?: boolean
-  /** False: the user cannot swipe or close it away. */
+  /** False if the user can't swipe the toast away or close it. */
   readonly dismissible?: boolean
   readonly position?: "bottom-center" | "bottom-right"
   readonly action?: {
     readonly label: string
     readonly run: () => void
-    /** The toast stays after the click; the action closes it itself. */
+    /** The toast stays open after a click. The action closes it itself. */
     readonly keepOpen?: boolean
   }
-  /** The user closed the toast. */
+  /** Called when the user closes the toast. */
   readonly onDismiss?: () => void
 }
 
@@ -40,11 +40,11 @@ export interface Toaster {
 
 let toaster: Toaster | null = null
 let count = 0
-/** Shown before there was a toaster. */
+/** Toasts that came before there was a toaster. */
 const waiting = new Map<string, Toast>()
 const whenWaiting = createListeners()
 
-/** For whoever brings the toaster: calls back when a toast comes that has none to show it. */
+/** Calls back when a toast is shown and there is no toaster yet, so that it can be loaded. */
 export const onToastWaiting = whenWaiting.add
 
 export const isToastWaiting = (): boolean => waiting.size > 0
@@ -57,7 +57,7 @@ export const setToaster = (next: Toaster | null): void => {
   for (const toast of toasts) next.show(toast)
 }
 
-/** Answers the id to dismiss the toast by. */
+/** Shows a toast and returns its id, for `dismissToast`. */
 export const showToast = (text: string, options: ToastOptions = {}): string => {
   const id = options.id ?? `toast-${++count}`
   const toast: Toast = { ...options, id, kind: options.kind ?? "plain", text }

@@ -1,6 +1,6 @@
 import { useEffect, useReducer } from "react"
 
-/** Draws the component again every so often, for what depends on the time that has passed. */
+/** Draws the component again at intervals, because it shows how much time has passed. */
 export const useTicking = (everyMs: number, active = true): void => {
   const [, drawAgain] = useReducer((count: number) => count + 1, 0)
   useEffect(() => {

@@ -1,7 +1,7 @@
-/** The zip reader and writer, which load when somebody needs them. */
+/** The library for zip files, which loads on first use. */
 export const loadZip = async () => {
   const zip = await import("@zip.js/zip.js/lib/zip-core-custom.js")
-  // Its workers are made of text, which the page's policy refuses.
+  // The library makes its workers from text, which the page's content policy forbids.
   zip.configure({ useWebWorkers: false })
   return zip
 }

@@ -11,7 +11,7 @@ interface ClampedHitProps {
 
 const limits = { tall: 204, clamped: 180 }
 
-/** Cuts a tall outline short until somebody wants to read or write in it. */
+/** Cuts a tall outline short until the user expands it or begins to write in it. */
 export const ClampedHit = ({ labels, children }: ClampedHitProps) => {
   const [content, setContent] = useState<HTMLElement | null>(null)
   const [isTall, setTall] = useState(false)
@@ -59,7 +59,7 @@ export interface BlockHit {
   readonly block: Block
   readonly objectId: string
   readonly part: ObjectPart
-  /** From the outermost down. */
+  /** The blocks above the hit, from the top down. */
   readonly path: readonly Block[]
 }
 
@@ -69,7 +69,7 @@ const pathOf = (rows: readonly HitBlockRow[]): Block[] =>
     .sort((a, b) => b.depth - a.depth)
     .map(blockFromRow)
 
-/** Newest first. What lies under another hit shows inside that one. */
+/** The hits, newest first. A hit below another one is shown inside that one. */
 export const groupHits = (rows: readonly HitBlockRow[]): BlockHit[] => {
   const hits = [...groupBy(rows, ({ hit }) => hit).values()].flatMap((bucket): BlockHit[] => {
     const row = bucket.find(({ depth }) => depth === 0)
@@ -94,7 +94,7 @@ export interface HitRow<Row> {
   readonly path: readonly Block[]
 }
 
-/** For answers of the server, which give the hits in order and the blocks above them beside. */
+/** For answers of the server, which have the hits in order and the blocks above them in a separate list. */
 export const groupHitRowsByObject = <
   Row extends { readonly id: string; readonly object_id: string },
 >(

@@ -20,7 +20,7 @@ import { textOf } from "#shared/lib/textOf.ts"
 import { LabelChip } from "./LabelChip.tsx"
 
 interface MissingObjectChipProps {
-  /** The last that was known of it. */
+  /** The last known title. */
   readonly title: string
   readonly onRemove?: () => void
   readonly removeLabel?: (chipText: string) => string
@@ -58,9 +58,9 @@ export const MissingObjectChip = ({ title, onRemove, removeLabel }: MissingObjec
 interface LinkedObjectsProps {
   readonly object: Pick<ObjectRecord, "properties">
   readonly property: Pick<PropertyDefinition, "id">
-  /** Titles as text, without links. */
+  /** Shows titles as plain text, without links. */
   readonly plain?: boolean
-  /** Draws objects that are in the trash or unknown, which are left out otherwise. */
+  /** Draws objects that are in the trash or unknown. Without it they are left out. */
   readonly goneTitle?: (id: string) => ReactNode
 }
 
@@ -94,7 +94,7 @@ interface CardChipsProps {
   readonly object: ObjectRecord
   /** The ids of the shown columns. */
   readonly columns: readonly string[]
-  /** A property that the card's place shows already. */
+  /** A property that is already shown elsewhere on the card. */
   readonly skip?: string
   readonly titleOf: (tagId: string) => string
   readonly liveTag: (tagId: string) => boolean
@@ -124,7 +124,7 @@ export const CardChips = ({ object, columns, skip, titleOf, liveTag }: CardChips
     })
   if (!labels.length && !tags.length && !texts.length) return null
   return (
-    // The first ones can be read whole; what there is no room for fades out.
+    // The first chips can be read whole; the rest fades out at the edge.
     <div
       data-card-chips=""
       className="flex h-5 items-center gap-1.5 overflow-hidden mask-r-from-[calc(100%-1.25rem)] text-xs *:flex-none"

@@ -7,7 +7,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 
 interface ObjectIconProps extends Omit<LucideProps, "ref"> {
   readonly object?: ObjectRecord | undefined
-  /** Where there is no object yet. */
+  /** The class to show when there is no object yet. */
   readonly classId?: string
 }
 

@@ -1,4 +1,4 @@
-/** Titles that are paths: where they are listed the parent steps back, and ancestors can be links. */
+/** Titles that are paths. Lists show the parent path in a paler colour, and its levels can be links. */
 
 import type { ReactNode } from "react"
 import { ObjectLink, RouteLink } from "#core/navigation/links/linkClicks.tsx"
@@ -20,7 +20,7 @@ export const PathTitle = ({ title }: { readonly title: string }) => {
   if (!parent) return <>{title}</>
   return (
     <>
-      {/* Where a line is cut the name itself is what one looks for. */}
+      {/* A line that is too long shortens the parent path, since people look for the name itself. */}
       <span
         data-path-parent=""
         className="opacity-55 in-[.truncate]:inline-block in-[.truncate]:max-w-[45%] in-[.truncate]:truncate in-[.truncate]:align-bottom"
@@ -34,7 +34,7 @@ export const PathTitle = ({ title }: { readonly title: string }) => {
 
 interface PathLinkProps {
   readonly path: string
-  /** The object with this path as its title; without one the link leads to the page of the path. */
+  /** The object that has this path as its title. Without one, the link leads to a page about the path. */
   readonly objectId?: string | undefined
   readonly className?: string
   readonly children: ReactNode
@@ -56,7 +56,7 @@ interface TitlePathLinksProps {
   readonly tree?: TitleScope
 }
 
-/** The levels above a title. Those of tags have no page of their own. */
+/** The levels above a title, as links. Levels of tags have no page of their own. */
 export const TitlePathLinks = ({ title, tree = "notes" }: TitlePathLinksProps) => {
   const index = useTitlePathIndex(tree)
   return titleAncestors(index, title).map(({ step, objectId }) => (

@@ -1,4 +1,4 @@
-/** The first lines of notes, as cards show them. All cards that appear together ask in one request. */
+/** The first lines of notes, for cards. Cards that appear together share one request. */
 import { useEffect, useMemo } from "react"
 import { dataStore } from "#data/store/dataStore.ts"
 import { type BlockTree, treeKey } from "#model/blocks/block.ts"
@@ -10,7 +10,7 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 
 interface PreviewLine {
-  /** Of the block. */
+  /** The kind of the block. */
   readonly kind?: string
   readonly text: string
 }
@@ -24,13 +24,13 @@ const longestRetryMs = 300_000
 interface Previews {
   /** By the id of the note. */
   readonly lines: ReadonlyMap<string, readonly PreviewLine[]>
-  /** Grows when cards that got no answer shall ask again. */
+  /** Rises when cards without an answer should ask again. */
   readonly round: number
 }
 
 const previewStore = createStateStore<Previews>({ lines: new Map(), round: 0 })
 
-/** The version that was asked for last, by the id of the note. */
+/** The version of each note for which lines were last asked. */
 const asked = new Map<string, number>()
 let waiting = new Set<string>()
 let retryMs = firstRetryMs
@@ -61,7 +61,7 @@ const ask = async (): Promise<void> => {
   const lines = new Map(previewStore.getState().lines)
   for (const id of ids) {
     const read = readLines(answer.previews[id])
-    // What can't be told now is asked again.
+    // No answer yet, so the next drawing asks again.
     if (!read) asked.delete(id)
     else {
       lines.delete(id)
@@ -82,7 +82,7 @@ const request = (id: string, lastUpdated: number): void => {
   waiting.add(id)
 }
 
-/** Of a note that is open here: what was written a moment ago, or offline, is in it already. */
+/** The first lines of a note that is loaded here: it also has what was just written, or written offline. */
 const linesOfTree = (tree: BlockTree): PreviewLine[] => {
   const titleOf = (id: string) => outlineStore.getState().objects.get(id)?.title
   const lines: PreviewLine[] = []
@@ -95,7 +95,7 @@ const linesOfTree = (tree: BlockTree): PreviewLine[] => {
   return lines
 }
 
-/** Undefined until they are known. A changed note keeps its old lines until there are new ones. */
+/** Undefined until the lines are known. A changed note keeps its old lines until new ones arrive. */
 export const useNotePreview = (
   objectId: string,
   lastUpdated: number,

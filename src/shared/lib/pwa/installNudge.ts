@@ -1,6 +1,6 @@
 let suppressed = false
 
-/** Something else has the user's attention, so nobody is asked to install the application. */
+/** Keeps the request to install the application away while something else has the user's attention. */
 export const suppressInstallNudge = (): void => {
   suppressed = true
 }

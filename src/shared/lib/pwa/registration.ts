@@ -8,7 +8,7 @@ import { cachePrefix } from "./requestRules.ts"
 interface ServiceWorkerEnvironment {
   readonly dev: boolean
   readonly supported: boolean
-  /** The native shells keep the application themselves. */
+  /** Native shells store the application's files themselves. */
   readonly shell: boolean
   readonly enabled: boolean
   /** The query of the page's address. */
@@ -23,7 +23,10 @@ const serviceWorkerEnvironment = (): ServiceWorkerEnvironment => ({
   search: location.search,
 })
 
-/** Asked for by whoever suspects the worker, perhaps since nothing else opens. */
+/**
+ * `?nosw` in the address turns the worker off, for people who suspect that it is
+ * the reason why nothing opens.
+ */
 const isRefused = (search: string): boolean => new URLSearchParams(search).has("nosw")
 
 export const serviceWorkerAction = ({
@@ -39,13 +42,13 @@ export const serviceWorkerAction = ({
 
 const scope = "/app/"
 
-const note = (message: string): void => reporter.breadcrumb("pwa", message)
+const log = (message: string): void => reporter.breadcrumb("pwa", message)
 
 const registerServiceWorker = async (): Promise<void> => {
   try {
     await navigator.serviceWorker.register(`${scope}sw.js`, { scope, updateViaCache: "none" })
   } catch (error) {
-    note(`service worker register failed: ${error}`)
+    log(`service worker register failed: ${error}`)
   }
 }
 
@@ -61,8 +64,8 @@ const unregisterServiceWorkers = async (): Promise<void> => {
 }
 
 /**
- * Browsers clear the storage of sites when they run out of space, unless they promised not to. Firefox
- * asks the person about it, who can only know why beside the button that was pressed.
+ * Asks the browser not to delete the notes when the disk gets full. Firefox asks the user, who only
+ * understands the question right after pressing a button about it.
  */
 export const requestPersistentStorage = async ({
   isPressed = false,
@@ -82,12 +85,15 @@ const setUp = async (): Promise<void> => {
   const action = serviceWorkerAction(serviceWorkerEnvironment())
   if (action === "register") await registerServiceWorker()
   if (action === "unregister") await unregisterServiceWorkers()
-  note(`persistent storage: ${await requestPersistentStorage()}`)
+  log(`persistent storage: ${await requestPersistentStorage()}`)
 }
 
 let started = false
 
-/** Waits until the notes show and the page has loaded: the worker's downloads must not delay them. */
+/**
+ * Registers the worker once the notes are shown and the page has loaded, since its
+ * downloads would delay them.
+ */
 export const initServiceWorker = async (notesShown: Promise<unknown>): Promise<void> => {
   if (!isRefused(location.search)) await notesShown
   if (started) return
@@ -100,14 +106,14 @@ export const initServiceWorker = async (notesShown: Promise<unknown>): Promise<v
 // Updates
 
 interface TakeoverLimits {
-  /** For finding and installing a new worker, in milliseconds. */
+  /** How long finding and installing a new worker may take, in milliseconds. */
   readonly update: number
   readonly takeover: number
 }
 
-const timeLeft = (deadline: number): Promise<void> => pause(Math.max(0, deadline - Date.now()))
+const pauseUntil = (deadline: number): Promise<void> => pause(Math.max(0, deadline - Date.now()))
 
-/** Resolves when the event comes or the time is up; answers which of the two it was. */
+/** Waits for the event, but not for longer than the time. Resolves to whether the event came. */
 const eventBefore = async (
   target: EventTarget,
   name: string,
@@ -121,12 +127,12 @@ const eventBefore = async (
     }
     target.addEventListener(name, listener)
   })
-  const result = await Promise.race([happened, timeLeft(deadline).then(() => false)])
+  const result = await Promise.race([happened, pauseUntil(deadline).then(() => false)])
   target.removeEventListener(name, listener)
   return result
 }
 
-/** Lets a new build's worker serve the next load of the page; answers whether one took over. */
+/** Lets a new build's worker serve the next load of the page. Resolves to whether a new worker took over. */
 const applyWaitingServiceWorker = async ({
   update = 15_000,
   takeover = 3000,
@@ -135,7 +141,7 @@ const applyWaitingServiceWorker = async ({
   const registration = await container.getRegistration(scope)
   if (!registration || !container.controller) return false
   const deadline = Date.now() + update
-  await Promise.race([registration.update().catch(() => {}), timeLeft(deadline)])
+  await Promise.race([registration.update().catch(() => {}), pauseUntil(deadline)])
   const { installing } = registration
   if (installing?.state === "installing") {
     await eventBefore(installing, "statechange", deadline, () => installing.state !== "installing")

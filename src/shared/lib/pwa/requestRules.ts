@@ -1,12 +1,12 @@
 /** How the service worker answers each request. Used by the worker and by tests, without a browser. */
 export type RequestClass = "pass" | "navigate" | "cache-first" | "swr"
 
-/** What the build says about itself; it stands in front of the worker's code. */
+/** Facts about the build, which the build step writes in front of the worker's code. */
 export interface WorkerBuild {
   readonly version: string
   /** The files of the application's shell, relative to the scope. */
   readonly precache: readonly string[]
-  /** Those that only browsers need which refuse files. */
+  /** The files that are only needed in browsers without a file system. */
   readonly precacheWithoutFiles: readonly string[]
   /** All files under "assets/" that belong to this build. */
   readonly assets: readonly string[]
@@ -21,7 +21,7 @@ export const shellCache = ({ version }: WorkerBuild): string => shellPrefix + ve
 export const isOldShell = (cache: string, build: WorkerBuild): boolean =>
   cache.startsWith(shellPrefix) && cache !== shellCache(build)
 
-/** A page that takes longer comes from the cache, if it is there. */
+/** After this time the page comes from the cache, if it is there. */
 export const navigationTimeoutMs = 4000
 export const parallelDownloads = 6
 
@@ -47,7 +47,8 @@ export const classifyRequest = (
   // Players seek in a file by asking for ranges, which a stored answer can't give.
   if (path === null || method !== "GET" || headers.has("range")) return "pass"
   if (path === "version.json" || path === "sw.js") return "pass"
-  // Only the server has the form. On a slow line the stored page would lead back here for ever.
+  // Only the server has the sign-in form. On a slow line, the cached page would send
+  // the user back here for ever.
   if (path === "sign-in") return "pass"
   if (mode === "navigate") return "navigate"
   if (path.startsWith("assets/") || precache.has(path)) return "cache-first"
@@ -57,8 +58,8 @@ export const classifyRequest = (
 const pageType = /^(?:text\/html|application\/xhtml)/i
 
 /**
- * Redirected answers can't be used for a page, and those of other origins may hide an error. A hotel's
- * network answers every request with its own sign-in page until somebody has signed in there.
+ * Whether an answer may be stored. Redirected answers can't be used for pages, those of other origins
+ * may hide an error, and in hotels every request may be answered by a sign-in page.
  */
 export const isCacheable = (
   { ok, type, redirected, headers }: Pick<Response, "ok" | "type" | "redirected" | "headers">,
@@ -69,6 +70,6 @@ export const isCacheable = (
   !redirected &&
   pageType.test(headers.get("content-type") ?? "") === path.endsWith(".html")
 
-/** The page names the scripts of its build. */
+/** Whether the page belongs to this build: then it names the build's scripts. */
 export const isOwnPage = (html: string, { assets }: WorkerBuild): boolean =>
   assets.some(path => html.includes(path))

@@ -9,7 +9,7 @@ const hexColorPattern = /^#(?:[0-9a-f]{6}|[0-9a-f]{8})$/i
 export const isHexColor = (value: unknown): value is string =>
   typeof value === "string" && hexColorPattern.test(value)
 
-/** Anything that is not a theme colour is opaque black. */
+/** The channels of a theme colour. Anything else becomes opaque black. */
 export const parseHexColor = (value: unknown): ColorChannels => {
   if (!isHexColor(value)) return [0, 0, 0, 1]
   const pair = (index: number) => Number.parseInt(value.slice(index, index + 2), 16)
@@ -52,14 +52,14 @@ const luminance = (color: unknown) => {
   return 0.2126 * linear(red) + 0.7152 * linear(green) + 0.0722 * linear(blue)
 }
 
-/** From 1 to 21, by WCAG 2.0; alpha does not count. */
+/** The contrast from 1 to 21, by WCAG 2.0. Alpha doesn't count. */
 export const contrastRatio = (first: unknown, second: unknown): number => {
   const a = luminance(first)
   const b = luminance(second)
   return (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05)
 }
 
-// Reads any colour that style sheets know, `oklch` and names included, as red, green and blue
+// Reads any colour that style sheets know, also `oklch` and names
 
 /** Each from 0 to 255. */
 export type Rgb = readonly [red: number, green: number, blue: number]
@@ -68,7 +68,7 @@ let pixel: CanvasRenderingContext2D | null = null
 
 const fallback: Rgb = [124, 58, 237]
 
-/** The browser paints one pixel with it. What isn't a colour is black. The last is the alpha. */
+/** The colour's channels and its alpha, read from a pixel that the browser paints. Anything else is black. */
 export const readCssColor = (color: string): readonly [...Rgb, number] => {
   pixel ??= document.createElement("canvas").getContext("2d", { willReadFrequently: true })
   if (!pixel) return [...fallback, 1]
@@ -91,7 +91,7 @@ export const rgbToHex = (rgb: Rgb): string =>
 export const rgbToInt = (rgb: Rgb): number =>
   rgb.reduce((sum, part) => sum * 256 + Math.round(part), 0)
 
-/** Of a colour written as #rrggbb. */
+/** The channels of a colour that is written as #rrggbb. */
 export const hexToRgb = (hex: string): Rgb => {
   const value = Number.parseInt(hex.slice(1), 16)
   return [value >> 16, (value >> 8) & 255, value & 255]

@@ -4,7 +4,10 @@ export type ColorScheme = "light" | "dark"
 export type ColorMode = ColorScheme | "system"
 export type ContrastChoice = "default" | "high" | "system"
 
-/** Where the user's choices lie in local storage, as plain text. The Android shell reads the mode. */
+/**
+ * The keys of the user's choices in local storage, where they are plain text. The
+ * Android shell reads the mode.
+ */
 export const themeKeys = {
   mode: "plenk-os:theme",
   contrast: "plenk-os:contrast",
@@ -15,7 +18,7 @@ interface ThemeBase {
   readonly id: string
   /** One or both; a theme with one scheme shows it whatever the user's colour mode is. */
   readonly schemes: readonly ColorScheme[]
-  /** The theme brings its own fonts, which then take the place of the reading font. */
+  /** The theme has its own fonts, which replace the user's reading font. */
   readonly fonts: boolean
 }
 
@@ -76,7 +79,7 @@ export const systemContrast = mediaQuery("(prefers-contrast: more)")
 const setAttribute = (root: Element, name: string, value: string | null) =>
   value === null ? root.removeAttribute(name) : root.setAttribute(name, value)
 
-/** The style sheet draws by what is written here on the page's root element. */
+/** Marks the page's root element for the style sheet, which draws by these attributes. */
 export const showTheme = (theme: ThemeDef, mode: ColorMode, contrast: ContrastChoice): void => {
   const dark = isDarkFor(theme, mode, systemDark?.matches ?? false)
   const highContrast = highContrastApplies(contrast, systemContrast?.matches ?? false)
@@ -87,7 +90,7 @@ export const showTheme = (theme: ThemeDef, mode: ColorMode, contrast: ContrastCh
   root.style.colorScheme = dark ? "dark" : "light"
   setAttribute(root, "data-appearance", appearanceFor(theme, mode))
   setAttribute(root, "data-contrast", highContrast ? "high" : null)
-  // The bar of the browser or of the window takes the colour of the page around the notes.
+  // The bar of the browser or window gets the colour of the page around the notes.
   const bars = document.querySelectorAll('meta[name="theme-color"]')
   const color = bars.length ? getComputedStyle(root).getPropertyValue("--sidebar") : ""
   if (color) for (const bar of bars) bar.setAttribute("content", color)

@@ -36,13 +36,13 @@ export const defaultThemeFonts: ThemeFonts = { sans: "default", heading: "same",
 export const isFontId = <Slot extends FontSlot>(slot: Slot, id: unknown): id is FontId<Slot> =>
   typeof id === "string" && Object.hasOwn(themeFontStacks[slot], id)
 
-/** The stack of an unknown id is that of the slot's default. */
+/** The font stack of a choice. An unknown id gets the slot's default. */
 export const fontStack = (slot: FontSlot, id: unknown): string => {
   const stacks: Readonly<Record<string, string>> = themeFontStacks[slot]
   return stacks[isFontId(slot, id) ? id : defaultThemeFonts[slot]] ?? ""
 }
 
-/** The monospace font doesn't count: it changes code only. */
+/** Whether the theme changes fonts of the notes. The monospace font only changes code. */
 export const hasOwnFonts = (fonts: ThemeFonts): boolean =>
   fonts.sans !== "default" || fonts.heading !== "same"
 
@@ -51,7 +51,7 @@ const normalStack = (stack: string) =>
 
 const firstFamily = (stack: string) => normalStack(stack).split(",")[0]
 
-/** Finds the choice behind a font stack that the browser answered. */
+/** The choice that belongs to a font stack, as the browser reports it. */
 export const fontIdFromStack = <Slot extends FontSlot>(slot: Slot, stack: string): FontId<Slot> => {
   const family = firstFamily(stack)
   const sameAsText =
@@ -68,7 +68,7 @@ export const radiusSteps = [0, 0.25, 0.625, 1] as const
 export type ThemeRadius = (typeof radiusSteps)[number]
 export const defaultRadius: ThemeRadius = 0.625
 
-/** Of two steps equally near, the smaller. */
+/** The nearest radius. Between two equally near ones, the smaller. */
 export const nearestRadius = (value: number): ThemeRadius =>
   radiusSteps.reduce((best, step) =>
     Math.abs(step - value) < Math.abs(best - value) ? step : best,
@@ -84,7 +84,7 @@ export interface UserTheme {
   readonly colors: ThemeColors
   readonly fonts: ThemeFonts
   readonly radius: ThemeRadius
-  /** Tokens that the user set directly; no other token changes them any more. */
+  /** The tokens that the user set directly. Other tokens no longer change them. */
   readonly edited: readonly ColorTokenName[]
 }
 
@@ -97,7 +97,7 @@ interface TokenDerivation {
 const copies = (source: ColorTokenName, ...targets: ColorTokenName[]): TokenDerivation[] =>
   targets.map(target => ({ target, sources: [source], make: colors => colors[source] }))
 
-/** A little of the text colour in a surface. */
+/** A surface colour with a little of the text colour in it. */
 const tint = (
   target: ColorTokenName,
   surface: "background" | "sidebar",
@@ -120,7 +120,7 @@ const onPrimary = (target: ColorTokenName): TokenDerivation => ({
   make: readableOnPrimary,
 })
 
-/** In this order, since a derived token may be the source of a later one. */
+/** The order matters: a derived token may be the source of a later one. */
 const tokenDerivations: readonly TokenDerivation[] = [
   ...copies("background", "card", "popover"),
   ...copies(
@@ -163,7 +163,7 @@ const tokenDerivations: readonly TokenDerivation[] = [
   },
 ]
 
-/** Sets one colour and, after it, the tokens that follow from it. */
+/** Sets one colour, and then all tokens that are derived from it. */
 export const editThemeToken = (theme: UserTheme, token: string, value: unknown): UserTheme => {
   if (!isHexColor(value) || !isColorToken(token)) return theme
   const colors: Partial<Record<ColorTokenName, string>> = {
