@@ -1,4 +1,7 @@
-/** The window that installs the application: a component that brings its own look and language. */
+/**
+ * The dialog that installs the application. It is a web component of a package, with its own look
+ * and language.
+ */
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { isAppleMobile } from "#shared/lib/platform.ts"
 import { installOffer, onInstallOffer } from "./installOffer.ts"
@@ -7,14 +10,17 @@ interface InstallDialog extends HTMLElement {
   externalPromptEvent: Event | null
   isAppleMobilePlatform: boolean
   isAppleDesktopPlatform: boolean
-  /** Resolves once the component has set itself up. */
+  /** Resolves when the component is ready. */
   readonly updateComplete: Promise<unknown>
   showDialog(forced?: boolean): void
 }
 
 let dialog: { readonly language: string; readonly element: InstallDialog } | null = null
 
-/** The component speaks the browser's language and reads it only while it is put into the page. */
+/**
+ * The component takes the browser's language, and only reads it when it is added to the page. So
+ * this changes it for that moment.
+ */
 const appendSpeaking = (element: Element, language: string): void => {
   Object.defineProperty(navigator, "language", { configurable: true, get: () => language })
   try {
@@ -24,7 +30,10 @@ const appendSpeaking = (element: Element, language: string): void => {
   }
 }
 
-/** The component brings the look of another system. Colours and fonts reach it from the page. */
+/**
+ * Replaces the component's look by that of the application. Variables for colours and fonts also
+ * apply inside of it.
+ */
 const ownLook = `
 #pwa-install-element .install-dialog.chrome {
   --background-color: var(--popover);
@@ -51,7 +60,7 @@ const dress = (element: Element): void => {
   element.shadowRoot.adoptedStyleSheets.push(sheet)
 }
 
-/** One for each language. */
+/** A new component is made when the language has changed. */
 const loadPwaInstallElement = async (): Promise<InstallDialog> => {
   await import("@khmyznikov/pwa-install")
   const language = currentLanguage()
@@ -62,12 +71,12 @@ const loadPwaInstallElement = async (): Promise<InstallDialog> => {
     element.setAttribute(flag, "")
   }
   element.setAttribute("disable-android-fallback", "")
-  // It says what the description says, in other words.
+  // Hides a text that repeats the description.
   element.setAttribute("disable-install-description", "")
   element.setAttribute("manifest-url", "/app/manifest.webmanifest")
   element.setAttribute("description", translate("access.loginHint"))
   element.setAttribute("styles", JSON.stringify({ "--tint-color": "#ffc300" }))
-  // It would lie over everything, also over the dialogs that one opens meanwhile.
+  // Keeps it below the dialogs that the user may open meanwhile.
   element.style.cssText = "position: relative; z-index: 40"
   appendSpeaking(element, language)
   dialog = { language, element }
@@ -82,7 +91,7 @@ onInstallOffer(() => {
 export const showInstallDialog = async (): Promise<void> => {
   const element = await loadPwaInstallElement()
   element.externalPromptEvent = installOffer()
-  // It hides itself while it does, whatever it was told before.
+  // The component sets these values itself while it starts, so they are set afterwards.
   await element.updateComplete
   element.isAppleMobilePlatform = isAppleMobile()
   element.isAppleDesktopPlatform = false

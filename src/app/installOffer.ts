@@ -1,7 +1,9 @@
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { createListeners } from "#shared/lib/listeners.ts"
 
-/** The browser's own offer. It comes once and can be answered later. */
+/**
+ * The browser's offer to install the application. It comes only once, and can be accepted later.
+ */
 let offer: Event | null = null
 const listeners = createListeners()
 

@@ -1,4 +1,4 @@
-/** Offers to install the application where the browser can, now and then even unasked. */
+/** Offers to install the application if the browser can do that, sometimes without being asked. */
 import { useSyncExternalStore } from "react"
 import { storedJson } from "#data/prefs/localValues.ts"
 import { isChunkLoadError, moduleFailure } from "#model/i18n/LazyBoundary.tsx"
@@ -19,7 +19,7 @@ import { reloadAfterSave } from "./session/saveBeforeLeaving.ts"
 
 type InstallKind = "apple" | "chromium"
 
-/** Null where the application is installed already, cannot be, or has a desktop version instead. */
+/** Null if the application is already installed, can't be, or has a desktop version instead. */
 const installKind = (): InstallKind | null => {
   if (isStandalone() || isElectron() || isMac()) return null
   if (isAppleMobile()) return isSafari() ? "apple" : null
@@ -29,7 +29,7 @@ const installKind = (): InstallKind | null => {
 export const useInstallKind = (): InstallKind | null =>
   useSyncExternalStore(onInstallOffer, installKind, () => null)
 
-/** Answers whether there was anything to show. `auto`: nobody asked for it. */
+/** Shows the dialog. False if there is nothing to offer. `auto`: the user hasn't asked for it. */
 export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean> => {
   if (!installKind()) return false
   try {
@@ -47,7 +47,7 @@ export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean>
   return true
 }
 
-// Unasked
+// Offering without being asked
 
 const nudgeDelayMs = 30_000
 const nudgeLimits = { visits: 2, popups: 3 }

@@ -1,4 +1,4 @@
-/** What takes long begins at once, while the browser reads the application. */
+/** Begins the slow steps at once, while the browser still reads the application's code. */
 import "./styles/app.css"
 import { cachedAccount, fetchAccount } from "#data/account/account.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
@@ -13,20 +13,19 @@ const warm = (): void => {
   try {
     void syncDatabase.database
   } catch {
-    // The open meets the same failure, and knows what to do about it.
+    // Opening the database will fail in the same way, and handles it.
   }
 }
 
 /**
- * The database's worker takes longer to start than all the rest, so it does while the browser still
- * reads the application: at once on a device that holds somebody's notes or on the sign-in page, and
- * on any other as soon as the server lets the user in.
+ * Starts the database's worker early, since it takes longest. On a device with notes and on the
+ * sign-in page that is at once, elsewhere when the server has let the user in.
  */
 const warmDatabase = async (access: Promise<GateResult | null>): Promise<void> => {
   if (!isNewDevice || isSignInPage || (await access) === null) warm()
 }
 
-/** Null when the notes may open. Every answer, or none, leads to one of the two. */
+/** Asks the server who is signed in. Null if the notes may open; otherwise the reason why not. */
 const checkAccess = async (): Promise<GateResult | null> => {
   try {
     const me = await fetchAccount()
@@ -38,7 +37,7 @@ const checkAccess = async (): Promise<GateResult | null> => {
   }
 }
 
-// A shell may tell of its own update at any time, also while the first request is on its way.
+// A native shell may report its update at any time, even during the first request.
 Object.assign(globalThis, { morviUpgradeState: setShellUpgradeState })
 
 const start = async (): Promise<void> => {

@@ -1,4 +1,6 @@
-/** The service worker: the application opens without a network, and at once with a slow one. */
+/**
+ * The service worker. With it the application opens without a network, and at once on a slow one.
+ */
 import { hasBrowserFiles } from "#shared/lib/browserFiles.ts"
 import {
   classifyRequest,
@@ -14,7 +16,7 @@ import {
   type WorkerBuild,
 } from "#shared/lib/pwa/requestRules.ts"
 
-// The page's types know nothing of service workers.
+// These types are declared here, since the page's type definitions don't include service workers.
 interface WorkerEvent extends Event {
   waitUntil(work: Promise<unknown>): void
 }
@@ -60,7 +62,7 @@ const download = async (path: string): Promise<Response> => {
 const storeInShell = async (cache: Cache, path: string): Promise<void> => {
   const url = new URL(path, scope).href
   if (await cache.match(url)) return
-  // The names of assets change with their content, so a copy of an earlier build will do.
+  // The names of assets change with their content, so a file of an earlier build can be used again.
   const copy = path.startsWith("assets/") ? await caches.match(url) : undefined
   await cache.put(url, copy && isCacheable(copy, path) ? copy : await download(path))
 }
@@ -105,7 +107,7 @@ const fetchAndStore = async (event: FetchEvent): Promise<Response> => {
   return response
 }
 
-/** On a full disk Firefox refuses to read its caches, too; the network is still there then. */
+/** On a full disk Firefox can't even read its caches; then the network is used. */
 const orNothing = (stored: Promise<Response | undefined>): Promise<Response | undefined> =>
   stored.catch(() => undefined)
 

@@ -19,10 +19,10 @@ const shortestPauseMs = 60_000
 const checkEveryMs = 600_000
 
 interface VersionCheckerOptions {
-  /** The running build. */
+  /** The number of the running build. */
   readonly own: number
   readonly fetchLatest: () => Promise<unknown>
-  /** The build that the user turned down. */
+  /** The last build that the user has turned down. */
   readonly dismissed: () => number | null
   readonly blocked: () => boolean
   readonly offer: (build: number) => void
@@ -50,7 +50,7 @@ export const createVersionChecker = ({
   }
 
   return {
-    /** Unless forced, at most once a minute. */
+    /** Looks at most once a minute, unless `force` is set. */
     check: (force = false): Promise<void> => {
       if (running) return running
       if (!force && now() - lastStart < shortestPauseMs) return Promise.resolve()
@@ -70,7 +70,7 @@ const fetchLatest = async (): Promise<unknown> => {
 
 const answerMs = 5000
 
-/** Whether this is the server speaking, and not a network that wants a sign-in. */
+/** Whether our server answers, and not a network that wants the user to sign in. */
 export const isServerThere = (): Promise<boolean> =>
   Promise.race([
     fetchLatest().then(
@@ -102,13 +102,13 @@ const offerNewVersion = (build: number): void => {
   })
 }
 
-/** By then the page has loaded what it needs at once. */
+/** After this time the page has loaded everything that it needs at once. */
 const settledMs = 30_000
 
 /**
- * A build's copy for offline use waits until the build before has no page left. Firefox forgets it when
- * the browser ends first, and keeps the files of all builds before. So the only page, being of the newest
- * build, lets it in by itself.
+ * A new service worker waits until all pages of the old build are closed. Firefox forgets it when
+ * the browser is closed first, and then keeps the files of all builds. So if this is the only page
+ * and it has the newest build, it activates the worker.
  */
 const letOwnCopyIn = async (): Promise<void> => {
   const newest = parseVersionRecord(await fetchLatest().catch(() => null))
@@ -118,7 +118,7 @@ const letOwnCopyIn = async (): Promise<void> => {
 
 let started = false
 
-/** The native shells update themselves. */
+/** Native shells update themselves. */
 export const startVersionCheck = (): void => {
   if (started || inAnyShell()) return
   started = true

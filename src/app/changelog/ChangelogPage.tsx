@@ -67,7 +67,7 @@ export const ChangelogPage = () => {
         >
           <h2 id={`changelog-${version}`} className="flex items-baseline gap-3">
             <span className="text-base/6 font-semibold">{`v${version}`}</span>
-            {/* Noon on the reader's own calendar, whatever the zone. */}
+            {/* Noon in the reader's time zone, so that the date is the same everywhere. */}
             <time dateTime={date} className="text-compact font-normal text-muted-foreground">
               {dates.format(new Date(`${date}T12:00`))}
             </time>

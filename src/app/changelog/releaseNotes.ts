@@ -1,7 +1,7 @@
-/** What each release brought, newest first. */
+/** The release notes, newest first. */
 import type { Language } from "#model/i18n/languages.ts"
 
-/** The Simplified Chinese text stands in for missing ones. */
+/** A missing language shows the Simplified Chinese text. */
 type LocalText = Readonly<Partial<Record<Language, string>>> & { readonly "zh-CN": string }
 
 const changelogPlatforms = ["web", "mac", "windows", "ios", "android"] as const
@@ -11,9 +11,9 @@ type ChangelogPlatform = (typeof changelogPlatforms)[number]
 export interface ChangelogItem {
   readonly type: "add" | "improve" | "fix"
   readonly title: LocalText
-  /** Each line is a point. */
+  /** The text becomes a list with a point for each line. */
   readonly summary?: LocalText
-  /** All of them when absent. */
+  /** The platforms that have got the release; all of them if missing. */
   readonly platforms?: readonly ChangelogPlatform[]
 }
 

@@ -1,4 +1,4 @@
-/** What each command does. How it is called, its keys and where it is offered stand in `commandTable`. */
+/** The effects of all commands. Their names, keys and menus are in `commandTable`. */
 import { openSearchDialog, toggleSearchDialog } from "#collections/search/searchDialogStore.ts"
 import {
   openHistoryDialog,
@@ -85,29 +85,32 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { openQuickAdd } from "#tasks/quickAdd/quickAddStore.ts"
 import { isSidebarOpen, toggleSidebarEvent } from "../frame/sidebar/sidebarState.ts"
 
-/** What a command is to act on. */
+/** The note and pane on which a command acts. */
 interface CommandSubject {
   readonly side: Side
-  /** Null where no outline is meant. */
+  /** Null if the command isn't meant for an outline. */
   readonly pane: string | null
-  /** Null where no note is in view. */
+  /** Null if no note is shown. */
   readonly note: ObjectRecord | null
 }
 
 interface Command {
-  /** Answers false where there is nothing to do it with; a key is then free for others. */
+  /** Answers false if there is nothing to act on; a key may then have another effect. */
   readonly run: (subject: CommandSubject) => unknown
-  /** Where the palette does it in another way. */
+  /** Replaces `run` in the search palette. */
   readonly runFromPalette?: (subject: CommandSubject) => unknown
-  /** Whether it can be done with such a note at all. */
+  /** Whether the command makes sense for the note at all. */
   readonly fits?: (note: ObjectRecord) => boolean
-  /** Why it can't be done with the note now. */
+  /** The reason why the command can't be run on the note now; null if it can. */
   readonly hindrance?: (note: ObjectRecord) => MessageKey | null
-  /** Whether that is on which the command switches on and off. */
+  /** For a command that switches something on and off: whether that is on. */
   readonly isOn?: (subject: CommandSubject) => boolean
-  /** Under which of them its keys that count anywhere mean something else; else only an alert. */
+  /**
+   * Popups under which the command's keys have another meaning, so that it doesn't run. If missing,
+   * that is only an alert.
+   */
   readonly notUnder?: readonly OverlayName[]
-  /** While its keys are held down it is run again and again. */
+  /** Whether the command runs again and again while its keys are held. */
   readonly repeats?: true
 }
 
@@ -118,7 +121,10 @@ const onNote = (
 
 const go = (href: string): Command => ({ run: () => navigateToHref(href) })
 
-/** By then the palette has given the focus back, and the key that asked can't act on the dialog. */
+/**
+ * By the next frame the palette has given the focus back, and the key that called the command can't
+ * reach the new dialog.
+ */
 const inNextFrame = (run: () => unknown): void => void requestAnimationFrame(run)
 
 // The page
@@ -147,7 +153,10 @@ const goByDays = (distance: number): boolean => {
 
 // The note
 
-/** The note and the pane that a part of it is written in; a journal page has no such keys. */
+/**
+ * The note and the pane in which to write a part of it. On a page of the journal the commands for
+ * parts do nothing.
+ */
 const partTarget = (side: Side): { readonly id: string; readonly pane: string } | null => {
   if (isPanelSide(side)) {
     const tab = activePanelTab(panelStore.getState())
@@ -163,7 +172,7 @@ const writePart = (part: ObjectPart): Command => ({
     const target = partTarget(side)
     const object = target && outlineStore.getState().objects.get(target.id)
     if (!object || !isLive(object) || !hasParts(object.objectClassId)) return false
-    // The panel would cover what is written.
+    // On a phone the panel would cover the text.
     if (target.pane === "main") closePanelOnPhoneWeb()
     return openPartAndEdit(target.pane, object.id, part)
   },
@@ -189,13 +198,13 @@ const findInSomeNote = (side: Side): void => {
 }
 
 const throwAway = async ({ id, objectClassId }: ObjectRecord): Promise<void> => {
-  // The journal goes on showing the day, without a word about the note that was there.
+  // The journal still shows the day, so a message has to say that its note was deleted.
   if (objectClassId === classIds.dailyNote) return trashWithNotice(id)
   await trashUndoably(id)
   if (objectClassId === classIds.database) showToast(translate("database.trashed"))
 }
 
-/** With a note in it that is searched, the browser's own find has to be kept from the page. */
+/** While a note is shown that can be searched, the browser's own search must not open. */
 export const underFind: readonly OverlayName[] = [
   "dialog",
   "alertdialog",
@@ -230,7 +239,7 @@ export const commands: Readonly<Record<AppCommandId, Command>> = {
   pageZen: { run: ({ side }) => toggleZen(side) },
   pageTree: {
     run: () => openKnowledgeTree(false),
-    // In the form that the user chose; the key always shows the map.
+    // Opens the view that the user chose last, while the key always opens the map.
     runFromPalette: () => openPanelTool("tree"),
   },
   pageTreeFull: { run: () => openKnowledgeTree(true) },
@@ -302,13 +311,16 @@ export const commands: Readonly<Record<AppCommandId, Command>> = {
 
 export const isAppCommand = (id: string): id is AppCommandId => Object.hasOwn(commands, id)
 
-/** What is in view where the user works. */
+/** The side, pane and note that the user is working with. */
 export const subjectInView = (pane: string | null = null): CommandSubject => {
   const side = focusedSide()
   return { side, pane, note: currentNote(side) }
 }
 
-/** Says so where there is nothing to do it with; answers false where nobody has been told anything. */
+/**
+ * Runs the command, and tells the user if there is nothing to act on. False if neither was
+ * possible.
+ */
 export const runOrTell = (
   id: AppCommandId,
   subject: CommandSubject,

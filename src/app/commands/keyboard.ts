@@ -1,4 +1,4 @@
-/** The keys of the application that no editor, menu or dialog has taken. */
+/** Keys for commands of the application, if no editor, menu or dialog has handled them. */
 import { useEffect } from "react"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import type { AppCommandId } from "#core/navigation/keys/commandTable.ts"
@@ -33,7 +33,7 @@ import { desktopBridge, desktopHistoryStep, inDesktopShell } from "#shared/lib/p
 import { commands, isAppCommand, runOrTell, subjectInView, underFind } from "./commands.ts"
 import { holdBackStrayKeys } from "./strayKeys.ts"
 
-// Which outline a key means while none has the focus
+// The outline for which a key is meant while none has the focus
 
 let lastPressed = "main"
 
@@ -45,7 +45,8 @@ const firstInPanel = (): string | null =>
 
 const rememberPress = (event: Event): void => {
   const element = elementOf(event.target)
-  // Bullets and buttons leave the focus to the caret. A link that was followed would keep the keys.
+  // Pressing a bullet or button doesn't move the focus. A link would keep it after it was followed,
+  // and the keys with it.
   const { activeElement } = document
   if (activeElement instanceof HTMLAnchorElement && !activeElement.contains(element)) {
     activeElement.blur()
@@ -55,7 +56,7 @@ const rememberPress = (event: Event): void => {
   lastPressed = paneOfElement(element) ?? ((isInRightPanel(element) && firstInPanel()) || "main")
 }
 
-/** An outline that has gone leaves its keys to the one that took its place. */
+/** If that outline no longer exists, the one in its place is meant. */
 const pressedPane = (): string => {
   if (isPaneDrawn(lastPressed)) return lastPressed
   return (focusedSide(null) === "panel" && firstInPanel()) || "main"
@@ -64,18 +65,18 @@ const pressedPane = (): string => {
 const paneOfKey = (target: EventTarget | null): string =>
   paneOfElement(elementOf(target)) ?? outlineStore.getState().selection?.pane ?? pressedPane()
 
-/** Null while the outline is not drawn or must not be changed. */
+/** The pane for which a key is meant; null if its outline isn't shown or can't be edited. */
 const drawnPane = (event: KeyboardEvent): string | null => {
   const pane = paneOfKey(event.target)
   return isPaneDrawn(pane) ? pane : null
 }
 
-/** Each step answers whether the key was meant for it. */
+/** Answers whether it has handled the key. */
 type Step = (event: KeyboardEvent) => boolean
 
-// Combinations, also while typing
+// Combinations that also work while typing
 
-/** The command that the keys have run which are held down. */
+/** The command that was run by the keys which are still held. */
 let held: AppCommandId | null = null
 
 const anywhere: Step = event => {
@@ -83,9 +84,9 @@ const anywhere: Step = event => {
   if (!id || !isAppCommand(id)) return false
   const { run, notUnder = ["alertdialog"], repeats } = commands[id]
   if (isOverlayOpen(notUnder)) return false
-  // Keys that are held down must not go on to the browser's own print or find.
+  // Repeated events are handled as well, or the browser would open its own print dialog or search.
   if (event.repeat && !repeats) return held === id
-  // Without a note they are the browser's own.
+  // If there is no note to act on, the browser may handle the keys.
   held = run(subjectInView()) === false ? null : id
   return held !== null
 }
@@ -110,7 +111,7 @@ const history: Step = event => {
 
 const sequences = createSequenceTracker()
 
-/** Both keys must be pressed in the same place. */
+/** Both keys must be pressed while the same place is shown. */
 const twoKeys: Step = event => {
   const pane = paneOfKey(event.target)
   const scope = outlineStore.getState().panes.get(pane)?.scope ?? ""
@@ -121,7 +122,7 @@ const twoKeys: Step = event => {
 const singleKeys: Step = event => {
   const id = event.repeat ? null : singleKeyShortcutId(event, "page")
   if (!id || !isAppCommand(id)) return false
-  // With blocks selected the key may be a command on them.
+  // While blocks are selected, the key may be a command for them instead.
   const { selection } = outlineStore.getState()
   const isSeen = selection !== null && isPaneDrawn(selection.pane)
   if (isSeen && singleKeyShortcutId(event, "selection")) return false
@@ -135,7 +136,7 @@ const outlineCommands: Step = event => {
   return pane !== null && runOutlineCommand(id as OutlineCommand, pane)
 }
 
-/** Where nothing has the focus, as in a note that the search has just opened. */
+/** Enter begins to write when nothing has the focus, as in a note that was opened by the search. */
 const startWriting: Step = event => {
   const { key, ctrlKey, metaKey, altKey, shiftKey, repeat } = event
   const isPlain = !ctrlKey && !metaKey && !altKey && !shiftKey && !repeat
@@ -144,12 +145,12 @@ const startWriting: Step = event => {
   return pane !== null && enterOutline(pane)
 }
 
-// All of them
+// The order of all steps
 
 const whileTypingToo: readonly Step[] = [anywhere, findNext]
 const pageOnly: readonly Step[] = [history, twoKeys, singleKeys, outlineCommands, startWriting]
 
-/** In this order; the first step that acts has the key. */
+/** The first step that acts handles the key. */
 const handleKey = (event: KeyboardEvent): void => {
   const isFree = !event.defaultPrevented && !isComposingKey(event)
   if (isFree && whileTypingToo.some(step => step(event))) {
@@ -158,7 +159,7 @@ const handleKey = (event: KeyboardEvent): void => {
   }
   const isTaken =
     !isFree ||
-    // Who types before there is anything to see means a text.
+    // Letters that are typed before anything is shown are meant as text.
     outlineStore.getState().saveState === "loading" ||
     !isForPage(event.target) ||
     isInside(event.target, ["visualizationFullscreen"]) ||
@@ -190,7 +191,7 @@ const install = (): (() => void) => {
 
 export const useAppKeyboard = (): void => useEffect(install, [])
 
-// The desktop application's own menu, and the mouse in it
+// The menu of the desktop application, and the mouse buttons in it
 
 const shellCommands: Readonly<Record<string, () => void>> = {
   openSettings: () => openSettingsDialog(),
@@ -204,7 +205,10 @@ const runShellCommand = (command: string): void => {
   if (Object.hasOwn(shellCommands, command)) shellCommands[command]!()
 }
 
-/** The back and forward buttons of a mouse, which a browser handles by itself. */
+/**
+ * The back and forward buttons of a mouse. Browsers handle them, but the desktop application
+ * doesn't.
+ */
 const goByMouse = (event: MouseEvent): void => {
   const step = { 3: -1, 4: 1 }[event.button]
   if (!step) return

@@ -9,7 +9,7 @@ const rows = appCommandRows
   .flatMap(([id, { palette, ...row }]) => (palette ? [{ ...row, id, palette }] : []))
   .sort((a, b) => a.palette.place - b.palette.place)
 
-/** The application's commands for the search palette, named by what they would change now. */
+/** The commands for the search palette. Their names say what they would change now. */
 export const paletteCommands = (): readonly PaletteCommand[] => {
   const inView = subjectInView()
   return rows

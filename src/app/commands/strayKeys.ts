@@ -1,4 +1,7 @@
-/** Tells the hand what happens on the page, and holds back the letters that it didn't mean as commands. */
+/**
+ * Reports keys, presses and the focus to the model of the user's hand (`hand.ts`), and keeps
+ * letters that were meant as text from running as commands.
+ */
 import { endsSequence, singleKeyShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
@@ -101,7 +104,7 @@ const onKey = (event: KeyboardEvent): void => {
     if (overLines) writeOverLines(overLines)
     else if (pressed.on === "lines" && (isText(key) || hand.place)) writeInSelected()
   }
-  // The browser writes the letter where the focus is by then.
+  // If a text has the focus by now, the browser writes the letter there.
   const isWritten = isHeldBack && isInText(document.activeElement)
   if (isHeldBack && !isWritten) event.preventDefault()
   const isRepeated = repeat && pressed.on === "lines"
@@ -115,9 +118,9 @@ const onKey = (event: KeyboardEvent): void => {
   }
 }
 
-/** To be called before any other handler of keys that waits for letters. */
+/** Must be installed before all other listeners for letters. */
 export const holdBackStrayKeys = (): (() => void) => {
-  // Letters may come before there is a line for them.
+  // The line for the first letters may still be loading.
   if (isCaretComing()) tellHand({ type: "caretComing" })
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }

@@ -1,4 +1,4 @@
-/** Gives an outline the headings of the house: sections on top, their parts below. */
+/** Gives the headings of an outline the usual levels: sections first, their subsections below. */
 import { isBodyLoading } from "#data/bodies/bodyLoading.ts"
 import { offerUndo } from "#data/history/historyToasts.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"

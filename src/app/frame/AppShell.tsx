@@ -58,7 +58,9 @@ import { TopBar } from "./topbar/TopBar.tsx"
 
 const focusable = "a[href], button:enabled, input:enabled, [tabindex='0']"
 
-/** A day without a note has the button with which it begins in the text's place. */
+/**
+ * Moves the focus to the text of the page. A day without a note has a button to begin it instead.
+ */
 const skipToText = (): void => {
   const page = document.querySelector(attributeSelector("scroll"))
   if (page?.querySelector(attributeSelector("outline")) && enterOutline("main")) return
@@ -67,7 +69,7 @@ const skipToText = (): void => {
   target?.focus()
 }
 
-/** The first stop of the Tab key, which would meet dozens of others before the text. */
+/** The first stop of the Tab key, since dozens of others come before the text. */
 const SkipLink = () => (
   <Button look="primary" className="fixed top-3 left-3 z-50 not-focus:sr-only" onClick={skipToText}>
     {translate("appSidebar.skipToText")}
@@ -84,7 +86,10 @@ interface ScreenBoundaryState {
   readonly hasCrashed: boolean
 }
 
-/** A screen that fails takes nothing else with it, and is tried again at the next place. */
+/**
+ * If a screen fails, the frame around it still works. The screen is drawn again when the user goes
+ * elsewhere.
+ */
 class ScreenBoundary extends Component<ScreenBoundaryProps, ScreenBoundaryState> {
   override state: ScreenBoundaryState = { place: null, hasCrashed: false }
 
@@ -105,10 +110,10 @@ class ScreenBoundary extends Component<ScreenBoundaryProps, ScreenBoundaryState>
   }
 }
 
-/** The screen of the place that the address names. */
+/** The screen for the present address. */
 const RouteScreen = () => {
   const place = useRoute(({ shown }) => shown)
-  // The notes have to be read first to know where the address leads.
+  // The address can only be resolved once the notes are read.
   if (!place) return <SkeletonLines label={translate("common.loading")} lines={6} />
   const Screen = getRouter().routes[place.pattern]?.screen
   return Screen ? (
@@ -120,7 +125,7 @@ const RouteScreen = () => {
 
 const DocumentTitle = () => {
   useLanguage()
-  // A list of notes is called what its class is.
+  // The page's title may contain the name of a class, which the user can change.
   useStoredClasses()
   const href = useLocationHref()
   const title = useOutlineStore(({ objects }) => documentTitle(href, objects))
@@ -134,13 +139,13 @@ const Toaster = lazyInBackground(
   async () => (await import("#shared/controls/Toaster.tsx")).Toaster,
   () => {
     const isWanted = useSyncExternalStore(onToastWaiting, isToastWaiting)
-    // On a first visit the line may break soon, and then nothing else could say what doesn't work.
+    // Loaded early on a first visit: if the connection breaks, only this part can say so.
     const hasDownloaded = useStateStore(firstSyncStore, ({ endedAt }) => endedAt !== null)
     return useHasPreloadingBegun() || isWanted || hasDownloaded
   },
 )
 
-/** Alone is drawn again while the panel beside it is made wider or narrower. */
+/** A component of its own, since it is drawn again while the panel's width is dragged. */
 const MainSheet = ({ children }: { readonly children: ReactNode }) => {
   const panelShare = useStateStore(panelStore, ({ open, ratio }) => (open ? ratio : 0))
   const isZen = useIsZen("main")
@@ -154,10 +159,10 @@ const MainSheet = ({ children }: { readonly children: ReactNode }) => {
         "sheet flex min-w-0 flex-col",
         isZen ? "safe-area fixed inset-0 z-40 rounded-none" : "my-2 max-md:my-0",
         !isZen && panelShare === 0 && "mr-2 max-md:mr-0",
-        // There the panel covers it, and no key may lead beneath.
+        // The panel covers it on phones, so it must not be reachable by keyboard either.
         !isZen && "max-md:[&:has(~[data-right-panel])]:invisible",
       )}
-      // The panel has the rest; widths in pixels would undo the ratio.
+      // A share of the width, as the panel has the rest. A width in pixels would break the ratio.
       style={{ flex: `${(1 - panelShare) * 1000} 1 0` }}
     >
       {children}
@@ -206,12 +211,13 @@ const MainColumn = () => {
   )
 }
 
-/** Everything that stands around the screen of the route. It is there as long as the page. */
+/** The frame around the screen, which exists as long as the page. */
 export const AppShell = () => {
   useLanguage()
   const isMerging = useOutlineStore(({ mergeBusy }) => mergeBusy)
   const isDrawing = useStateStore(diagramEditorTarget, ({ target }) => target !== null)
-  // Selected blocks come before the page, which takes the keys that they leave.
+  // Must come before the listeners of the page, which handle the keys that selected blocks don't
+  // need.
   useOutlineDocumentEvents(expectPressedNote)
   useEffect(endFirstPresses, [])
   useAppKeyboard()

@@ -1,6 +1,6 @@
 /**
- * The places of notes: a note, a block to be shown in it, or one to be zoomed into. The router resolves
- * merges and moves, and opens the note; the screen only shows it.
+ * The screen for a note, also with a block to show or to zoom into. The router resolves merged and
+ * moved notes and loads the note; the screen only shows it.
  */
 import { useEffect, useLayoutEffect } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
@@ -30,11 +30,13 @@ import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
-// The address
+// Resolving the address
 
 const isReading = ({ saveState }: OutlineState): boolean => saveState === "loading"
 
-/** Whoever has the note before them saw it go; whoever opens an old link would wonder. */
+/**
+ * A user who saw the note disappear needs no message, while someone who followed an old link does.
+ */
 const toJournal = (objectId: string): string => {
   if (getRouter().state.shown?.params.objectId !== objectId) {
     showToast(translate("errors.noteMissing"), { kind: "info", id: "note-missing" })
@@ -54,11 +56,11 @@ const leadsTo = ({ params, pathname }: Place): string | null => {
   const named = placeNamedBy(params)
   const note = livingNote(state, named)
   if (note) return note === objectId ? null : mapObjectPath(pathname, () => note)
-  // The database may know where the block is.
+  // The block may be in the database without being loaded.
   return named.blockId ? null : toJournal(objectId)
 }
 
-/** Only when the notes have been read is it known where the address leads. */
+/** Resolves when all notes are read, as only then the address can be resolved. */
 const openWhenRead = (): Promise<undefined> =>
   new Promise(resolve =>
     onceState(
@@ -71,7 +73,7 @@ const openWhenRead = (): Promise<undefined> =>
     ),
   )
 
-/** Opens the note, unless the block is in another one by now. */
+/** Loads the note, or answers the address of another one if the block is there now. */
 const openWithBlock = async (place: Place) => {
   const { objectId = "" } = place.params
   const note = await findLivingNote(placeNamedBy(place.params))
@@ -96,17 +98,17 @@ export const noteRoute = { leadsTo, prepare } satisfies Route
 
 interface NoteParams {
   readonly objectId: string
-  /** To be shown … */
+  /** The block to show … */
   readonly blockId?: string
-  /** … or to be zoomed into. */
+  /** … or the block to zoom into. */
   readonly zoomId?: string
 }
 
-/** The note of the address, which the router has put into the main pane. */
+/** Shows the note of the address, which the router has loaded into the main pane. */
 export const ObjectScreen = () => {
   const { objectId, blockId, zoomId } = useRouteParams<NoteParams>()
   const place = useRoute(({ shown }) => shown)
-  // It may be merged into another, or deleted, while it is shown.
+  // The shown note may be merged into another one, or deleted.
   const leadsElsewhere = useOutlineStore(state => livingNote(state, { objectId }) !== objectId)
   const isReady = useOutlineStore(
     ({ objectId: current, panes, trees }) =>
@@ -118,8 +120,8 @@ export const ObjectScreen = () => {
     if (leadsElsewhere) void getRouter().load()
   }, [leadsElsewhere])
 
-  // Before the browser paints: later the note would show whole for a moment, and scroll positions
-  // would be saved for the wrong part of it.
+  // Zooms before the page is painted. Otherwise the whole note would be visible for a moment, and
+  // scroll positions would be saved for the wrong part.
   useLayoutEffect(() => {
     if (!isReady) return
     setPane("main", {
@@ -130,7 +132,7 @@ export const ObjectScreen = () => {
     if (zoomId && !zoomPart) navigateToHref(objectPath(objectId), true)
   }, [isReady, objectId, zoomId, zoomPart])
 
-  // A link to the same block shows it again.
+  // `place` is listed, so that following the same link again shows the block again.
   useLayoutEffect(() => {
     if (isReady && blockId) revealBlockInPane(blockId, "main")
   }, [isReady, blockId, place])

@@ -1,4 +1,4 @@
-/** What stands in the frame and loads after it. */
+/** Parts of the frame whose code is loaded after the frame itself. */
 import type { ComponentType } from "react"
 import { searchDialogStore } from "#collections/search/searchDialogStore.ts"
 import {
@@ -41,16 +41,16 @@ import { paletteCommands } from "../commands/palette.ts"
 import { firstDownload, firstNoteDrawn } from "../startup/firstLines.ts"
 import { isSignInPage } from "../startup/signInPage.ts"
 
-/** The desktop application has the note now; this page steps back until it is wanted. */
+/** Covers the page after the note was opened in the desktop application. */
 const AppHandoffOverlay = lazyWhenOpened(
   async () => (await import("../gates/AppHandoffScreen.tsx")).AppHandoffScreen,
   () => useStateStore(handOffStore, ({ handedOff }) => handedOff !== null),
 )
 
-/** A view beside the main area; `objectId` is the object that it shows. */
+/** A view in the panel. `objectId` is the object that it is about. */
 type PanelToolView = ComponentType<{
   readonly objectId: string
-  /** The note in the main area, which the graph may have walked away from. */
+  /** The note in the main area. In the graph the user may have moved on to another one. */
   readonly mainId: string | null
 }>
 
@@ -176,7 +176,7 @@ const GuideModal = lazyWhenOpened(
 export const NewNoteForm = lazyComponentKeepLoaded(
   async () => (await import("#objects/newNote/NewNoteForm.tsx")).NewNoteForm,
   null,
-  // There is time while somebody signs in, and then the line may break.
+  // On the sign-in page it is loaded at once: there is time, and the connection may break later.
   { typed: true, ...(isSignInPage && { after: Promise.resolve() }) },
 )
 
@@ -184,23 +184,23 @@ export const HealthScore = lazyInBackground(
   async () => (await import("#health/HealthScore.tsx")).HealthScore,
 )
 
-/** Stands in the sidebar behind the way to the tasks. */
+/** The number of today's tasks in the sidebar. */
 export const TodayCount = lazyInBackground(
   async () => (await import("#tasks/day/TodayCount.tsx")).TodayCount,
 )
 
-/** Stands in the sidebar above everything that leads elsewhere. */
+/** The card for the daily review at the top of the sidebar. */
 export const ReviewCard = lazyComponentKeepLoaded(
   async () => {
     await firstNoteDrawn()
     return (await import("../startup/noteSections.ts")).ReviewCard
   },
-  // As high as the card, so that nothing moves when it comes.
+  // Space as high as the card, so that nothing moves when it appears.
   <div className="h-28 flex-none touch:h-[133px]" />,
   { after: firstDownload() },
 )
 
-/** Stands in the sidebar above the account. */
+/** The offer of a new guide, above the account in the sidebar. */
 export const WhatsNew = lazyComponent(
   async () => (await import("./sidebar/WhatsNewItem.tsx")).WhatsNewItem,
 )
@@ -223,7 +223,7 @@ export const panelTools: Readonly<Record<PanelTool, PanelToolView>> = {
   ),
 }
 
-/** Dialogs and popups that show themselves. These wait while a merge runs … */
+/** Dialogs and popups that open by themselves. These are inert while notes are being merged … */
 export const overlays: readonly ComponentType[] = [
   AppHandoffOverlay,
   SuggestPopup,
@@ -249,7 +249,7 @@ export const overlays: readonly ComponentType[] = [
   GuideModal,
 ]
 
-/** … and these don't. */
+/** … and these aren't. */
 export const overlaysAbove: readonly ComponentType[] = [
   DiagramEditorOverlay,
   ObjectMergeDialog,

@@ -6,19 +6,22 @@ import {
   keyboardHeight,
 } from "#shared/lib/platform.ts"
 
-/** What is left of the window. */
+/** The height of the window that the keyboard doesn't cover. */
 const freeHeight = (): number => innerHeight - keyboardHeight()
 
 /**
- * Apple's phones enlarge the page as soon as the caret stands in a text of less than 16 px. They let
- * everybody go on pinching it all the same, which other phones wouldn't.
+ * Apple's phones zoom into the page when a text of less than 16 px gets the caret. This prevents
+ * that. Only they still let the user zoom by pinching then, so other phones don't get it.
  */
 const keepScale = (): void => {
   const viewport = document.querySelector<HTMLMetaElement>('meta[name="viewport"]')
   if (viewport && isAppleMobile()) viewport.content += ", maximum-scale=1"
 }
 
-/** Dialogs stand in what is left of the window, which the browser may have pushed down the page. */
+/**
+ * Sets variables from which dialogs compute their place above the keyboard. The browser may have
+ * pushed the page up for it.
+ */
 const placeDialogs = (): void => {
   const { style } = document.documentElement
   const places = {
@@ -32,8 +35,8 @@ const placeDialogs = (): void => {
 }
 
 /**
- * While the keyboard of a phone is open, a note can be scrolled as much farther as it covers, and the
- * line that is written comes to stand above it. Answers the function that stops watching.
+ * Makes notes usable while the keyboard of a phone is open: they can be scrolled further, and the
+ * line with the caret stays above the keyboard. Answers a function that ends that.
  */
 export const keepRoomForKeyboard = (): (() => void) => {
   keepScale()
@@ -44,7 +47,7 @@ export const keepRoomForKeyboard = (): (() => void) => {
     const isLess = freeHeight() < free
     free = freeHeight()
     const view = activeEditor?.view
-    // The shells make the page lower instead of covering it.
+    // In native shells the page itself gets lower, and the keyboard covers nothing.
     if (!isLess || (!keyboardHeight() && !inAppShell())) return
     if (view?.hasFocus() && !view.composing) view.dispatch(view.state.tr.scrollIntoView())
   }

@@ -2,7 +2,10 @@ import { wideLayoutRoute } from "#data/prefs/editorPrefs.ts"
 
 type NoteColumnWidth = "full" | "table" | "standard"
 
-/** The most that the reading column takes, written out for the style sheet to find. */
+/**
+ * The greatest width of the column. The classes are written out, since Tailwind only finds whole
+ * names.
+ */
 export const columnWidthClass: Readonly<Record<NoteColumnWidth, string>> = {
   full: "max-w-[1378px]",
   table: "max-w-[1120px]",

@@ -7,10 +7,13 @@ import { noteLinePlace } from "#outline/pane/steadyLine.ts"
 import { attributeSelector, pageScrollers } from "#shared/lib/domAttributes.ts"
 import { coveredByKeyboard, isPhoneWeb } from "#shared/lib/platform.ts"
 
-/** The rows that last stayed where they were. */
+/** The row that was last kept in place on each page. */
 const held = new WeakMap<Element, Element>()
 
-/** The row that is written in, else the first to be read. At its top a page stays at the top. */
+/**
+ * The row to keep in place: the one with the caret, else the first visible one. A page that is
+ * scrolled to its top stays there.
+ */
 const rowToHold = (scroller: Element): Element | undefined => {
   const { top, bottom } = scroller.getBoundingClientRect()
   const rows = [...scroller.querySelectorAll(attributeSelector("blockRow"))].filter(row => {
@@ -19,13 +22,14 @@ const rowToHold = (scroller: Element): Element | undefined => {
   })
   const written = rows.find(row => row.contains(document.activeElement))
   if (written || !scroller.scrollTop) return written
-  // The same one on the way back, or the page would creep on with every turn.
+  // The same row as the last time if it is visible, or the page would move a little at every
+  // change.
   return rows.find(row => row === held.get(scroller)) ?? rows[0]
 }
 
 interface Place {
   readonly row: Element
-  /** Below the top of the window: in zen mode the bar above the page goes. */
+  /** Measured from the top of the window, since in zen mode the bar above the page disappears. */
   readonly top: number
 }
 
@@ -36,12 +40,12 @@ const placeIn = (scroller: Element): Place | null => {
 
 const moveBack = (scroller: Element, { row, top }: Place): void => {
   held.set(scroller, row)
-  // By then the page is drawn anew, but not yet painted.
+  // In the next frame the new layout is computed, but not painted yet.
   requestAnimationFrame(() => {
     if (row.isConnected) {
       const { top: now, height } = row.getBoundingClientRect()
       const page = scroller.getBoundingClientRect()
-      // A phone on its side is less high than the row may have stood.
+      // A phone that is turned sideways may be too low for the row's old position.
       const lowest = Math.max(page.bottom - coveredByKeyboard() - height, page.top)
       scroller.scrollTop += now - Math.min(top, lowest)
     }
@@ -57,10 +61,13 @@ const holdInZen = (): (() => void) =>
     }
   })
 
-/** Scrolling is over then. */
+/** After this pause scrolling is over. */
 const restMs = 200
 
-/** By the time that one hears of it the lines are wrapped anew, so their places are kept before. */
+/**
+ * When the resize event arrives, the lines are already wrapped differently. So the places of the
+ * rows are measured before, after every scrolling.
+ */
 const holdOnTurn = (): (() => void) => {
   const places = new Map<Element, Place | null>()
   const listening = new AbortController()
@@ -92,8 +99,9 @@ const holdOnTurn = (): (() => void) => {
 }
 
 /**
- * In a page that gets wider or narrower, by zen mode or because a phone is turned, the lines wrap anew.
- * The row that the user looks at stays at its height. Answers the function that stops watching.
+ * When a page gets wider or narrower, by zen mode or by turning a phone, its lines wrap
+ * differently. This keeps the row that the user looks at at the same height. Answers a function
+ * that ends it.
  */
 export const holdRowsInSight = (): (() => void) => {
   const stops = [holdInZen(), holdOnTurn()]
@@ -105,8 +113,8 @@ export const holdRowsInSight = (): (() => void) => {
 // The caret
 
 /**
- * In a narrow window the panel hides the text and takes the caret from it. Whoever closes the panel
- * goes on writing. Answers the function that stops watching.
+ * In a narrow window the panel covers the text, which then loses the caret. When the panel is
+ * closed, the caret returns. Answers a function that ends this.
  */
 export const keepCaretUnderPanel = (): (() => void) => {
   let left: { readonly caret: CaretSnapshot | null; readonly address: string } | null = null
@@ -115,7 +123,7 @@ export const keepCaretUnderPanel = (): (() => void) => {
     const before = left
     left = open ? { caret: caretOfHand(), address: location.hash } : null
     if (open || !before) return
-    // By then the text is shown again and can have the focus.
+    // In the next frame the text is visible again and can get the focus.
     requestAnimationFrame(() => {
       if (location.hash === before.address) resumeWriting(before.caret)
     })

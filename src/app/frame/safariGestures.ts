@@ -1,19 +1,18 @@
-/** Gestures that Apple's browsers keep to themselves, for the page to hear of as in all others. */
+/** Gestures that Apple's browsers don't report to pages as other browsers do. */
 import { inAppShell, isAppleMobile } from "#shared/lib/platform.ts"
 
 // A long press
 
 const pressTime = 500
-/** A finger that moves farther is scrolling. */
+/** If the finger moves farther than this, it scrolls. */
 const tolerance = 10
 
-/** The system has menus of its own for them. */
+/** For these elements the system has its own menus. */
 const ownMenus = "a[href], img, video, input, textarea, [contenteditable]"
 
 /**
- * Everywhere else a long press opens the menu that a mouse opens with its right button. Apple's phones
- * and tablets tell a page nothing of it, so the page has to notice by itself. Answers the function that
- * stops that.
+ * Opens the context menu by a long press. Other systems do that by themselves. Answers a function
+ * that ends it.
  */
 export const openMenusByLongPress = (): (() => void) => {
   const stopper = new AbortController()
@@ -33,7 +32,7 @@ export const openMenusByLongPress = (): (() => void) => {
     timer = window.setTimeout(() => {
       const press = { ...start, bubbles: true, cancelable: true, button: 2 }
       isTaken = !target.dispatchEvent(new MouseEvent("contextmenu", press))
-      // By then the system has selected the word under the finger, and would show a menu for it too.
+      // The system has selected the word below the finger by now, and would show a menu for it.
       const selection = document.getSelection()
       if (isTaken && !selection?.isCollapsed) selection?.removeAllRanges()
     }, pressTime)
@@ -45,7 +44,7 @@ export const openMenusByLongPress = (): (() => void) => {
   }
   const end = (event: TouchEvent) => {
     cancel()
-    // It would press what lies under the menu, or choose from it.
+    // Lifting the finger would otherwise press something below the menu, or choose an entry.
     if (isTaken) event.preventDefault()
   }
 
@@ -61,7 +60,7 @@ export const openMenusByLongPress = (): (() => void) => {
 // A pinch on a trackpad
 
 interface PinchEvent extends MouseEvent {
-  /** Against the size at the start of the pinch. */
+  /** The ratio to the size at the start of the gesture. */
   readonly scale: number
 }
 
@@ -71,23 +70,23 @@ const turnWheel = ({ target, clientX, clientY }: MouseEvent, deltaY: number): bo
 }
 
 /**
- * Most browsers send a pinch on a trackpad as a turn of the wheel with Ctrl held, which graphs, maps
- * and pictures zoom by. Safari has events of its own for it, and would zoom the whole page.
+ * Most browsers report a pinch on a trackpad as a wheel event with Ctrl, by which graphs and
+ * pictures zoom. Safari has its own events, and would zoom the whole page. This converts them.
  */
 export const sendPinchAsWheel = (): (() => void) => {
   const listening = new AbortController()
   let scale = 1
   const send = (event: Event) => {
-    // Drawings know these events themselves.
+    // The drawing canvas handles Safari's events itself.
     if (event.defaultPrevented) return
     const pinch = event as PinchEvent
     if (event.type === "gesturestart") scale = 1
-    // A wheel that has not turned moves nothing, and the page would have the pinch.
+    // An event without any movement would have no effect, and Safari would zoom the page.
     const deltaY = -100 * Math.log(pinch.scale / scale) || 0.01
     scale = pinch.scale
     if (!turnWheel(pinch, deltaY)) event.preventDefault()
   }
-  // With fingers on the screen pointer events tell of each.
+  // On touch screens pointer events report each finger already.
   if (!isAppleMobile()) {
     const options = { signal: listening.signal, passive: false }
     for (const type of ["gesturestart", "gesturechange"]) addEventListener(type, send, options)

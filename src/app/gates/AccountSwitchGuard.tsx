@@ -27,7 +27,7 @@ interface StepProps {
   readonly notes: ReturnType<typeof useKeptNotes>
 }
 
-/** Leaves the notes to their owner, who can sign in then. */
+/** Signs out without changing the notes, so that their owner can sign in. */
 const useWayBack = () => {
   const [state, setState] = useState<"idle" | "leaving" | "failed">("idle")
   const leave = async () => {
@@ -108,8 +108,8 @@ const TakingState = ({ taking }: { readonly taking: Taking }) => {
 }
 
 /**
- * The server has lost the account of these notes, and with it whatever could prove their owner, who has
- * signed up anew. Whoever goes by another name is more likely somebody else.
+ * For notes whose account no longer exists on the server, so that nobody can prove to own them. If
+ * the new account has the same name, it is probably their owner's, and may take them.
  */
 const TakeIn = ({ held, notes, onDiscard }: StepProps & { readonly onDiscard: () => void }) => {
   const names = namesOf(held)
@@ -170,7 +170,7 @@ const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: ()
   const isBusy = isDiscarding || notes.kept === "packing"
   const discard = async () => {
     setBusy(true)
-    // The held opening goes on from here, and this guard goes.
+    // Lets the waiting open go on, which removes this screen.
     await releaseAccountSwitch(clearAssetUploads).finally(() => setBusy(false))
   }
   return (
@@ -196,7 +196,10 @@ const Confirmation = ({ held, notes, onBack }: StepProps & { readonly onBack: ()
   )
 }
 
-/** The device holds unsent changes of another account; nothing opens until somebody decides. */
+/**
+ * Shown when the device has unsent changes of another account. Nothing opens until the user decides
+ * about them.
+ */
 export const AccountSwitchGuard = ({ held }: { held: Held }) => {
   const [confirming, setConfirming] = useState(false)
   const notes = useKeptNotes(held)

@@ -5,7 +5,7 @@ import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineSto
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 
-/** Answers the function that gives them back. */
+/** Makes everything beside the element inert. Answers a function that undoes that. */
 const makeSiblingsInert = (element: Element): (() => void) => {
   const changed = [...(element.parentElement?.children ?? [])].filter(
     (sibling): sibling is HTMLElement =>
@@ -17,7 +17,7 @@ const makeSiblingsInert = (element: Element): (() => void) => {
   }
 }
 
-/** Also the keys that no element has, which the application's own shortcuts wait for. */
+/** Stops keys outside of the element, including those for the application's own shortcuts. */
 const stopKeysOutside = (element: Element): (() => void) =>
   onKeyLayer("first", event => {
     if (!(event.target instanceof Node && element.contains(event.target))) {
@@ -38,13 +38,13 @@ const useBlocking = (
     const caret = captureCaret(outlineStore.getState())
     const endInert = makeSiblingsInert(outermost)
     const endKeys = stopKeysOutside(element)
-    // What is typed for a note that has yet to come stays typed for it.
+    // Text that is being typed for a note that is still loading must not be lost.
     if (!element.contains(document.activeElement) && !isCaretComing()) element.focus()
     return () => {
       endKeys()
       endInert()
       if (before instanceof HTMLElement && before.isConnected) before.focus()
-      // A text that was opened to be written in meanwhile couldn't take the focus.
+      // A text that was opened meanwhile could not get the focus; it does now.
       const opened = captureCaret(outlineStore.getState())
       if (opened?.editing && document.activeElement === document.body) {
         setEditing(null)
@@ -54,13 +54,15 @@ const useBlocking = (
   }, [ref, everything, fading])
 
 interface BlockingOverlayProps extends ComponentProps<"div"> {
-  /** It stands in a root of its own and covers all others too. */
+  /** For an overlay in a React root of its own: covers all other roots too. */
   readonly everything?: boolean
-  /** On its way out: still to be seen, but no longer in the way. */
+  /** Whether the overlay is fading out: still visible, but no longer blocking. */
   readonly fading?: boolean
 }
 
-/** A dialog over the whole window that nobody closes: it goes when its reason has gone. */
+/**
+ * A dialog over the whole window that the user can't close. It disappears together with its reason.
+ */
 export const BlockingOverlay = ({
   everything = false,
   fading = false,
@@ -76,7 +78,7 @@ export const BlockingOverlay = ({
       role="dialog"
       aria-modal="true"
       tabIndex={-1}
-      // React would give it the focus back, as long as it takes it.
+      // Otherwise React would give it the focus back while it fades.
       inert={fading}
       onKeyDown={event => {
         onKeyDown?.(event)

@@ -39,7 +39,7 @@ const canTellShellOutdated = (): boolean => {
 
 let told = false
 
-/** Once for each page; the shell then fetches the new version. */
+/** Asks the native shell, once per page, to get the new version. */
 const tellShellOutdated = (): void => {
   if (told || !canTellShellOutdated()) return
   told = true
@@ -50,17 +50,17 @@ const tellShellOutdated = (): void => {
 
 type OutdatedKey = Extract<MessageKey, `clientVersion.outdated.${string}`>
 
-/** What the dialog says, as keys of texts. */
+/** The texts of the dialog, as translation keys. */
 interface OutdatedClientScreen {
   readonly stage: OutdatedStage
   readonly badge: OutdatedKey
   readonly title: OutdatedKey
   readonly body: OutdatedKey | null
-  /** Holds a list of texts. */
+  /** The key of a list of steps. */
   readonly steps: OutdatedKey | null
-  /** What becomes of the notes. */
+  /** Says what happens to the notes. */
   readonly safe: OutdatedKey
-  /** For those who can't wait. */
+  /** Says how to update without waiting. */
   readonly manual: OutdatedKey | null
   readonly spinning: boolean
 }
@@ -123,7 +123,7 @@ export const outdatedClientScreen = (
 
 const titleId = "client-outdated-title"
 
-/** What stands between pairs of "**" is emphasised. */
+/** Emphasises text between pairs of "**". */
 const renderEmphasis = (text: string) =>
   text.split("**").map((part, index) =>
     index % 2 ? (
@@ -222,7 +222,10 @@ const Dialog = ({ at, atGate }: { at: number; atGate: boolean }) => {
   )
 }
 
-/** Stands above everything, gates included, since the very first request may be refused. */
+/**
+ * Shown above everything else, including the sign-in card, since even the first request may be
+ * refused.
+ */
 export const ClientOutdatedDialog = () => {
   useLanguage()
   const isOutdated = useStateStore(clientVersionStore, ({ outdated }) => outdated)

@@ -1,4 +1,4 @@
-/** What stands in the place of a part of the page that can no longer draw itself. */
+/** Replaces a part of the page that has failed. */
 import { Component, type ErrorInfo, type ReactNode, useState } from "react"
 import { saveNow } from "#data/saving/saveNow.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -8,7 +8,7 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { reloadPage, saveThen } from "../session/saveBeforeLeaving.ts"
 import { GateCard, GateWindow } from "./GateCard.tsx"
 
-/** What was written is still in memory. */
+/** Saves first, since the edits are still in memory. */
 const useSaveAndReload = () => {
   const [state, setState] = useState<"idle" | "saving" | "failed">("idle")
   const saveAndReload = async () => {
@@ -18,7 +18,7 @@ const useSaveAndReload = () => {
   return { isSaving: state === "saving", hasFailed: state === "failed", saveAndReload }
 }
 
-/** In the place of the whole application. */
+/** Replaces the whole application. */
 const CrashScreen = () => {
   const { isSaving, hasFailed, saveAndReload } = useSaveAndReload()
   return (
@@ -43,7 +43,7 @@ const CrashScreen = () => {
   )
 }
 
-/** In the place of one screen; the frame around it still works. */
+/** Replaces one screen; the frame around it still works. */
 export const RouteCrash = () => {
   const { isSaving, hasFailed, saveAndReload } = useSaveAndReload()
   return (
@@ -61,7 +61,7 @@ export const RouteCrash = () => {
   )
 }
 
-/** Around the whole application, for what no part of it has caught. */
+/** Catches errors of the whole application that no other part has caught. */
 export class AppErrorBoundary extends Component<{ readonly children: ReactNode }> {
   override state = { hasCrashed: false }
 

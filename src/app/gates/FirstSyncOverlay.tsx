@@ -9,14 +9,17 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
 import { useTicking } from "#shared/lib/useTicking.ts"
 
-/** It also says that the line is broken, and could not be fetched then. */
+/**
+ * On a new device the screen is loaded at once. It also says when the connection has broken, and
+ * could not be loaded then.
+ */
 const FirstSyncScreen = lazyComponentKeepLoaded(
   async () => (await import("./FirstSyncScreen.tsx")).FirstSyncScreen,
   null,
   isNewDevice ? { after: Promise.resolve() } : {},
 )
 
-/** Stands over the application as long as the device fills its database. */
+/** Covers the application while the device downloads its notes. */
 export const FirstSyncOverlay = () => {
   useLanguage()
   const state = useStateStore(firstSyncStore, whole => whole)
@@ -25,11 +28,13 @@ export const FirstSyncOverlay = () => {
   const isOver = state.startedAt === null || (state.endedAt !== null && phase === "none")
   useTicking(250, !isOver)
   const isFading = phase === "fading"
-  // The line that waits for the first letters is no work yet. Offline, its note can't show.
+  // Whether the focus is only in the field that waits for the first letters. If letters were typed
+  // there, it counts as work, unless the device is offline and their note can't appear.
   const isExpecting =
     isCaretComing() &&
     (!hasTypedAhead() || firstSyncProgress(state, isBrowserOnline(), now).kind === "offline")
-  // It would take the keys of whoever is writing or moving blocks, whose changes can wait to be saved.
+  // Someone who is writing or has selected blocks isn't interrupted, as their changes can be saved
+  // later.
   const isAtWork =
     (isInText(document.activeElement) && !isExpecting) || outlineStore.getState().selection !== null
   return phase === "none" || !state.reason || (isAtWork && !isFading) ? null : (

@@ -18,7 +18,7 @@ import { signOutAndReload } from "../session/signOut.ts"
 import { BlockingOverlay } from "./BlockingOverlay.tsx"
 import { GateCard } from "./GateCard.tsx"
 
-/** Work whose length nobody knows. */
+/** Work without a known length. */
 const Working = ({ children }: { children: ReactNode }) => (
   <p role="status" className="flex items-center gap-2.5 text-muted-foreground">
     <LoaderCircle aria-hidden className="flex-none animate-spin" />
@@ -49,7 +49,7 @@ const onlineChanges = (tell: () => void) => {
   }
 }
 
-/** Whoever can't sign out properly can at least start again. */
+/** If signing out fails, the page at least starts again. */
 const logOutFromFirstSync = (): void => void signOutAndReload().catch(reloadPage)
 
 const titleId = "first-sync-title"
@@ -121,7 +121,7 @@ const DownloadBody = ({
   </GateCard>
 )
 
-/** Covers the application while the device fills its database, and says how far it is. */
+/** Covers the application while the device downloads its notes, and shows the progress. */
 export const FirstSyncScreen = ({ state, fading }: { state: FirstSyncState; fading: boolean }) => {
   const online = useBrowserOnline()
   const progress = firstSyncProgress(state, online, Date.now())

@@ -2,7 +2,7 @@ import type { ComponentProps, ReactNode } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 
-/** Who is speaking, above everything that stands in the way of the notes. */
+/** The name and logo of the application, on every card. */
 const AccessBrand = () => (
   <div data-access-brand="" className="flex items-center gap-2.5">
     <img src="/app/logo.png" alt="" width={34} height={34} className="dark:invert" />
@@ -18,17 +18,20 @@ const AccessBrand = () => (
 interface GateCardProps extends Omit<ComponentProps<"section">, "title"> {
   readonly title: ReactNode
   readonly titleId?: string
-  /** The one sentence under the title. */
+  /** A sentence below the title. */
   readonly hint?: ReactNode
-  /** Buttons, the most likely one first. */
+  /** The buttons, most likely one first. */
   readonly actions?: ReactNode
-  /** A word under the buttons. */
+  /** A short text below the buttons. */
   readonly footer?: ReactNode
-  /** Stands in the place of the name of the application. */
+  /** Replaces the name of the application. */
   readonly badge?: ReactNode
 }
 
-/** One thing to know and one to do, in the middle of the window; a phone's whole screen. */
+/**
+ * A card with one message and its actions, in the middle of the window. On phones it fills the
+ * screen.
+ */
 export const GateCard = ({
   title,
   titleId,
@@ -60,7 +63,7 @@ export const GateCard = ({
   </section>
 )
 
-/** The window around a card when there is nothing else to see. */
+/** The whole window around a card. */
 export const GateWindow = ({ children, ...props }: ComponentProps<"main">) => (
   <main className="flex min-h-dvh bg-sidebar p-5 max-md:p-0" {...props}>
     {children}

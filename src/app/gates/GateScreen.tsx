@@ -10,7 +10,7 @@ import { isSignInPage } from "../startup/signInPage.ts"
 import type { GateResult } from "../startup/taskRunner.ts"
 import { GateCard, GateWindow } from "./GateCard.tsx"
 
-/** Whose notes the device holds, so that nobody signs in as the wrong person by accident. */
+/** Says whose notes are on the device, so that nobody signs in to the wrong account by accident. */
 const DeviceNotes = () => {
   if (hasKeptCopy()) {
     const isLocked = Boolean(desktopBridge()?.signOut)
@@ -32,7 +32,10 @@ const DeviceNotes = () => {
   )
 }
 
-/** Whoever has just signed in on this page meets the card again only without a cookie. */
+/**
+ * Whether the browser refuses cookies. On the sign-in page that is certain: this card only appears
+ * again after signing in if there is no cookie.
+ */
 const isCookieRefused = (): boolean => isSignInPage || !navigator.cookieEnabled
 
 const LoginCard = () => (
@@ -71,7 +74,7 @@ const OfflineCard = () => {
   )
 }
 
-/** What stands in the place of the application when it may not open. */
+/** Shown instead of the application when it may not open. */
 export const GateScreen = ({ gate }: GateResult) => {
   useLanguage()
   return (

@@ -1,6 +1,6 @@
 /**
- * Over plain http browsers keep no files for a page, nor much else that the application is made of. It
- * isn't even read then, which would fail.
+ * Shown over plain http. Browsers don't store files for such pages, and lack other things that the
+ * application needs, so its code isn't even loaded.
  */
 import { createRoot } from "react-dom/client"
 import { storedText } from "#data/prefs/localValues.ts"

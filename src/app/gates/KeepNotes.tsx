@@ -11,10 +11,10 @@ import { downloadBlob } from "#shared/lib/downloads.ts"
 
 type Held = NonNullable<AccountSwitchHold["held"]>
 
-/** `asked`: for the password of their owner. */
+/** `asked`: the owner's password is being asked for. */
 type KeptNotes = "none" | "asked" | "packing" | "failed" | DeviceLibrary
 
-/** Whoever signs in on somebody's device must not walk away with their notes. */
+/** Exports the notes on the device as a file. Someone else needs the owner's password for that. */
 export const useKeptNotes = ({ owner, isLost, prove }: Held) => {
   const [kept, setKept] = useState<KeptNotes>("none")
   const [problem, setProblem] = useState<"known" | "busy" | null>(null)
@@ -81,7 +81,7 @@ const OwnersPassword = ({ owner, kept, problem, keep }: ReturnType<typeof useKep
   )
 }
 
-/** Whatever becomes of the notes on this device, their owner can have them as a file first. */
+/** Offers to save the notes as a file before anything happens to them on this device. */
 export const KeepNotes = (notes: ReturnType<typeof useKeptNotes>) => {
   const { kept, isProven, begin } = notes
   if (kept === "asked" || (kept === "packing" && !isProven)) return <OwnersPassword {...notes} />

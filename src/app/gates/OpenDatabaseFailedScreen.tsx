@@ -9,7 +9,7 @@ import { isMacBrowser } from "#shared/lib/platform.ts"
 import { reloadPage } from "../session/saveBeforeLeaving.ts"
 import { GateCard, GateWindow } from "./GateCard.tsx"
 
-/** The address can be opened in another browser. */
+/** Copies the address, which can be opened in another browser. */
 const CopyAddress = ({ onRefused }: { onRefused: () => void }) => {
   const [copied, setCopied] = useState(false)
   const copy = async () => {
@@ -27,7 +27,7 @@ const CopyAddress = ({ onRefused }: { onRefused: () => void }) => {
   )
 }
 
-/** For whoever helps; its terms are the same in every language. */
+/** Details for a person who helps. Their terms aren't translated. */
 const Details = ({ failure }: { failure: OpenFailure }) => {
   const yesOrNo = (value: boolean) => translate(value ? "openDbFailed.yes" : "openDbFailed.no")
   const late = failure.timedOut ? ` (${translate("openDbFailed.timedOut")})` : ""
@@ -72,7 +72,9 @@ const DesktopOffer = () => (
   </p>
 )
 
-/** In the place of the application when its database did not open, a reload notwithstanding. */
+/**
+ * Shown instead of the application when its database could not be opened, not even after a reload.
+ */
 export const OpenDatabaseFailedScreen = ({ failure }: { failure: OpenFailure }) => {
   useLanguage()
   const [showsAddress, setShowsAddress] = useState(false)

@@ -12,7 +12,7 @@ import { reloginAfterSave } from "../session/saveBeforeLeaving.ts"
 
 const toastId = "session-expired"
 
-/** Stays until the session is back: writing goes on, but nothing of it reaches other devices. */
+/** Shown until the user has signed in again. Until then edits don't reach other devices. */
 const useSessionExpiredToast = (): void => {
   const language = useLanguage()
   const isExpired = useStateStore(sessionExpiryStore, ({ expired }) => expired)
@@ -42,7 +42,7 @@ const AccountSwitchGuard = lazyComponent(
   async () => (await import("./AccountSwitchGuard.tsx")).AccountSwitchGuard,
 )
 
-/** Stands beside the application and speaks up when the account is not the one it should be. */
+/** Reacts when the session has expired, or when the notes belong to another account. */
 export const SessionGuard = () => {
   useSessionExpiredToast()
   const held = useStateStore(accountSwitchStore, state => state.held)

@@ -1,4 +1,6 @@
-/** The client of the error-reporting service. Large, so it loads after the first note is shown. */
+/**
+ * The error reporting service. Its package is large, so it is loaded after the first note is shown.
+ */
 import * as service from "@sentry/browser"
 import type { Router } from "#core/navigation/routes/createRouter.ts"
 import { deployment, releaseName } from "#shared/lib/buildInfo.ts"
@@ -17,12 +19,15 @@ import {
   withoutQuery,
 } from "./logRules.ts"
 
-/** The class by which the reporting service records an element as an empty box. */
+/** The service records elements with this class as empty boxes. */
 const blockedClass = "sentry-block"
 const outline = attributeSelector("outline")
 const row = ".outline-block"
 
-/** Recording thousands of rows for a replay would slow down the very notes that are slowest. */
+/**
+ * Leaves long outlines out of the recordings, since recording thousands of rows would slow down
+ * these notes even more.
+ */
 const markLargeOutlines = (threshold = 1000): MutationObserver | null => {
   if (typeof document === "undefined" || typeof MutationObserver === "undefined") return null
   const { body } = document
@@ -58,7 +63,7 @@ const cleanBreadcrumb = (crumb: service.Breadcrumb): service.Breadcrumb => {
   }
 }
 
-/** Text is masked anyway; these hold the same words once more. */
+/** The service masks texts, but not these attributes, which contain the same words. */
 const attributesWithText = [
   "title",
   "placeholder",
@@ -70,9 +75,13 @@ const attributesWithText = [
   "data-ref-source",
 ]
 
-// The place within the application stands behind the "#" of an address, and its query with it.
+// The page within the application stands behind the "#" of the address, and may be followed by a
+// query.
 
-/** Every event has the address of the page and of the one before it; a replay has all of them. */
+/**
+ * Removes queries from the addresses in an event: those of this page, of the one before, and all in
+ * a recording.
+ */
 const cleanAddresses = (event: service.Event): service.Event => {
   const { request } = event
   const { urls } = event as { readonly urls?: readonly string[] }
@@ -122,7 +131,9 @@ const createLogCleaner = (): ((log: service.Log) => service.Log | null) => {
   }
 }
 
-/** Names a route by its pattern: the ids in it would make a name of its own for each note. */
+/**
+ * Names pages by the pattern of their route, since each note's id would give it a name of its own.
+ */
 const followRoutes = (client: Client, router: Router): void => {
   router.store.subscribe(({ location }, previous) => {
     if (location.pathname === previous.location.pathname) return
@@ -162,7 +173,7 @@ export const initErrorReporting = (router: Router): Reporter => {
     tracesSampleRate: 1,
     replaysSessionSampleRate: 0.1,
     replaysOnErrorSampleRate: 1,
-    // Of our own server's addresses only the path is compared.
+    // For the application's own server only the path is compared.
     tracePropagationTargets: [/^\/api\//],
     beforeSendSpan: span => ({ ...span, attributes: cleanAttributes(span.attributes) }),
     beforeBreadcrumb: cleanBreadcrumb,

@@ -1,11 +1,11 @@
-/** What leaves the device with a report, and what doesn't. Pure rules, without the service's client. */
+/** Rules for what a report may contain. They don't depend on the reporting service. */
 
 import { buildInfo } from "#shared/lib/buildInfo.ts"
 import { clientKind } from "#shared/lib/platform.ts"
 
 export const withoutQuery = (url: string): string => url.split("?", 1)[0]!
 
-/** Cuts the queries off those of the named fields that hold an address. */
+/** Removes the query from each of the named fields that is an address. */
 export const withoutQueries = <Fields extends object>(
   fields: Fields,
   names: readonly string[],
@@ -17,7 +17,7 @@ export const withoutQueries = <Fields extends object>(
     ]),
   ) as Fields
 
-/** The client describes a clicked element by its labels, and those of ours hold titles of notes. */
+/** The service describes a clicked element by its labels, which may contain titles of notes. */
 export const withoutLabels = (description: string): string =>
   description.replace(/\[(?:aria-label|title|alt)=".*?"\]/gs, "")
 
@@ -29,7 +29,7 @@ const cleanText = (key: string, value: string): string => {
   return /url|path|target/.test(key) ? withoutQuery(text) : text
 }
 
-/** Addresses may hold what somebody searched for, and elements are described by their labels. */
+/** Removes queries, which may contain searched words, and labels of elements. */
 export const cleanAttributes = <Attributes extends Readonly<Record<string, unknown>>>(
   attributes: Attributes,
 ): Attributes =>
@@ -45,7 +45,10 @@ export const cleanAttributes = <Attributes extends Readonly<Record<string, unkno
 const syncClientPrefix = "[PowerSync]"
 const repeatAfterMs = 300_000
 
-/** The sync client says the same thing every few seconds while it has no connection. */
+/**
+ * Answers a filter for log lines. Without a connection the sync client repeats the same line every
+ * few seconds; the filter only passes it once in a while.
+ */
 export const createLogFilter = (now: () => number = Date.now) => {
   const lastPassed = new Map<string, number>()
   return (message: string): boolean => {
@@ -64,13 +67,13 @@ const noise = [
   /"message":\s*"(?:client outdated|upload 426|auth\/powersync\/token 426)"/,
 ]
 
-/** An error to the sync client, but nothing out of the ordinary. */
+/** Whether the line is only about a lost connection, which the sync client logs as an error. */
 export const isNetworkNoise = (message: string): boolean =>
   message.startsWith(syncClientPrefix) && noise.some(pattern => pattern.test(message))
 
-// Who reports
+// The browser and system of a report
 
-/** The first that fits; many browsers also carry the names of those below them. */
+/** The first match counts, since many browsers also name those that they are based on. */
 const browsers: readonly (readonly [name: string, marker: RegExp])[] = [
   ["Electron", /\bElectron\/(\d+)/],
   ["WeChat", /MicroMessenger\/(\d+)/],
@@ -102,7 +105,7 @@ export const browserAttributes = (
   return {
     "browser.name": browser?.[0] ?? "Other",
     ...(version && { "browser.version": version }),
-    // An iPad presents itself as a Mac; only its touch points give it away.
+    // An iPad claims to be a Mac, but only the iPad has more than one touch point.
     "os.name": system === "macOS" && touchPoints > 1 ? "iPadOS" : system,
   }
 }

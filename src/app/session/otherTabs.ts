@@ -1,16 +1,16 @@
-/** What happens to the session in other tabs, and what this one makes of it. */
+/** Reacts to what other tabs do with the session. */
 import { accountSwitchStore, isDeviceOurs, onOtherTabsOwner } from "#data/account/accountSwitch.ts"
 import { resumeSession, setSessionExpiredHook } from "#data/account/session.ts"
 import { reconnectSync } from "#data/open/openSyncDatabase.ts"
 import { onBrowserNetwork } from "#data/sync/browserOnline.ts"
 import { reloadForNext, reloadPage } from "./saveBeforeLeaving.ts"
 
-/** By then the other tab has cleared the database. */
+/** After this time the other tab has emptied the database. */
 const clearedMs = 1000
 
 /**
- * All tabs share one database. When one of them signs out or lets somebody else in, the notes that
- * the others show are no longer in it, and nothing more can be written to them.
+ * All tabs share one database. If one of them signs out or lets another user in, the other tabs
+ * show notes that are no longer there, so they reload.
  */
 export const followOwner = (): void =>
   onOtherTabsOwner(() => {
@@ -26,7 +26,9 @@ const tryToResume = async (): Promise<void> => {
 
 let following = false
 
-/** The user may sign in again in another tab; this one notices when it is looked at. */
+/**
+ * When the user has signed in again in another tab, this one notices it as soon as it is visible.
+ */
 export const resumeExpiredSessions = (): void =>
   setSessionExpiredHook(() => {
     if (following) return

@@ -1,4 +1,4 @@
-/** Nothing may reload or close the page while something typed is not on the device. */
+/** Saves everything before the page is reloaded or closed. */
 import { type SaveResult, saveNow } from "#data/saving/saveNow.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { navigationTimeoutMs } from "#shared/lib/pwa/requestRules.ts"
@@ -6,7 +6,10 @@ import { showErrorToast } from "#shared/lib/toasts.ts"
 
 let editorPageLive = false
 
-/** Set while the page may hold edits: from the opening on, unless it fails. */
+/**
+ * Set to true while the page may contain edits, which is from the start until opening the notes
+ * fails.
+ */
 export const setEditorPageLive = (live: boolean): void => {
   editorPageLive = live
 }
@@ -16,7 +19,10 @@ export const isEditorPageLive = (): boolean => editorPageLive
 export const saveForClose = async (): Promise<SaveResult> =>
   editorPageLive ? saveNow() : { saved: true, pendingUploads: 0 }
 
-/** Runs the action, which usually reloads the page, only after a save; answers whether it did. */
+/**
+ * Saves, and then runs the action, which usually reloads the page. False if saving failed and the
+ * action didn't run.
+ */
 export const saveThen = async (
   save: () => Promise<SaveResult>,
   action: () => void,
@@ -32,8 +38,8 @@ export const saveThen = async (
 }
 
 /**
- * A service worker that a newer one replaces while it answers leaves the browser waiting for ever. The
- * page is still here then, and asks the newer one.
+ * If the service worker is replaced while it answers a reload, the browser waits for ever. After
+ * this time the page asks the new one.
  */
 const workerLimitMs = navigationTimeoutMs + 1000
 
@@ -42,19 +48,22 @@ export const reloadPage = (): void => {
   if (navigator.serviceWorker?.controller) setTimeout(() => location.reload(), workerLimitMs)
 }
 
-/** Whoever signs in next may be somebody else, who has no such note and shall not see what was looked for. */
+/**
+ * Reloads without the present address, since the next user may be another person, who can't open
+ * that note and shouldn't see its address.
+ */
 export const reloadForNext = (): void => {
   history.replaceState(null, "", location.pathname + location.search)
   reloadPage()
 }
 
-/** For a part of the application that only a reload can bring. */
+/** Reloads the page for a part of the application that can't be loaded otherwise. */
 export const reloadAfterSave = async (): Promise<void> => {
   const left = await saveThen(saveForClose, reloadPage)
   if (!left) showErrorToast(translate("clientVersion.saveFailed"))
 }
 
-/** The page meets the sign-in card as it starts again. */
+/** After the reload the page shows the sign-in card. */
 export const reloginAfterSave = async (): Promise<void> => {
   const left = await saveThen(saveForClose, reloadPage)
   if (!left) showErrorToast(translate("sessionGuard.reloginSaveFailed"))

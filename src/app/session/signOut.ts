@@ -18,15 +18,18 @@ import { reloadForNext } from "./saveBeforeLeaving.ts"
 
 export interface SignOutResult {
   readonly signedOut: boolean
-  /** Changes that would be lost, or were kept. */
+  /**
+   * The number of changes that would be lost. If the user was signed out all the same, they stay on
+   * the device.
+   */
   readonly pending: number
-  /** The server knows the session no more, but the notes stayed on the device. */
+  /** Set when the session has ended, but the notes stay on the device. */
   readonly sessionEnded?: true
 }
 
 const tell = (key: MessageKey): unknown => showErrorToast(translate(key))
 
-/** Everything on this device that the server doesn't have. */
+/** The number of changes and files that only this device has. */
 export const pendingCount = async (): Promise<number> => {
   const { saved, pendingUploads } = await saveNow()
   return pendingUploads + pendingAssetCount() + (saved ? 0 : 1)
@@ -35,7 +38,10 @@ export const pendingCount = async (): Promise<number> => {
 const uploadWaitMs = 3000
 const sendingToast = "sign-out-sending"
 
-/** What was written a moment ago is on its way, and nobody should have to ask twice for that. */
+/**
+ * Waits a moment for changes that were just made and are being sent, so that the user needn't sign
+ * out twice.
+ */
 const unsentAfterMoment = async (): Promise<number> => {
   const end = Date.now() + uploadWaitMs
   let pending = await pendingCount()
@@ -55,7 +61,10 @@ const keepCopyAfterSignOut = (pending: number): SignOutResult => {
   return { signedOut: false, pending, sessionEnded: true }
 }
 
-/** Ends the session. What it answers counts the rows that the server has lost, and only this device has. */
+/**
+ * Ends the session. Answers a function that counts the rows which the server has lost and only this
+ * device has.
+ */
 export const requestSignOut = async (): Promise<() => Promise<number>> => {
   const restoredFrom = await signOutRequest(await lastOpToTell(syncDatabase).catch(() => ""))
   return () => countLostRows(syncDatabase, restoredFrom)
@@ -63,7 +72,7 @@ export const requestSignOut = async (): Promise<() => Promise<number>> => {
 
 const endSession = async (countLost: () => Promise<number>): Promise<SignOutResult> => {
   try {
-    // Something may have been written, or have failed to go up, during the request.
+    // During the request something may have been written, or may have failed to be uploaded.
     const pending = (await pendingCount()) + refusedAssetCount() + (await countLost())
     if (pending > 0) return keepCopyAfterSignOut(pending)
     await resetSyncDatabase()
@@ -77,12 +86,12 @@ const endSession = async (countLost: () => Promise<number>): Promise<SignOutResu
 const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
   const { getState, setState } = outlineStore
   if (getState().mergeBusy || isImporting()) return { signedOut: false, pending: 1 }
-  // As during a merge, nothing can be edited meanwhile.
+  // Edits are blocked, as during a merge.
   setState({ mergeBusy: true })
   let countLost: (() => Promise<number>) | null = null
   try {
     const pending = await unsentAfterMoment()
-    // No waiting helps against a proxy's limit: what it holds up stays on the device.
+    // If a proxy refuses the uploads, waiting doesn't help. The changes then stay on the device.
     if (pending > 0 && !hasMetProxyLimit()) {
       tell("access.pendingUploads")
       return { signedOut: false, pending }
@@ -99,7 +108,7 @@ const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
   return result
 }
 
-// The desktop shell signs its own windows out as well
+// The desktop application signs out all of its windows
 
 let runningSignOut: Promise<SignOutResult> | null = null
 
@@ -117,11 +126,14 @@ const runShellSignOut = async (signOut: NonNullable<DesktopBridge["signOut"]>) =
   }
 }
 
-/** Refuses while anything is unsent, and says so; fails when the server can't be told. */
+/**
+ * Signs out, unless some changes aren't sent yet; then it tells the user. Fails if the server can't
+ * be reached.
+ */
 export const signOutAndReload = ({ reload = true } = {}): Promise<SignOutResult> => {
   const shell = desktopBridge()
   if (!shell?.signOut) return signOutHere(reload)
-  // A call that fails at once has to let the next one through as well.
+  // Forgotten after a failure as well, so that the next call can try again.
   runningSignOut ??= runShellSignOut(() => shell.signOut!()).finally(() => {
     runningSignOut = null
   })

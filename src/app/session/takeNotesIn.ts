@@ -1,6 +1,6 @@
 /**
- * Puts the notes of this device into the account that is signed in: their own is one that the server has
- * lost, and this one was made in its place.
+ * Imports the notes on this device into the account that is signed in, when the server has lost the
+ * account to which they belonged.
  */
 
 import { releaseAccountSwitch } from "#data/account/accountSwitch.ts"
@@ -19,10 +19,13 @@ import { translate } from "#model/i18n/translate.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
-/** The import that this device has begun, and perhaps not seen the end of. */
+/** The id of an import that this device has begun and whose end it may not have seen. */
 const begunImport = storedText("plenk-os:notes-taken-in")
 
-/** An account has one import at a time. What an earlier page has begun may lack what was written since. */
+/**
+ * Cancels an earlier import, as an account can only have one at a time, and newer notes would be
+ * missing in it.
+ */
 const endEarlierImport = async (): Promise<void> => {
   const id = begunImport.read()
   if (!id) return
@@ -52,7 +55,10 @@ const importNotes = async (): Promise<DeviceLibrary> => {
   }
 }
 
-/** Whoever finds a note empty would think that its text is lost. */
+/**
+ * Says how many notes came without their text or files, so that an empty note doesn't look like a
+ * loss.
+ */
 const tellWhatLacks = ({ withoutText, withoutFiles }: DeviceLibrary): void => {
   if (withoutText + withoutFiles === 0) return
   const lacking = [
@@ -63,7 +69,7 @@ const tellWhatLacks = ({ withoutText, withoutFiles }: DeviceLibrary): void => {
   showToast(lacking.filter(Boolean).join(" "), { duration: Infinity, closeButton: true })
 }
 
-/** `onProgress` hears numbers from 0 to 1 while files are sent, then null. */
+/** `onProgress` gets numbers from 0 to 1 while files are sent, and then null. */
 export const takeNotesIn = async (onProgress: (sent: number | null) => void): Promise<void> => {
   onProgress(0)
   startAssetUploads(readLocalAsset)

@@ -1,4 +1,7 @@
-/** The steps in which the desktop application signs out all of its windows, or changes the account. */
+/**
+ * Functions with which the desktop application signs out all of its windows, or changes the
+ * account.
+ */
 import { markKeptCopy } from "#data/account/account.ts"
 import { canDatabaseServeAccount } from "#data/account/accountSwitch.ts"
 import { isImporting } from "#data/assets/importFiles.ts"
@@ -8,7 +11,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { isEditorPageLive, saveForClose } from "../session/saveBeforeLeaving.ts"
 import { pendingCount, requestSignOut, type SignOutResult } from "../session/signOut.ts"
 
-/** This page has stopped all edits, and may let them go on. */
+/** Whether this page has blocked all edits for a sign-out. */
 let isPrepared = false
 
 const countStored = async (): Promise<number> => {
@@ -18,7 +21,7 @@ const countStored = async (): Promise<number> => {
 
 let countLost = async () => 0
 
-/** Where nothing can be counted there may be something. */
+/** If the changes can't be counted, there may be some. */
 const countAtSignOut = async (): Promise<number> => {
   try {
     return await (isEditorPageLive() ? pendingCount() : countStored())
@@ -40,7 +43,7 @@ const keepCopy = (pending: number): SignOutResult => {
 }
 
 export const accountHooks = {
-  /** Whether nobody would lose anything if this account opened the notes of the device. */
+  /** Whether this account could open the notes of the device without anyone losing something. */
   canUseAccount: (userId: unknown): Promise<boolean> =>
     canDatabaseServeAccount(databaseProbe, userId, pendingAssetCount),
 
@@ -50,7 +53,7 @@ export const accountHooks = {
     if (isEditorPageLive()) {
       const isBusy = outlineStore.getState().mergeBusy || isImporting()
       if (isBusy) return { ready: false, pending: 1 }
-      // As during a merge, nothing can be edited from now on.
+      // Blocks edits, as during a merge.
       outlineStore.setState({ mergeBusy: true })
       isPrepared = true
     }
@@ -63,7 +66,7 @@ export const accountHooks = {
 
   endSession: async (): Promise<true> => {
     countLost = await requestSignOut()
-    // Edits stay stopped: they would belong to nobody.
+    // Edits stay blocked, since they would belong to no account.
     isPrepared = false
     return true
   },
@@ -71,7 +74,7 @@ export const accountHooks = {
   recheckSignOut: countAtSignOut,
 
   finishSignOut: async (told: unknown): Promise<SignOutResult> => {
-    // What the clearing would take away is counted here as well, whatever the other side has counted.
+    // Counted here as well, since these are the changes that would be deleted.
     const pending = typeof told === "number" && told > 0 ? told : await countAtSignOut()
     if (pending > 0) return keepCopy(pending)
     try {

@@ -1,4 +1,4 @@
-/** Where the desktop application leads: its links, its tray and its quick note. */
+/** Opens what the desktop application asks for, by its links, its tray or its quick note. */
 import { flushSync } from "react-dom"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { requestMainVisit } from "#core/navigation/notes/recentVisits.ts"
@@ -24,7 +24,7 @@ const uuid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
 const readId = (value: unknown): string | null =>
   typeof value === "string" && uuid.test(value) ? value.toLowerCase() : null
 
-/** Null for everything that is no request. */
+/** Null if the value isn't a valid request. */
 const readRequest = (value: unknown): DesktopNavigateRequest | null => {
   if (!isRecord(value)) return null
   const { kind, blockId } = value
@@ -35,7 +35,10 @@ const readRequest = (value: unknown): DesktopNavigateRequest | null => {
   return { kind: "open", id, blockId: block }
 }
 
-/** An empty line at the end of the note; null when there can be none. */
+/**
+ * The id of an empty line at the end of the note, which is added if needed; null if that isn't
+ * possible.
+ */
 const emptyLineIn = (objectId: string): string | null => {
   const tree = outlineStore.getState().trees.get(objectId)
   const last = tree && childrenOf(tree, null).at(-1)
@@ -69,7 +72,7 @@ const follow = async (request: DesktopNavigateRequest): Promise<boolean> => {
   return request.kind === "capture" ? writeAtEnd(id) : true
 }
 
-/** False when the request is none, or can't be carried out. */
+/** False if the request is invalid or can't be fulfilled. */
 export const handleDesktopNavigate = async (value: unknown): Promise<boolean> => {
   const request = readRequest(value)
   if (!request) return false

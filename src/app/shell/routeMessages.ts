@@ -1,4 +1,4 @@
-/** The shell draws a way back of its own, and has to hear of every place that the user goes to. */
+/** Tells the native shell about every change of the page, since it has a back button of its own. */
 import { dailyNoteDay, routeDay } from "#core/navigation/notes/journalDays.ts"
 import type { Place } from "#core/navigation/routes/createRouter.ts"
 import { getRouter, navigateToHref } from "#core/navigation/routes/router.ts"
@@ -7,13 +7,16 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 
-/** A block of a note is no place of its own. */
+/** For the shell a block isn't a page of its own. */
 export const notePath = (path: string): string => {
   const objectId = objectIdOfPath(path)
   return objectId ? `/o/${objectId}` : path
 }
 
-/** Both paths as `notePath` answers them. A day of the journal and its note are one place. */
+/**
+ * Whether the change has to be reported. Both paths come from `notePath`. A day of the journal and
+ * the note of that day count as the same page.
+ */
 export const routeMessageNeeded = (
   before: string,
   path: string,
@@ -22,7 +25,7 @@ export const routeMessageNeeded = (
 ): boolean => before !== path && (noteDay === null || noteDay !== routeDay(before, null, today))
 
 let isOpening = false
-/** Where the shell itself has led; it needs no word of that. */
+/** The page that the shell itself has opened, which needn't be reported. */
 let ownPlace: Place | null = null
 
 export const shellOpenRoute = (href: string): void => {

@@ -1,6 +1,6 @@
 /**
- * The page inside a shell for phones: the shell draws bars, menus and lists of its own, asks the page
- * for what they show, and is told when that changes.
+ * Connects the page with a native shell for phones. The shell draws bars, menus and lists itself,
+ * asks the page for their content, and is told when that changes.
  */
 import { recentVisitsStore } from "#core/navigation/notes/recentVisits.ts"
 import { subscribeBodiesLater } from "#data/bodies/laterBodies.ts"
@@ -17,7 +17,7 @@ import { tellRoutes } from "./routeMessages.ts"
 import { offlinePreloadIds } from "./shellObjects.ts"
 import { logSyncStatus, tellSyncSummary } from "./syncReports.ts"
 
-/** While somebody types into a title, the lists are not asked for with every letter. */
+/** Collects changes, so that typing a title doesn't update the lists with every letter. */
 const changeDelayMs = 500
 
 let awaitsChanges = false
@@ -31,7 +31,7 @@ const tellChangedSoon = () => {
   }, changeDelayMs)
 }
 
-/** Null while the main pane shows another object than the one that was opened. */
+/** Null while the main pane shows another object than the opened one. */
 const shownObject = ({ objectId, panes }: OutlineState): string | null =>
   panes.get("main")?.objectId === objectId ? objectId : null
 

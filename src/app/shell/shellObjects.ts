@@ -1,4 +1,4 @@
-/** Which objects the shells list, and how they are told of an object and of its class. */
+/** The objects that native shells list, and the form in which they get them. */
 import {
   type ClassIconName,
   classColors,
@@ -15,7 +15,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { linkedIdsOf, tagsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
-/** What counts as a note in the lists of the shells. */
+/** The objects that the shells list as notes. */
 export const listedNotes = (objects: Iterable<ObjectRecord>): ObjectRecord[] =>
   [...objects].filter(object => isLive(object) && hasNotes(object.objectClassId))
 
@@ -26,7 +26,7 @@ const recentDays = 14
 const recentCount = 40
 const offlineLimit = 120
 
-/** The notes that a phone should have at hand without a network, the likeliest first. */
+/** Notes that a phone should keep for offline use, most likely ones first. */
 export const offlinePreloadIds = (
   objects: ReadonlyMap<string, ObjectRecord>,
   favorites: readonly string[],
@@ -51,7 +51,7 @@ export const offlinePreloadIds = (
   return [...new Set(ids)].filter(isThere).slice(0, offlineLimit)
 }
 
-/** The words that the shells know classes by. */
+/** The names that the shells use for the built-in classes. */
 const classKinds: ReadonlyMap<string, string> = new Map<BuiltinClassId, string>([
   [classIds.concept, "concept"],
   [classIds.idea, "idea"],
@@ -97,10 +97,10 @@ export interface ShellObjectSummary extends ClassLook {
   readonly icon: string | null
   readonly kind: string
   readonly className: string
-  /** Titles. */
+  /** The titles of the tags. */
   readonly tags: readonly string[]
   readonly updatedAt: number
-  /** From 1 to 5. */
+  /** A number from 1 to 5. */
   readonly maturity: number | null
 }
 

@@ -1,4 +1,4 @@
-/** Saving and syncing as a shell shows it, and what the machinery did, for the shell's log. */
+/** Reports the state of saving and syncing to the native shell, and writes to the shell's log. */
 import type { SyncStatus } from "@powersync/common"
 import { isSessionExpired } from "#data/account/session.ts"
 import { pendingAssetCount } from "#data/assets/uploadState.ts"
@@ -15,7 +15,7 @@ import { diagLine, postToShell } from "#shared/lib/shellMessages.ts"
 // The summary
 
 const summaryPauseMs = 1000
-/** A connection that comes back within this time was never away. */
+/** Shorter interruptions aren't reported as offline. */
 const awayMs = 8000
 
 let awaySince: number | null = null

@@ -1,6 +1,6 @@
 /**
- * What native shells find in the window. It stands there before its code has come, which only loads
- * where a shell calls; a browser loads nothing else of this folder.
+ * Functions of the window that native shells call. They exist from the start, but load their code
+ * only when they are called, so browsers never load the rest of this folder.
  */
 import { saveNow } from "#data/saving/saveNow.ts"
 import { desktopBridge, inAppShell, inDesktopShell } from "#shared/lib/platform.ts"

@@ -30,7 +30,7 @@ const onStartupError = (error: unknown): void => {
   reporter.reportError(error, { stage: "startup" })
 }
 
-/** What the first note needs is there when somebody has signed in. */
+/** Prepares the first note while the user signs in. */
 const prepareFirstNote = async () => {
   loadSections().catch(() => {})
   if (!isNewDevice) return
@@ -41,7 +41,7 @@ const prepareFirstNote = async () => {
   }
 }
 
-/** Runs once for each page: every way back to the start reloads it. */
+/** Starts the application. Runs once per page, since every way back here reloads it. */
 const bootApp = async (access: Promise<GateResult | null>): Promise<void> => {
   const router = createAppRouter()
   setRouter(router)
@@ -49,7 +49,8 @@ const bootApp = async (access: Promise<GateResult | null>): Promise<void> => {
     render: () => {
       throw new Error("nothing can be drawn before the task ui-root")
     },
-    // After a sign-in in this page, the router has yet to hear where it leads.
+    // Read from the address itself, since the router doesn't know it yet after signing in on this
+    // page.
     currentObjectId: () => objectIdOfPath(readAddress(location.hash).pathname),
     blocked: null,
   }
@@ -63,17 +64,18 @@ const bootApp = async (access: Promise<GateResult | null>): Promise<void> => {
   context.blocked = await access
   if (context.blocked) {
     run("boot", "gate")
-    // After a sign-in, the browser's Back may bring this page as it was.
+    // The browser's back button may restore this page from before the sign-in.
     addEventListener("pageshow", ({ persisted }) => {
       if (persisted) reloadPage()
     })
-    // At a gate nobody may use it. The desktop application has to ask it who may come in.
+    // Releases the database, since this page doesn't use it. The desktop application still needs
+    // it, to ask which account may open the notes.
     if (!desktopBridge()?.signOut) await closeSyncDatabase()
     return
   }
   fillSlotRegistries()
   run("beforeOpen", "editor")
-  // The application is drawn while its notes are still being opened.
+  // Not awaited, so that the application is drawn while its notes are still being opened.
   void runStartupTasksAsync(
     select(["open", "firstNote"], "editor"),
     startupTaskRunners,

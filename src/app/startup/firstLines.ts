@@ -3,12 +3,12 @@ import { firstSyncStore } from "#data/sync/firstSync.ts"
 import { notesRead } from "#model/store/outlineStore.ts"
 import { pause } from "#shared/lib/pause.ts"
 
-/** A screen without a note has no lines to wait for. */
+/** How long to wait at most, since a page without a note never shows lines. */
 const patienceMs = 6000
 
 /**
- * On a new device the first note needs the whole line and the whole processor: what can wait, waits until
- * its lines are there.
+ * Resolves when the first lines are shown. On a new device the first note needs the whole
+ * connection and processor, so other things wait for this.
  */
 export const firstLinesShown = async (): Promise<void> => {
   const end = Date.now() + patienceMs
@@ -16,17 +16,17 @@ export const firstLinesShown = async (): Promise<void> => {
 }
 
 /**
- * Resolves once the page has drawn its first note. What shows below the text, or counts over all notes,
- * takes long in a large library and comes after that.
+ * Resolves when the first note is drawn. Things below the text, or counts over all notes, take long
+ * in a large library and wait for this.
  */
 export const firstNoteDrawn = async (): Promise<void> => {
   await notesRead()
-  // Frames are only drawn where somebody sees them.
+  // In a background tab the browser draws no frames, hence the time limit.
   const frame = new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
   await Promise.race([frame, pause(200)])
 }
 
-/** Over at once on a device that holds notes already. */
+/** Resolves when a new device has downloaded its notes; at once on any other device. */
 export const firstDownload = async (): Promise<void> => {
   if (!isNewDevice) return
   await new Promise<void>(resolve => {

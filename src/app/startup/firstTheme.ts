@@ -1,4 +1,7 @@
-/** Stands in the head of the page, so that it never first shows in other colours than the user's. */
+/**
+ * This script is in the head of the page, so that the page never appears in other colours than the
+ * user's.
+ */
 import { loadCachedUserThemes } from "#core/navigation/theme/userThemeCache.ts"
 import { storedText } from "#data/prefs/localValues.ts"
 import {

@@ -1,5 +1,8 @@
-/** Stands in the page itself: whoever opens it to write may be faster than the application. */
+/**
+ * This script is in the page itself, since the user may begin to type before the application is
+ * loaded.
+ */
 import { makeFirstField } from "#editor/surface/firstField.ts"
 
-// Over plain http there will be no notes to write in.
+// Over plain http the application doesn't open.
 if (isSecureContext) makeFirstField()

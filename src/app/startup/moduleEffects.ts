@@ -13,7 +13,7 @@ import { followOwner, resumeExpiredSessions } from "../session/otherTabs.ts"
 
 let installed = false
 
-/** What the lower layers leave open, and subscriptions that hold for as long as the page. */
+/** Fills what lower layers leave open, and starts subscriptions that last as long as the page. */
 export const installModuleEffects = (): void => {
   if (installed) return
   installed = true

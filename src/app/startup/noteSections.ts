@@ -1,4 +1,7 @@
-/** What the page of a note has beside its text. It loads in one piece, as every note needs most of it. */
+/**
+ * Sections of a note's page beside its text. They are loaded together, since every note needs most
+ * of them.
+ */
 export { BacklinksSection as backlinks } from "#collections/backlinks/BacklinksSection.tsx"
 export { DatabaseObjectView as databaseView } from "#collections/database/DatabaseObjectView.tsx"
 export { DatabaseSourceEditor as databaseSource } from "#collections/embeds/DatabaseSourceEditor.tsx"

@@ -14,8 +14,8 @@ import { loadSections } from "./slotRegistries.ts"
 import { type StartupTaskRunner, startupHalt } from "./taskRunner.ts"
 
 /**
- * While somebody types the address, a browser may already run the page. Until it shows the browser starts
- * none of its workers, and so no database.
+ * Browsers may run a page in advance while the user types its address. Until it is shown they start
+ * no workers, and so no database.
  */
 const pageShown = async (): Promise<void> => {
   if (!("prerendering" in document) || !document.prerendering) return
@@ -28,20 +28,23 @@ const OpenDatabaseFailedScreen = lazyComponent(
   async () => (await import("../gates/OpenDatabaseFailedScreen.tsx")).OpenDatabaseFailedScreen,
 )
 
-/** Nobody waits for it but its page. */
+/** Loaded in the background, since only the page for the health check needs it. */
 const loadHealth = async () => {
   const load = async () => (await import("#health/healthScores.ts")).healthHistory.load()
   load().catch(() => {})
 }
 
-/** On a line that hardly moves, the lines are worth more than their standing still. */
+/**
+ * On a slow connection the lines are shown without the sections after this time, though they may
+ * move later.
+ */
 const longestWaitForSections = 3000
 
 const loadPrefs = async () => (await import("./syncAccountPrefs.ts")).syncAccountPrefs()
 
 /**
- * The cards of a day stand above its lines, and the tasks done on it are in the log. A new device
- * doesn't know yet whether property tables are folded.
+ * Loads what determines the height above the first line: the cards of a day, which show the log of
+ * tasks, and on a new device whether properties are collapsed.
  */
 const loadAboveLines = () =>
   Promise.race([
@@ -49,12 +52,12 @@ const loadAboveLines = () =>
     pause(longestWaitForSections),
   ])
 
-/** Opens the notes, beginning with the one of the address; or says why that failed. */
+/** Opens the notes, beginning with the one in the address, or shows why that failed. */
 export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, render }) => {
   await pageShown()
   try {
     const outcome = await openWorkspace(currentObjectId() ?? "", {
-      // Nobody should wait for the home note first who wants to see today's.
+      // If today's page is wanted, it is loaded without the home note before it.
       noteInView: mainNoteId,
       day: isTodaysAddress(location.hash) ? todayString() : null,
       aboveLines: loadAboveLines,

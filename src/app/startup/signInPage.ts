@@ -6,14 +6,18 @@ import { markBooted } from "#shared/lib/platform.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 
 /**
- * The server's sign-in page is the application's own with a form before it. While somebody types a name
- * and a password, the application is read and opens the device database; then it goes on in this page.
+ * The server's sign-in page is the application's page with a form. While the user fills that in,
+ * the application's code is loaded and the database opened; after signing in, it continues in the
+ * same page.
  */
 const signIn = document.getElementById("sign-in")
 
 export const isSignInPage = signIn !== null
 
-/** A mistyped password would lock its owner out of a new account, so it can be looked at. */
+/**
+ * Adds a button that shows the password, since a typing error would lock the user out of a new
+ * account.
+ */
 const offerPassword = (): void => {
   const button = signIn!.querySelector<HTMLButtonElement>("[data-reveal]")
   const field = signIn!.querySelector<HTMLInputElement>("[data-password]")
@@ -26,7 +30,10 @@ const offerPassword = (): void => {
   }
 }
 
-/** There is no way back from a mistyped password, and none to notes in an account that the server has lost. */
+/**
+ * Before an account is created, shows the typed password and a warning: neither a mistyped password
+ * nor the notes of a lost account could be recovered.
+ */
 const showBeforeCreating = (typed: FormDataEntryValue | null, name: FormDataEntryValue | null) => {
   const password = signIn!.querySelector<HTMLElement>("[data-typed-password]")
   if (password && typeof typed === "string") {
@@ -38,14 +45,14 @@ const showBeforeCreating = (typed: FormDataEntryValue | null, name: FormDataEntr
   if (notes && owner) notes.hidden = nameKey(owner) !== nameKey(String(name))
 }
 
-/** Sends the form and shows what the server has to say about it; true once somebody is signed in. */
+/** Sends the form and shows the server's answer. True when the user is signed in. */
 const send = async (form: HTMLFormElement): Promise<boolean> => {
   const fields = new FormData(form)
   const body = new URLSearchParams([...fields] as [string, string][])
   const answer = await fetch(form.action, { method: "POST", body, redirect: "manual" })
   if (answer.type === "opaqueredirect") return true
   const page = new DOMParser().parseFromString(await answer.text(), "text/html")
-  // Fails for what a proxy says in the place of the server.
+  // Throws if the answer isn't a page of our server, but of a proxy.
   const main = page.querySelector("#sign-in > main")!
   const next = main.querySelector<HTMLElement>("[autofocus]")!
   signIn!.replaceChildren(main)
@@ -56,12 +63,13 @@ const send = async (form: HTMLFormElement): Promise<boolean> => {
   return false
 }
 
-/** Resolves at once in every other page. */
+/** Resolves when the user is signed in; at once on every other page. */
 export const signedIn = async (): Promise<void> => {
   if (!signIn) return
   dropNamelessTexts()
   offerPassword()
-  // To a shell it is the card that led here, which must neither be covered nor taken for broken.
+  // For a native shell this page is the sign-in card, which it must not cover or take for a
+  // failure.
   postToShell({ type: "gate", gate: "login" })
   markBooted()
   const target = await new Promise<string>(resolve =>
@@ -74,7 +82,8 @@ export const signedIn = async (): Promise<void> => {
         if (await send(form))
           resolve(form.querySelector<HTMLInputElement>("[name=redirect]")!.value)
       } catch {
-        // The browser shows what is wrong, and its Back may bring this page as it is now.
+        // Lets the browser send the form and show the error. Its back button may restore this page,
+        // so the form has to work again.
         form.ariaBusy = null
         form.submit()
       }

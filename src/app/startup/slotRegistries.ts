@@ -24,7 +24,7 @@ import { JournalTimeNav } from "#tasks/journal/JournalTimeNav.tsx"
 import { useTaskLog } from "#tasks/taskLog.ts"
 import { firstDownload, firstNoteDrawn } from "./firstLines.ts"
 
-/** For parts of the first note that nobody has to see before they can write. */
+/** For parts of the first note that can wait until the user is able to write. */
 const section = <Props>(
   loader: () => Promise<FunctionComponent<Props>>,
   fallback?: (props: Props) => ReactNode,
@@ -32,7 +32,7 @@ const section = <Props>(
 
 const sections = () => import("./noteSections.ts")
 
-/** Resolves once each of them can be drawn at once. */
+/** Resolves when all sections can be drawn without waiting. */
 export const loadSections = async (): Promise<void> => {
   await sections()
   await pause(0)
@@ -138,9 +138,9 @@ const fillTaskPropertyEditors = () =>
   })
 
 /**
- * The note page, its outline, menus and the insertion of files know nothing of tasks, queries or
- * drawings: those register what they add. The tables are filled once, in this order, before the
- * application is drawn; an empty one means that there is nothing to add.
+ * The page of a note, its outline and menus don't know about tasks, queries or drawings, which
+ * register their parts here. Each table is filled once before the application is drawn. If it stays
+ * empty, nothing is added.
  */
 const registrations: readonly (() => void)[] = [
   fillPageSlots,

@@ -1,4 +1,7 @@
-/** What each task of the start-up does. Most of them only switch on something that others own. */
+/**
+ * The functions behind the tasks of the start-up. Most of them only start something in another
+ * file.
+ */
 import { flushSync } from "react-dom"
 import { createRoot } from "react-dom/client"
 import { lazyComponent, startPreloading } from "#core/navigation/dialogs/lazyComponents.tsx"
@@ -70,7 +73,7 @@ import { openDeviceData } from "./openDeviceData.tsx"
 import type { StartupTaskName } from "./startupTasks.ts"
 import type { StartupContext, StartupTaskRunner } from "./taskRunner.ts"
 
-/** As the user chose it; the choice of a newer version may be a language that is unknown here. */
+/** The stored text, since a newer version may have stored a language that is unknown here. */
 const languagePref = accountPref<string | null>(
   "language",
   textCodec({ parse: text => text, serialize: language => language }),
@@ -93,7 +96,7 @@ const dailyNoteDate = (objectId: string): string | null =>
 
 let watching = false
 
-/** Tells the guides which places the user visits. */
+/** Tells the guides which pages the user opens. */
 const watchRouteEvents = (router: Router): void => {
   if (watching) return
   watching = true
@@ -112,7 +115,7 @@ const clientName = (): string => {
   return clients.has(kind) ? kind : "other"
 }
 
-/** Figures for the makers, so they must never be in anyone's way. */
+/** Statistics for the developers. Failures are ignored. */
 const countBodyUsage = (): void => {
   try {
     startBodyUsage({
@@ -144,18 +147,19 @@ const removeEmojiFaces = (rules: CSSStyleSheet | CSSGroupingRule): void => {
   }
 }
 
-/** Phones draw emoji of their own, which load faster and are what people know there. */
+/** Phones have emoji of their own, which load faster and look familiar there. */
 const preferSystemEmoji = (): void => {
   for (const sheet of document.styleSheets) removeEmojiFaces(sheet)
 }
 
 const drawMainRoot: StartupTaskRunner = context => {
   const root = createRoot(document.getElementById("root")!)
-  // At once: for the next visit Chromium keeps compiled what has run by the time the start-up pauses.
+  // Draws synchronously. For later visits Chromium stores the compiled form of all code that has
+  // run before the first pause.
   context.render = view => flushSync(() => root.render(view))
 }
 
-/** In a root of its own, above whatever the main one shows. */
+/** In a React root of its own, above everything else. */
 const drawOutdatedDialog = (): void => {
   const element = document.createElement("div")
   document.body.append(element)
@@ -172,7 +176,7 @@ const drawGate = ({ blocked, render }: StartupContext): void => {
   leaveFirstWords()
   if (!blocked) return
   if (blocked.gate === "offline" && isClientOutdated()) {
-    // The dialog says it all; this takes away what the page showed while it waited.
+    // The dialog for outdated clients says everything, so the page below is emptied.
     render(null)
     return
   }
@@ -183,14 +187,14 @@ const drawGate = ({ blocked, render }: StartupContext): void => {
   )
 }
 
-/** Its downloads would take the connections that the first note needs. */
+/** Waits for the first lines, since its downloads would compete with them. */
 const startOffline = (): void => void initServiceWorker(notesRead().then(firstLinesShown))
 
 const loadBlockTouch = async (): Promise<void> => {
   if (inAppShell()) (await import("#outline/touch/blockTouch.ts")).installBlockTouch()
 }
 
-/** How long the pointer rests before a tooltip comes. */
+/** The delay before a tooltip appears. */
 const tooltipDelay = 500
 
 const drawApplication = ({ render }: StartupContext): void => {
@@ -206,7 +210,7 @@ const drawApplication = ({ render }: StartupContext): void => {
   )
 }
 
-/** Null: this build has nothing to start at that point. */
+/** Null for tasks that do nothing in this build. */
 export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRunner | null>> = {
   "module-effects": installModuleEffects,
   language: followLanguage,
@@ -243,7 +247,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "route-events": () => watchRouteEvents(getRouter()),
   "block-leave-events": () => watchBlockLeave(outlineStore),
 
-  // Its promise waits for the notes, which nobody would open then.
+  // Not awaited: the promise waits for the notes, which are opened by a later task.
   "router-load": () => void getRouter().load(),
   "open-db": openDeviceData,
 

@@ -18,9 +18,9 @@ const firstNote = {
 } as const
 const mount = { ...abort, profiles: ["editor"], phase: "mount" } as const
 
-/** Everything that has to happen once for each page, in this order; nothing else starts by itself. */
+/** Everything that happens once at the start, in this order. Nothing starts by itself. */
 export const startupTasks = [
-  // Before the server is asked who is there, and before anything is drawn.
+  // Before the server is asked who is signed in, and before anything is drawn.
   ...rows(entry, [
     "module-effects",
     "language",
@@ -35,7 +35,7 @@ export const startupTasks = [
     "system-emoji",
   ]),
 
-  // At a gate, where the start-up ends.
+  // For pages that can't open the notes; the start-up ends here.
   ...rows(boot, ["gate-tell-shell", "gate-outdated-flag"]),
   ...rows({ ...boot, after: ["ui-root"] }, ["gate-render"]),
   ...rows({ ...boot, after: ["gate-render"] }, ["gate-booted"]),
@@ -55,11 +55,11 @@ export const startupTasks = [
     "block-leave-events",
   ]),
 
-  // The address says which note to open first.
+  // The router knows which note the address names.
   ...rows(open, ["router-load"]),
   ...rows({ ...open, after: ["router-load"] }, ["open-db"]),
 
-  // With the first note on the screen.
+  // When the first note is shown.
   ...rows({ ...firstNote, step: "first-note" }, ["report-space", "report-load", "preload-later"]),
   ...rows({ ...firstNote, step: "analytics" }, ["analytics-start", "analytics-load"]),
   ...rows({ ...firstNote, step: "shell" }, ["shell-hook", "desktop-navigation"]),
@@ -88,7 +88,7 @@ export const startupTasks = [
   ]),
   ...rows({ ...firstNote, wait: true }, ["guides"]),
 
-  // Meanwhile, as soon as the router has been asked to load.
+  // At the same time as the opening, once the router has begun to load.
   ...rows(mount, ["report-fallback"]),
   ...rows({ ...mount, after: ["router-load"] }, ["editor-render"]),
   ...rows({ ...mount, after: ["editor-render"] }, ["editor-booted"]),

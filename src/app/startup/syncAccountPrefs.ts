@@ -6,10 +6,10 @@ import { accountPrefRows, startPrefSync } from "#data/sync/prefSync.ts"
 import { systemTimeZone } from "#model/dates/timeZone.ts"
 import { zoneCodec } from "#settings/dialog/manualTimeZone.ts"
 
-/** Where the user was last, for what the server does by the clock. */
+/** The time zone of the last used device, for things that the server does at a certain time. */
 const deviceTimeZonePref = accountPref("deviceTimeZone", zoneCodec)
 
-/** User and zone of the last report. */
+/** The user and time zone that were last reported. */
 const reported = storedText("plenk-os:device-time-zone-reported")
 
 const reportDeviceTimeZone = (): void => {
@@ -24,7 +24,7 @@ const reportDeviceTimeZone = (): void => {
 export const syncAccountPrefs = async (): Promise<void> => {
   await startPrefSync(accountPrefRows, currentAccount()?.user.id ?? "")
   reportDeviceTimeZone()
-  // By the time the user comes back, the device may have travelled.
+  // The device may be in another time zone when the user returns.
   document.addEventListener("visibilitychange", () => {
     if (document.visibilityState === "visible") reportDeviceTimeZone()
   })

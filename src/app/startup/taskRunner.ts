@@ -1,7 +1,7 @@
 import type { ReactNode } from "react"
 import type { AccountRecord } from "#data/account/account.ts"
 
-/** Which start-up runs: one that stops at a gate, or one that opens the notes. */
+/** `gate`: the notes can't be opened, and a card says why. `editor`: the notes are opened. */
 export type StartupProfile = "gate" | "editor"
 
 export type StartupPhase = "entry" | "boot" | "beforeOpen" | "open" | "firstNote" | "mount"
@@ -10,38 +10,41 @@ export interface StartupTask {
   readonly name: string
   readonly profiles: readonly StartupProfile[]
   readonly phase: StartupPhase
-  /** What an error does: it ends the start-up, or it is written to the console and forgotten. */
+  /** `abort`: an error ends the start-up. `isolated`: it is only written to the console. */
   readonly failure: "abort" | "isolated"
-  /** The tasks behind it wait for its promise. Counts in the phases `open` and `firstNote` only. */
+  /** Later tasks wait for its promise. Only has an effect in the phases `open` and `firstNote`. */
   readonly wait?: true
-  /** Tasks that have been called before; the order of the table sees to it. */
+  /**
+   * Tasks that must have been called before. The table is ordered accordingly, and a test checks
+   * that.
+   */
   readonly after?: readonly string[]
-  /** Neighbours with the same step start together. */
+  /** Adjacent tasks with the same step start together. */
   readonly step?: string
 }
 
-/** Why the start-up stops before anything is opened. */
+/** The reason why the notes can't be opened. */
 export interface GateResult {
-  /** "login", "offline", or what the server says about an account that may not come in. */
+  /** "login", "offline", or the server's reason for refusing the account. */
   readonly gate: string
   readonly me: AccountRecord | null
 }
 
 export interface StartupContext {
-  /** Draws in the place of the whole application; there since the task `ui-root`. */
+  /** Draws the view instead of the whole application. Available after the task `ui-root`. */
   render(view: ReactNode): void
-  /** The object that the address names. */
+  /** The id of the object in the address. */
   readonly currentObjectId: () => string | null
-  /** Set when the start-up stops at a gate. */
+  /** Set when the notes can't be opened. */
   blocked: GateResult | null
 }
 
 export type StartupTaskRunner = (context: StartupContext) => unknown
 
-/** Null: nothing in this build has a use for the task. */
+/** Null for tasks that do nothing in this build. */
 type StartupTaskRunners = Readonly<Record<string, StartupTaskRunner | null>>
 
-/** What a task answers that has taken over the screen itself: nothing behind it runs. */
+/** The answer of a task that has drawn the screen itself. The remaining tasks don't run. */
 export const startupHalt = Symbol("startup.halt")
 
 export const selectStartupTasks = (
@@ -58,7 +61,7 @@ export const selectStartupTasks = (
 const forgive = ({ name }: StartupTask, error: unknown): void =>
   console.error(`[startup] ${name}`, error)
 
-/** Answers nothing when an error was forgiven. */
+/** Calls a task. Answers undefined if it failed and is isolated. */
 const call = (task: StartupTask, runners: StartupTaskRunners, context: StartupContext): unknown => {
   try {
     return runners[task.name]?.(context)
@@ -89,7 +92,7 @@ export const groupStartupSteps = (tasks: readonly StartupTask[]): readonly Start
   return groups
 }
 
-/** Calls the whole group at once; resolves with the answers that somebody waits for. */
+/** Calls all tasks of a group at once. Resolves with the answers of those that are waited for. */
 const runStartupGroup = (
   group: readonly StartupTask[],
   runners: StartupTaskRunners,
@@ -106,7 +109,10 @@ const runStartupGroup = (
   return Promise.all(awaited)
 }
 
-/** Runs group after group; the first is called before this returns. Never rejects. */
+/**
+ * Runs the groups one after another. The first one is called before this function returns. Never
+ * rejects.
+ */
 export const runStartupTasksAsync = async (
   tasks: readonly StartupTask[],
   runners: StartupTaskRunners,

@@ -34,7 +34,7 @@ import {
 
 interface PanelViewButtonsProps {
   readonly vertical?: boolean
-  /** The view that is showing has its name beside its icon. */
+  /** Whether the button of the open view also shows its name. */
   readonly withLabels?: boolean
 }
 
@@ -157,7 +157,7 @@ const Content = () => {
   )
 }
 
-/** Alone is drawn again while the user changes its width. */
+/** A component of its own, since it is drawn again while its width is dragged. */
 const PanelSheet = ({ children }: { readonly children: ReactNode }) => {
   const ratio = useStateStore(panelStore, state => state.ratio)
   const isZen = useIsZen("panel")

@@ -7,7 +7,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 
 interface Drag {
-  /** Where equal columns meet. */
+  /** The position at which both sides are equally wide. */
   readonly middle: number
   readonly snapped: boolean
   readonly pointerY: number

@@ -18,7 +18,7 @@ import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 
 const partOf = (part: ObjectPart) => (part === "notes" ? {} : { part })
 
-/** Brings pane and tab into step: the tab remembers where the user zoomed, as far as it exists. */
+/** Stores the pane's zoom in the tab, if that block still exists. */
 const settleZoom = (tab: PanelTabRecord): void => {
   const pane = panelPaneKey(tab.id)
   const { panes, trees } = outlineStore.getState()
@@ -38,7 +38,7 @@ interface PanelTabBodyProps {
   readonly scroller: RefObject<HTMLElement | null>
 }
 
-/** The note of a tab in a pane of its own, which is there as long as the tab is shown. */
+/** The note of a tab. Its pane exists while the tab is shown. */
 export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
   const { id: tabId, objectId, blockId, scope } = tab
   const pane = panelPaneKey(tabId)
@@ -50,7 +50,7 @@ export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
   const trees = useOutlineStore(state => state.trees)
   const shown = useOutlineStore(({ panes }) => panes.get(pane))
 
-  // Not when the scope changes: zooming in the pane changes it too, and needs no loading.
+  // `scope` isn't listed: zooming in the pane changes it, and needs no loading.
   useEffect(() => {
     if (!isThere) return
     let isWanted = true
@@ -64,14 +64,14 @@ export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
       await loadBody(objectId)
       if (isWanted) setPrepared({ objectId, blockId })
     }
-    // What could not be loaded stays empty; its tab can be opened again.
+    // If the note can't be loaded, the tab stays empty and can be opened again.
     prepare().catch(() => {})
     return () => {
       isWanted = false
     }
   }, [isThere, tabId, objectId, blockId])
 
-  // The tab's zoom is where the pane begins; from then on the tab follows the pane.
+  // The pane begins with the zoom of the tab; afterwards the tab follows the pane.
   useLayoutEffect(() => {
     setPane(pane, {
       objectId,
@@ -81,7 +81,7 @@ export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
     return () => setPane(pane, null)
   }, [pane, objectId])
 
-  // Once the block has been shown, the tab forgets it, and the note stays.
+  // The tab forgets its block once that has been shown.
   const isPrepared = prepared?.objectId === objectId && (!blockId || prepared.blockId === blockId)
   const isReady = isLoaded && shown?.objectId === objectId && isPrepared
 

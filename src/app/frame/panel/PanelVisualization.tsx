@@ -1,4 +1,4 @@
-/** The views that the panel has beside its note tabs: structure tree, related notes and graph. */
+/** The views of the panel beside its tabs: the structure tree, related notes and the graph. */
 import {
   ChartNetwork,
   ListTree,
@@ -45,7 +45,7 @@ const panelViews: readonly PanelViewInfo[] = [
 const panelViewInfo = (view: PanelView): PanelViewInfo =>
   panelViews.find(info => info.view === view)!
 
-/** The views that the user wants. */
+/** The views that aren't switched off. */
 export const usePanelViews = (): readonly PanelViewInfo[] => {
   const relatedOn = useRelatedNotesOn()
   return panelViews.filter(({ view }) => view !== "related" || relatedOn)
@@ -56,7 +56,7 @@ export const usePanelView = (): PanelView => {
   return useStateStore(panelStore, ({ active, tabs }) => panelView(active, tabs, relatedOn))
 }
 
-// Which notes they are about
+// The notes that the views are about
 
 const useObject = (id: string | null | undefined): ObjectRecord | null =>
   useOutlineStore(({ objects }) => (id && objects.get(id)) || null)
@@ -69,21 +69,21 @@ const useLiveObject = (id: string | null | undefined): ObjectRecord | null => {
 const canBeViewed = (object: ObjectRecord | null): object is ObjectRecord =>
   object !== null && !isBlockTemplate(object)
 
-/** The note in the main area, which has none while it shows the global graph. */
+/** The note in the main area; null while that shows the graph of all notes. */
 const usePanelMainNote = (): ObjectRecord | null => {
   const { path, id } = usePanelNoteTarget()
   return useLiveObject(path === "/graph" ? null : id)
 }
 
-/** Where the panel's graph stands on its walk. */
+/** The note in the middle of the panel's graph. */
 const useWalkCenter = (): ObjectRecord | null =>
   useLiveObject(useStateStore(graphCenterStore, ({ center }) => center))
 
-// What they show
+// Drawing the views
 
 interface PanelPromptProps {
   readonly path: string
-  /** The name of the view that has nothing to show. */
+  /** The name of the view. */
   readonly view: string
 }
 
@@ -100,7 +100,10 @@ export const PanelPrompt = ({ path, view }: PanelPromptProps) => (
   </div>
 )
 
-/** The graph's walk begins at the first note seen and moves on only when its centre is gone. */
+/**
+ * The panel's graph begins with the first note that the main area shows. Later notes don't move it,
+ * unless its middle no longer exists.
+ */
 const useGraphWalk = (isGraph: boolean): void => {
   const main = usePanelMainNote()
   const center = useWalkCenter()
@@ -115,7 +118,7 @@ const useGraphWalk = (isGraph: boolean): void => {
   }, [isGraph, mainId, isLost])
 }
 
-/** A view of the note in the main area, or of where the walk from there has led. */
+/** Shows a view of the note in the main area, or of the one that the graph has moved to. */
 export const PanelVisualization = ({ mode }: { readonly mode: PanelTool }) => {
   const { visible, path, id } = usePanelNoteTarget()
   const note = useObject(id)
@@ -126,11 +129,11 @@ export const PanelVisualization = ({ mode }: { readonly mode: PanelTool }) => {
   if (!visible) return null
   const isRelated = mode === "related"
   const shown = isRelated ? note : mode === "graph" ? center : main
-  // Related notes say themselves which notes have none.
+  // The view of related notes shows its own message for notes without any.
   if (path === "/graph" || !shown || !(isRelated || canBeViewed(shown))) {
     return <PanelPrompt path={path} view={translate(panelViewInfo(mode).label)} />
   }
-  // Another note begins a view of its own.
+  // The key gives each note a new view.
   return <View key={shown.id} objectId={shown.id} mainId={main?.id ?? null} />
 }
 

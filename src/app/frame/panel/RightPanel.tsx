@@ -10,7 +10,10 @@ import {
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 
-/** A link that was followed in the panel leads to the main area, which the panel covers on a phone. */
+/**
+ * On a phone the panel covers the main area, so it closes when a link in it has opened a page
+ * there.
+ */
 const useClosingOnPhone = (): void => {
   const href = useLocationHref()
   const last = useRef(href)
@@ -28,7 +31,7 @@ const useClosingMissingTabs = (): void => {
   useEffect(closeMissingPanelTabs, [tabs, objects, saveState])
 }
 
-/** Keeps the main area as wide as it will be. */
+/** Keeps the panel's space free while it is loading. */
 const Room = () => {
   const ratio = useStateStore(panelStore, state => state.ratio)
   return (

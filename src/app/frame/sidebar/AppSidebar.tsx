@@ -50,12 +50,12 @@ interface Destination {
   readonly path: string
   readonly label: MessageKey
   readonly icon: LucideIcon
-  /** Unless it is so at exactly its path. */
+  /** Decides whether the row is marked as current. If missing, it is for exactly its path. */
   readonly isActive?: (path: string, href: string) => boolean
   readonly onOpen?: () => void
 }
 
-/** The main places, in display order. */
+/** The main pages, in the order of the sidebar. */
 const destinations: readonly Destination[] = [
   {
     path: "/journal",
@@ -127,7 +127,7 @@ const Brand = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) =
   </div>
 )
 
-/** Beside the way to the tasks; it takes the place of their number. */
+/** The button for a new task. On hover it takes the place of the number of tasks. */
 const QuickAddButton = () => (
   <IconButton
     label={translate("tasks.quickAdd")}
@@ -175,10 +175,11 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
 
 const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) => {
   return (
-    // In a low window all of it scrolls: what never moves would leave no room for the places.
+    // In a low window the whole sidebar scrolls, since its fixed parts would leave no space for the
+    // rest.
     <div className="flex min-h-0 flex-1 flex-col gap-1 bg-sidebar px-2 pt-2.5 pb-2 [scrollbar-width:none] short:overflow-y-auto short:overscroll-contain short:*:flex-none">
       <Brand iconOnly={iconOnly} onPhone={onPhone} />
-      {/* The focus ring of a row needs the room on either side. */}
+      {/* The padding leaves space for the focus rings of the rows. */}
       <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-2 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none] short:overflow-visible">
         {!iconOnly && <ReviewCard onPick={closeSidebarSheet} />}
         <div className="sticky -top-px z-1 -mx-1 -my-px bg-sidebar px-1 py-px short:static">
@@ -204,7 +205,7 @@ const SidebarSheet = lazyWhenOpened(
 
 const PhoneSidebar = () => {
   const href = useLocationHref()
-  // Whatever leads to another place, the browser's way back too.
+  // Closes the sheet when the page changes, also by the browser's back button.
   useEffect(closeSidebarSheet, [href])
   return (
     <SidebarSheet>

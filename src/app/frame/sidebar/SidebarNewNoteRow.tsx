@@ -55,10 +55,11 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
         side={iconOnly ? "right" : "bottom"}
         className="w-80"
         onCloseAutoFocus={event => {
-          // The popover gives the caret back right after this, and the dialog for the task finds it.
+          // The popover gives the caret back first, so that the dialog for the task can return it
+          // later.
           if (asksForTask.current) setTimeout(openQuickAdd)
           asksForTask.current = false
-          // On the button, the next Enter would ask for another note instead of going into this one.
+          // Otherwise the focus would return to the button, and Enter would create another note.
           if (hasLed.current) event.preventDefault()
           hasLed.current = false
         }}
@@ -69,7 +70,7 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
             closeSidebarSheet()
           }}
           openQuickAdd={() => {
-            // A phone shows its keyboard only for what opens with the press.
+            // A phone only shows its keyboard when the field appears during the press.
             if (hasCoarsePointerOnly()) return openQuickAdd()
             hasLed.current = false
             asksForTask.current = true
@@ -80,7 +81,7 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   )
 }
 
-/** The two buttons for everything that begins with a title. */
+/** The two buttons for a new note or task and for the search. */
 export const SidebarNewNoteRow = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const key = combinationLabel("Mod+KeyK")
   return (

@@ -39,7 +39,7 @@ interface SidebarObjectItemProps {
   readonly objectId: string
   readonly active: boolean
   readonly onGrab?: (press: PointerEvent) => void
-  /** Where a dragged item would land. */
+  /** On which side of this row a dragged one would land. */
   readonly marker?: "before" | "after" | null
 }
 
@@ -107,8 +107,8 @@ const goesOutside = ({ currentTarget, relatedTarget }: FocusEvent): boolean =>
   !currentTarget.contains(relatedTarget)
 
 /**
- * Keeps a list in its order while the pointer or the focus is in it, so that nothing else comes under a
- * press. The handlers belong to the element around the rows.
+ * Keeps the order of a list while the pointer or focus is in it, so that a press never hits another
+ * row than intended. The returned handlers belong on an element around the rows.
  */
 const useSteadyOrder = (ids: readonly string[]) => {
   const [isPointedAt, setPointedAt] = useState(false)
@@ -130,7 +130,7 @@ const useSteadyOrder = (ids: readonly string[]) => {
 
 const pageSize = 6
 
-/** While the list keeps its order, others may have come before those that it shows. */
+/** How many more notes are kept than shown, since others may move to the front meanwhile. */
 const spare = 50
 
 const modes: Readonly<Record<RecentMode, { readonly label: MessageKey; brief: MessageKey }>> = {
@@ -154,7 +154,7 @@ export const RecentSection = () => {
     [mode, visits, objects, redirects, size],
   )
   const { ids, handlers } = useSteadyOrder(latest)
-  // The favorites would push it down as they come.
+  // Waits for the favourites above, which would push it down.
   if (isLoading) return null
   const chooser = (
     <Menu>

@@ -61,16 +61,16 @@ export const SidebarSection = ({ id, label, action, children }: SidebarSectionPr
   )
 }
 
-/** A row of the sidebar, whatever it is made of. The one of the place in view has `aria-current`. */
+/** The classes of every row in the sidebar. The row of the present page has `aria-current`. */
 export const sidebarRowClass = classNames(
   "relative flex h-7.5 w-full min-w-0 items-center gap-[9px] rounded-md px-2 text-start text-sidebar-foreground transition-colors touch:h-11",
   "hover:bg-sidebar-accent/55 aria-expanded:bg-sidebar-accent/55",
   "aria-[current=page]:bg-sidebar-accent aria-[current=page]:font-medium aria-[current=page]:text-sidebar-accent-foreground aria-[current=page]:shadow-selected",
-  // The muted colour is too faint on the accent of some themes.
+  // In some themes the usual muted colour is too faint on this background.
   "aria-[current=page]:[--muted-foreground:color-mix(in_oklab,currentColor_82%,transparent)]",
 )
 
-/** Icons without a colour of their own step back beside the text. */
+/** Icons without a colour of their own are fainter than the text. */
 export const sidebarIconClass = "opacity-70 in-aria-[current=page]:opacity-100"
 
 export const SidebarNote = ({ children }: { readonly children: ReactNode }) => (
@@ -80,13 +80,13 @@ export const SidebarNote = ({ children }: { readonly children: ReactNode }) => (
 )
 
 interface SidebarHintProps {
-  /** False for a row that says all itself. */
+  /** False if the row needs no tooltip. */
   readonly label: string | false | undefined
   readonly keys?: string | undefined
   readonly children: ReactNode
 }
 
-/** Says beside a row what its icon stands for. */
+/** A tooltip beside the row, for when it shows only an icon. */
 export const SidebarHint = ({ label, keys, children }: SidebarHintProps) =>
   label ? (
     <HintTooltip label={label} keys={keys} side="right">
@@ -102,9 +102,9 @@ interface SidebarRowProps {
   readonly icon: ReactNode
   readonly active: boolean
   readonly iconOnly: boolean
-  /** A number or the like at the end. */
+  /** A number or other short text at the end of the row. */
   readonly note?: ReactNode
-  /** Called before an ordinary click leads there. */
+  /** Called when a normal click opens the link. */
   readonly onOpen?: (() => void) | undefined
 }
 

@@ -5,7 +5,7 @@ import { Dialog } from "#shared/controls/Dialog.tsx"
 import { SheetContent } from "#shared/controls/Sheet.tsx"
 import { sidebarSheetStore } from "./sidebarState.ts"
 
-/** The sidebar of a phone slides in over the page. */
+/** On phones the sidebar slides in over the page. */
 export const SidebarSheet = ({ children }: { readonly children: ReactNode }) => {
   const isOpen = useStateStore(sidebarSheetStore, ({ open }) => open)
   return (

@@ -41,7 +41,8 @@ export const SidebarUserMenu = ({ iconOnly }: { readonly iconOnly: boolean }) =>
   const choose = ({ target }: MouseEvent) => {
     const item = target instanceof Element && target.closest('[role^="menuitem"]')
     if (!item) return
-    // A dialog gives the focus back to where it was, which is the button again.
+    // An entry that opens a dialog is an exception: when the dialog closes, the focus returns to
+    // this button.
     isChosen.current = !item.matches("[aria-haspopup]")
     closeSidebarSheet()
   }
@@ -63,7 +64,7 @@ export const SidebarUserMenu = ({ iconOnly }: { readonly iconOnly: boolean }) =>
         className="w-64"
         onClick={choose}
         onCloseAutoFocus={event => {
-          // What was chosen may have taken the focus.
+          // The chosen entry may have moved the focus, which must stay there.
           if (isChosen.current) event.preventDefault()
           isChosen.current = false
         }}

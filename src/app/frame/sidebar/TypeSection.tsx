@@ -28,7 +28,7 @@ export const TypeSection = () => {
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const current = href.startsWith("/notes?") ? queryValue(href, "type") : ""
   const { shown, hidden } = sidebarTypesShown(ordered, showsMore && !iconMode, current || null)
-  // Their numbers and their order would be wrong.
+  // Before all notes are read, the numbers and the order would be wrong.
   if (isLoading) return null
   return (
     <SidebarSection id="types" label={translate("appSidebar.type")}>
@@ -59,7 +59,7 @@ export const TypeSection = () => {
 
 // Which classes the sidebar lists, and in which order
 
-/** As many are shown before the user asks for more. */
+/** How many types are shown until the user asks for more. */
 const shownAtFirst = 4
 
 export const sidebarTypes = (): readonly string[] => [
@@ -70,14 +70,14 @@ export const sidebarTypes = (): readonly string[] => [
 const countedClass = (object: ObjectRecord | undefined): string | null =>
   object && isLive(object) ? object.objectClassId : null
 
-/** The same map until a count changes. */
+/** Answers the same map until a number changes. */
 export const countByClass = madeOfObjects(
   (objects): ReadonlyMap<string, number> =>
     new Map(Array.from(liveByClass(objects), ([classId, { size }]) => [classId, size])),
   (old, now) => countedClass(old) !== countedClass(now),
 )
 
-/** The pinned classes, then the fullest. */
+/** Pinned types first, then those with the most notes. */
 export const sidebarTypeOrder = (
   classIds: readonly string[],
   counts: ReadonlyMap<string, number>,
@@ -90,7 +90,7 @@ export const sidebarTypeOrder = (
   ]
 }
 
-/** The class that the notes page is showing is always there. */
+/** The type of the page that is open is always shown. */
 export const sidebarTypesShown = (
   ordered: readonly string[],
   showsAll: boolean,

@@ -25,7 +25,10 @@ import { isMacBrowser, isMobileDevice, openInBrowser } from "#shared/lib/platfor
 import { showInstallPrompt, useInstallKind } from "../../installPrompt.ts"
 import { signOutAndReload } from "../../session/signOut.ts"
 
-/** Counted when the menu opens; the sidebar need not follow the trash. */
+/**
+ * Counted when the menu opens, so that the sidebar needn't be drawn again when something is
+ * deleted.
+ */
 const trashedCount = (): number => {
   let count = 0
   for (const object of outlineStore.getState().objects.values()) if (!isLive(object)) count++
@@ -97,7 +100,7 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
       {!me?.singleUser && (
         <>
           <MenuSeparator />
-          {/* It shows its own failures. */}
+          {/* Shows its failures itself. */}
           <MenuItem onSelect={() => void signOutAndReload().catch(() => {})}>
             <LogOut aria-hidden />
             {translate("access.logout")}

@@ -9,9 +9,9 @@ import { useTicking } from "#shared/lib/useTicking.ts"
 import { SidebarHint, sidebarIconClass, sidebarRowClass } from "./SidebarSection.tsx"
 import { closeSidebarSheet, useIconMode } from "./sidebarState.ts"
 
-/** The one guide that is on offer. */
+/** Offers a single guide. */
 export const WhatsNewItem = () => {
-  // Guides come and go with the time, without any other change.
+  // Guides appear and expire at certain times, without any other change.
   useTicking(60_000)
   const now = Date.now()
   const guide = useStateStore(guidesStore, ({ guides, states }) =>

@@ -1,4 +1,4 @@
-/** Whether the sidebar is open, and which of its sections are. */
+/** Whether the sidebar and its sections are open. */
 import {
   currentPref,
   devicePref,
@@ -32,7 +32,7 @@ export const sidebarTypesMorePref = openPref("plenk-os:sidebar-types-more", fals
 
 const sidebarOpenPref = openPref("plenk-os:sidebar", true)
 
-/** On a phone the sidebar is a sheet over the page, which is never open at first. */
+/** The sheet that replaces the sidebar on phones; closed at first. */
 export const sidebarSheetStore = createStateStore({ open: false })
 
 export const openSidebarSheet = (): void => sidebarSheetStore.setState({ open: true })
@@ -46,11 +46,11 @@ export const toggleSidebar = (): void => {
 export const isSidebarOpen = (): boolean =>
   isPhoneWidth() ? sidebarSheetStore.getState().open : currentPref(sidebarOpenPref)
 
-/** The sidebar shows icons only. */
+/** Whether the sidebar only shows icons. */
 export const useIconMode = (): boolean => {
   const isOpen = usePref(sidebarOpenPref)
   return !useIsPhoneWidth() && !isOpen
 }
 
-/** Other parts of the page, the keyboard among them, ask with this event of the window. */
+/** An event of the window by which other parts of the page open and close the sidebar. */
 export const toggleSidebarEvent = "plenk-os:toggle-sidebar"

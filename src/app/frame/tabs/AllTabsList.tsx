@@ -29,14 +29,14 @@ const matches = ({ title, fullTitle }: MainTabItem, filter: string): boolean => 
 const CloseButton = ({ title, close }: { readonly title: string; readonly close: () => void }) => {
   const label = translate("workspaceTabs.closeValue", { value: title })
   return (
-    // Not a member of the list, which holds nothing but its options.
+    // Hidden from screen readers, since a list may only contain its options.
     <button
       type="button"
       tabIndex={-1}
       aria-hidden
       aria-label={label}
       title={label}
-      // The search field keeps the focus, and with it the keys.
+      // The search field keeps the focus.
       onMouseDown={keepFocus}
       onClick={close}
       className="absolute inset-y-0 end-1.5 my-auto grid size-6 place-items-center rounded-sm text-muted-foreground opacity-0 group-hover/row:opacity-100 group-has-data-[selected=true]/row:opacity-100 hover:bg-foreground/9 hover:text-foreground touch:size-9 touch:opacity-100"
@@ -46,7 +46,7 @@ const CloseButton = ({ title, close }: { readonly title: string; readonly close:
   )
 }
 
-/** All main tabs in a list that can be searched. */
+/** A searchable list of all tabs. */
 export const AllTabsList = ({ items, activeId, activate, close }: AllTabsProps) => {
   const [filter, setFilter] = useState("")
   return (

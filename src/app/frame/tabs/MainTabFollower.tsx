@@ -19,20 +19,20 @@ import { attributeSelector } from "#shared/lib/domAttributes.ts"
 
 const isBlockHref = (href: string): boolean => /^\/o\/[^/]+\/b\//.test(href)
 
-/** The tab of the address has its own scroll position, once its screen is there. */
+/** Restores the scroll position of the tab, once its page is shown. */
 const useScrollPosition = (): void => {
   const href = useRoute(({ shown }) => (shown ? shown.pathname + shown.query : ""))
   const tab = useStateStore(mainTabsStore, ({ tabs, active }) =>
     tabs.find(({ id }) => id === active),
   )
-  // The note before it stays until this one is loaded.
+  // While the note is loading, the previous one is still shown.
   const isShown = useOutlineStore(state => !tab?.objectId || tab.objectId === state.objectId)
   const key = tab && tab.href === href && isShown ? mainTabPositionKey(tab) : null
   useLayoutEffect(() => {
     const container = document.querySelector<HTMLElement>(attributeSelector("scroll"))
     if (!key || !container) return
     forgetRoom(container)
-    // The link says where to scroll, not an earlier visit.
+    // A link to a block scrolls to that, and not to where the user was before.
     const showsBlock = isBlockHref(href)
     if (showsBlock) container.scrollTop = 0
     let end = () => {}
@@ -47,7 +47,10 @@ const useScrollPosition = (): void => {
   }, [key])
 }
 
-/** A link to a block shows it once: whoever comes back to the tab finds the place that he left. */
+/**
+ * When the user leaves a tab that was opened by a link to a block, the tab forgets the block. On
+ * return it shows the place where the user was.
+ */
 const forgetBlock = ({ tabs, active }: MainTabsState, previous: MainTabsState): void => {
   const left = tabs.find(({ id }) => id === previous.active)
   if (!left?.objectId || left.id === active || !isBlockHref(left.href)) return
@@ -56,7 +59,7 @@ const forgetBlock = ({ tabs, active }: MainTabsState, previous: MainTabsState): 
   mainTabsStore.setState({ tabs: tabs.map(tab => (tab === left ? note : tab)) })
 }
 
-/** Keeps the tabs with the address, also in full screen, which shows none. */
+/** Keeps the tabs in step with the address. Also needed in full screen, where no tabs are shown. */
 export const MainTabFollower = () => {
   const href = useLocationHref()
   const objects = useOutlineStore(state => state.objects)

@@ -52,12 +52,12 @@ const AllTabsPopover = ({ open, setOpen, ...tabs }: AllTabsPopoverProps) => {
   )
 }
 
-/** From this many tabs on they no longer fit beside each other. */
+/** With this many tabs there is a button for a list of them. */
 const manyTabs = 5
 
 const activate = ({ tab }: MainTabItem): void => {
   const { pathname, query } = getRouter().state.location
-  // The block of a link would be shown once more.
+  // Opening the address again would scroll to the block of the link once more.
   if (pathname + query === tab.href) {
     if (tab.objectId) requestMainVisit(tab.objectId)
     return
@@ -103,7 +103,7 @@ export const MainTabStrip = () => {
   const { tabs, active } = useStateStore(mainTabsStore, state => state)
   const objects = useOutlineStore(state => state.objects)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  // The names and icons of classes are part of the tabs.
+  // The tabs show names and icons of classes, which the user can change.
   useStoredClasses()
   const [isListOpen, setListOpen] = useState(false)
   const items = tabs.map(tab => mainTabItem(tab, objects, isLoading))

@@ -15,7 +15,7 @@ export const PinMark = () => (
   />
 )
 
-/** The copy of a dragged tab that follows the pointer. */
+/** A copy of the dragged tab that follows the pointer. */
 const TabDragFace = ({ face }: { readonly face: TabFace }) => {
   const { title, icon, pinned, compact } = face
   return (
@@ -36,7 +36,7 @@ const TabDragFace = ({ face }: { readonly face: TabFace }) => {
   )
 }
 
-/** The gap in a strip that a tab from the other side would fill. */
+/** The gap for a tab that is dragged here from the other side. */
 export const TabDropGhost = () => {
   const isCompact = useStateStore(tabDragStore, ({ dragged }) => dragged?.compact)
   return (
@@ -64,7 +64,7 @@ const FloatingTab = ({ face }: { readonly face: TabFace }) => {
   )
 }
 
-/** The tab that is being dragged, above everything else, and what screen readers hear of it. */
+/** The dragged tab, above everything else, and messages for screen readers. */
 export const TabDragLayer = () => {
   const dragged = useStateStore(tabDragStore, state => state.dragged)
   const said = useStateStore(tabDragStore, state => state.said)
@@ -78,7 +78,7 @@ export const TabDragLayer = () => {
   )
 }
 
-/** The whole side takes tabs from the other one, and says so while one is held over it. */
+/** Marks this side of the window while a tab from the other side is dragged over it. */
 export const TabDropZone = ({ side }: { readonly side: Side }) => {
   const title = useStateStore(tabDragStore, ({ into, dragged }) =>
     into?.side === side && into.via === "zone" ? dragged?.title : undefined,

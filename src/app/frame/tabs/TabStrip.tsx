@@ -21,7 +21,7 @@ const targetIndex = (key: string, index: number, count: number): number | null =
   }
 }
 
-/** Moves between the tabs of a strip, and shows each at once. */
+/** Arrow keys move between the tabs, and open each of them. */
 const tabListKeys = (event: KeyboardEvent<HTMLElement>): void => {
   if (isComposingKey(event.nativeEvent)) return
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')]
@@ -39,7 +39,7 @@ const scrollSideways = (event: WheelEvent<HTMLElement>): void => {
   if (!shiftKey && Math.abs(deltaY) > Math.abs(deltaX)) currentTarget.scrollLeft += deltaY
 }
 
-/** The current tab stays in sight. */
+/** Keeps the current tab visible when the strip gets narrower. */
 const followSize: RefCallback<HTMLElement> = strip => {
   if (!strip) return
   const unmark = markOverflow(strip)
@@ -58,7 +58,7 @@ const followSize: RefCallback<HTMLElement> = strip => {
 interface TabStripProps {
   readonly side: Side
   readonly label: string
-  /** Stands in place of the tabs. */
+  /** Shown when there are no tabs. */
   readonly empty?: ReactNode
   readonly children: readonly ReactNode[]
 }

@@ -16,9 +16,9 @@ interface WorkspaceTabProps {
   readonly id: string
   readonly side: Side
   readonly title: string
-  /** The whole title and what the tab is, for the tooltip. */
+  /** The full title and the kind of the tab, for the tooltip. */
   readonly description: string
-  /** Stands for the title of a compact tab and is part of the copy that is dragged. */
+  /** The icon. A compact tab shows only this. */
   readonly icon: ReactNode
   readonly compact?: boolean
   readonly active: boolean
@@ -27,9 +27,9 @@ interface WorkspaceTabProps {
   readonly activate: () => void
   readonly togglePin: () => void
   readonly close: () => void
-  /** Above the menu's own entries. */
+  /** Additional entries at the top of the tab's menu. */
   readonly menuItems?: ReactNode
-  /** Before the title. */
+  /** Placed before the title. */
   readonly children?: ReactNode
 }
 
@@ -55,7 +55,7 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
       data-workspace-tab={id}
       className={classNames(
         "group/tab relative flex min-w-0 flex-none items-center rounded-md",
-        // Without a drag, as right after a drop, they are at once where they belong.
+        // Only animated during a drag; after the drop the tabs are in their places at once.
         isSorting && "transition-[translate,width,min-width] duration-150",
         isLeaving
           ? "w-0 min-w-0 overflow-hidden"
@@ -88,7 +88,7 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
           onPointerDown={event =>
             startTabDrag(event, { id, side, title, icon, pinned, compact, objectId })
           }
-          // A press on a tab leaves the caret where it is.
+          // The caret stays in the text when a tab is pressed.
           onMouseDown={keepFocus}
           onAuxClick={event => {
             if (event.button === 1 && !pinned) tab.close()
@@ -115,7 +115,8 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
           )}
         </button>
       </HintTooltip>
-      {/* Not a member of the tab list: the keyboard has keys and the tab's menu to close a tab. */}
+      {/* Hidden from screen readers, since a tab list may only contain tabs. With the keyboard a
+          tab is closed by a command or its menu. */}
       {!pinned && !compact && (
         <button
           type="button"

@@ -1,4 +1,4 @@
-/** Dragging a tab within its strip, or over to the other side of the window. */
+/** Dragging a tab within its strip or to the other side of the window. */
 
 import type { ReactNode } from "react"
 import { mainTabsStore } from "#core/navigation/tabs/mainTabs.ts"
@@ -23,36 +23,39 @@ import {
   type TabSlot,
 } from "./tabGeometry.ts"
 
-/** How a tab looks, for the copy that follows the pointer. */
+/** The look of a tab, for the copy that follows the pointer. */
 export interface TabFace {
   readonly title: string
   readonly icon: ReactNode
   readonly pinned: boolean
-  /** Only its icon is shown. */
+  /** Whether the tab only shows its icon. */
   readonly compact: boolean
   readonly objectId?: string | undefined
 }
 
 interface DraggedTab extends TabFace {
   readonly id: string
-  /** What it showed when the drag began. */
+  /** Names what the tab showed when the drag began. */
   readonly key: string
   readonly side: Side
 }
 
 interface TabDragState {
   readonly dragged: DraggedTab | null
-  /** How far the tabs of its own strip make room for it, by their ids. */
+  /** The distances by which the other tabs of the strip move to make space, by their ids. */
   readonly shifts: ReadonlyMap<string, number>
-  /** Where on the other side it would land; by way of the zone when it isn't held over the strip. */
+  /**
+   * The place on the other side where the tab would land. `zone`: the pointer isn't over that
+   * side's strip, and the tab goes to its end.
+   */
   readonly into: {
     readonly side: Side
     readonly index: number
     readonly via: "strip" | "zone"
   } | null
-  /** The tab that has just come over. */
+  /** The tab that has just moved to another side. */
   readonly landed: { readonly side: Side; readonly objectId: string | undefined } | null
-  /** Read out to screen readers. */
+  /** Announced to screen readers. */
   readonly said: string
 }
 
@@ -66,10 +69,10 @@ export const tabDragStore = createStateStore<TabDragState>({
   said: "",
 })
 
-/** The corner of the copy; apart from the rest, since it changes with every move. */
+/** The position of the copy. In a store of its own, since it changes with every movement. */
 export const dragPlaceStore = createStateStore({ x: 0, y: 0 })
 
-/** As long as the mark on a tab that came over. */
+/** As long as the animation of a tab that has just moved to this side. */
 const landingMs = 700
 
 const { getState, setState } = tabDragStore
@@ -79,16 +82,19 @@ const tabsOfSide = (side: Side): readonly TabRecord[] =>
 
 interface Drag {
   readonly tab: DraggedTab
-  /** From the left edge of the tab to the pointer. */
+  /** The distance from the left edge of the tab to the pointer. */
   readonly grip: number
   readonly slots: Readonly<Record<Side, readonly TabSlot[]>>
 }
 
-/** Where the tab would land on the other side; undefined leaves that as it is. */
+/**
+ * The place on the other side; null if the tab can't land there, and undefined if the last answer
+ * still holds.
+ */
 const landingPlace = ({ tab, slots }: Drag, point: Point): TabDragState["into"] | undefined => {
   const side = sideAt(point)
   if (!side || side === tab.side) return null
-  // The panel shows notes only.
+  // The panel can only show notes.
   if (side === "panel" && (!tab.objectId || !panelAllowed())) return null
   if (isOverGap(point)) return undefined
   const via = isOverStrip(side, point) ? "strip" : "zone"
@@ -97,7 +103,7 @@ const landingPlace = ({ tab, slots }: Drag, point: Point): TabDragState["into"] 
   return { side, index, via }
 }
 
-/** The index that the tab would get in its own strip. */
+/** The present and the new index of the tab in its own strip. */
 const ownIndex = ({ tab, slots, grip }: Drag, point: Point): { from: number; to: number } => {
   const own = slots[tab.side]
   const from = own.findIndex(({ id }) => id === tab.id)
@@ -119,7 +125,7 @@ const follow = (drag: Drag, point: Point): void => {
 
 const nothing = { dragged: null, shifts: noShifts, into: null } as const
 
-/** Its strip may have moved on to another place while the tab was being dragged, or lost it. */
+/** During the drag the tab may have been closed, or may show another page. */
 const isStillThere = ({ id, key, side }: DraggedTab): boolean =>
   tabsOfSide(side).some(tab => tab.id === id && tab.key === key)
 
@@ -146,7 +152,7 @@ const drop = (drag: Drag, point: Point): void => {
   setState({ said: translate("workspaceTabs.moved", { position: to + 1 }) })
 }
 
-/** For a press on a tab. */
+/** Called when a tab is pressed. */
 export const startTabDrag = (press: Press, tab: Omit<DraggedTab, "key">): void => {
   const key = tabsOfSide(tab.side).find(({ id }) => id === tab.id)?.key
   if (key === undefined) return

@@ -15,14 +15,14 @@ export interface MainTabItem {
   readonly icon: ReactNode
 }
 
-/** How the tabs present themselves; nothing of this is stored. */
+/** The title and icon of a tab, which aren't stored but computed from its address. */
 export const mainTabItem = (
   tab: MainTabRecord,
   objects: OutlineState["objects"],
   isLoading: boolean,
 ): MainTabItem => {
   const { href, objectId } = tab
-  // Before the notes are read nobody knows that one is missing.
+  // Until all notes are read, a missing note may still be found.
   const isAwaited = isLoading && objectId && !objects.has(objectId)
   const fullTitle = isAwaited ? "…" : routeTitle(href, objects) || "morvi-os"
   const isPath = Boolean(objectId) || href.startsWith("/path?")

@@ -1,8 +1,11 @@
-/** Where the tabs stood when a drag began: meanwhile they move out of the way. */
+/**
+ * Computes where a dragged tab lands. Uses the places that the tabs had when the drag began, since
+ * they move during it.
+ */
 import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { dropIndex } from "#core/navigation/tabs/tabList.ts"
 
-/** Places in a strip count from its beginning, also when it is scrolled. */
+/** Positions are measured from the beginning of the strip, even when it is scrolled. */
 export interface TabSlot {
   readonly id: string
   readonly left: number
@@ -18,13 +21,13 @@ const nearestSlot = (slots: readonly TabSlot[], x: number): TabSlot | undefined 
   return slots.toSorted((a, b) => distance(a) - distance(b))[0]
 }
 
-/** The index that a tab of the strip gets when its middle is held at `x`. */
+/** The new index of a tab in its own strip, when its middle is at `x`. */
 export const sortedIndex = (slots: readonly TabSlot[], x: number): number => {
   const nearest = nearestSlot(slots, x)
   return nearest ? slots.indexOf(nearest) : 0
 }
 
-/** How the others make room when a tab goes from one index to another. */
+/** How far each of the other tabs moves when a tab goes from one index to another. */
 export const shiftsFor = (
   slots: readonly TabSlot[],
   from: number,
@@ -36,7 +39,7 @@ export const shiftsFor = (
   return new Map(slots.flatMap(({ id }, index) => (shiftOf(index) ? [[id, shiftOf(index)]] : [])))
 }
 
-/** The index that a tab from the other side gets when the pointer is at `x`. */
+/** The index at which a tab from the other side is inserted, when the pointer is at `x`. */
 export const insertedIndex = (slots: readonly TabSlot[], x: number): number => {
   const nearest = nearestSlot(slots, x)
   return dropIndex(
@@ -47,7 +50,7 @@ export const insertedIndex = (slots: readonly TabSlot[], x: number): number => {
   )
 }
 
-// The page
+// Measuring the page
 
 const stripOf = (side: Side): HTMLElement | null =>
   document.querySelector(`[data-tab-strip="${side}"]`)
@@ -60,7 +63,7 @@ const originOf = (side: Side): number => {
   return scroller ? scroller.getBoundingClientRect().left - scroller.scrollLeft : 0
 }
 
-/** From a place in the window to one in the strip. */
+/** Converts a position in the window to one in the strip. */
 export const inStrip = (side: Side, clientX: number): number => clientX - originOf(side)
 
 export const measureSlots = (side: Side): readonly TabSlot[] =>
@@ -84,14 +87,14 @@ export const isOverStrip = (side: Side, point: Point): boolean => isWithin(strip
 export const isOverGap = (point: Point): boolean =>
   isWithin(document.querySelector("[data-tab-ghost]"), point)
 
-/** The half of the window under the pointer; in zen mode one covers the other. */
+/** The side of the window below the pointer. In zen mode the panel may cover the main area. */
 export const sideAt = (point: Point): Side | null => {
   const isOver = (side: Side) =>
     isWithin(document.querySelector(`[data-tab-drop-zone="${side}"]`), point)
   return isOver("panel") ? "panel" : isOver("main") ? "main" : null
 }
 
-/** So near an edge, as a part of the strip's width, the strip scrolls by itself. */
+/** The strip scrolls when the pointer is this near to one of its ends, as a part of its width. */
 const scrollingPart = 0.15
 const scrollStep = 8
 

@@ -2,10 +2,10 @@ import { type ReactNode, useEffect, useRef } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { keyboardHeight } from "#shared/lib/platform.ts"
 
-/** A step of the wheel or a finger sets off scrolling that goes on for a while. */
+/** After the last wheel or touch event, scrolling may go on for this long. */
 const scrollPauseMs = 300
 
-/** What scrolls by itself, as when a place is found again, is no reason to move anything else. */
+/** Calls `onScroll` only when the user scrolls, and not when the page does by itself. */
 const followScrolling = (
   column: Element,
   signal: AbortSignal,
@@ -32,8 +32,8 @@ const followScrolling = (
 }
 
 /**
- * Fades tools that lie over a text away while somebody writes it or reads on, and brings them back when
- * he turns back, moves the pointer or puts a phone's keyboard away. Answers the function that stops it.
+ * Hides the tools while the user types or scrolls down. They return when the user scrolls up, moves
+ * the pointer or closes the keyboard of a phone. Answers a function that ends that.
  */
 const tuckAway = (tools: HTMLElement): (() => void) => {
   const column = tools.parentElement!
@@ -44,7 +44,7 @@ const tuckAway = (tools: HTMLElement): (() => void) => {
   column.addEventListener("input", () => tuck(true), { signal })
   const bringBack = ({ pointerType }: PointerEvent) => pointerType !== "touch" && tuck(false)
   column.addEventListener("pointermove", bringBack, { signal })
-  // A short note can't be scrolled back.
+  // A short note can't be scrolled up to bring the tools back.
   const finish = () => keyboardHeight() === 0 && tuck(false)
   globalThis.visualViewport?.addEventListener("resize", finish, { signal })
   return () => listening.abort()
@@ -56,8 +56,8 @@ interface BottomBarProps {
 }
 
 /**
- * Lies over the foot of its parent; only what it carries can be pressed. On a phone it would cover
- * half of a line there, and stands below the text instead.
+ * Tools over the lower edge of the parent element; presses beside them go to the text below. On
+ * phones they stand below the text instead, since they would cover a part of it.
  */
 export const BottomBar = ({ className, children }: BottomBarProps) => {
   const bar = useRef<HTMLDivElement>(null)

@@ -18,7 +18,7 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import { commands } from "../../commands/commands.ts"
 import { wordCountLabel } from "./wordCount.ts"
 
-/** A note as it stands in a pane. */
+/** A note and the pane that shows it. */
 export interface ShownNote {
   readonly object: ObjectRecord
   readonly pane: string
@@ -53,7 +53,10 @@ const writableParts = [
   { part: "reference", command: "pagePart3" },
 ] as const
 
-/** A document doesn't show the parts that nobody has begun, so they are begun from here. */
+/**
+ * Entries that begin another part of the note. Documents don't show empty parts, so they can't be
+ * begun on the page.
+ */
 export const WritePartRows = ({ object, pane }: ShownNote) => {
   const layout = useNoteLayout(object.id)
   if (layout !== "document" || !hasParts(object.objectClassId)) return null
@@ -78,7 +81,7 @@ const offered = appCommandRows
 
 const groups = [...groupBy(offered, ({ place }) => Math.floor(place / 10)).values()]
 
-/** What can be done with a note as a whole. */
+/** The menu with all actions on a note. */
 export const NoteMenuList = (note: ShownNote) => (
   <>
     {groups.map((group, index) => (

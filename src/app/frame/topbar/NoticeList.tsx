@@ -20,7 +20,7 @@ const mostShown = 50
 interface NoticeItemProps {
   readonly notice: Notice
   readonly isFresh: boolean
-  /** Exports expire while one looks at them. */
+  /** The present time, as exports expire while the list is open. */
   readonly now: number
   readonly close: () => void
 }
@@ -35,7 +35,7 @@ const NoticeItem = ({ notice, isFresh, now, close }: NoticeItemProps) => {
     : isThere && objectId
       ? () => {
           navigateToObject(objectId)
-          // That is where the other version waits.
+          // The history shows the other version.
           if (code === "notices.conflict") openHistoryDialog(objectId)
         }
       : null
@@ -95,7 +95,7 @@ const NoticeItem = ({ notice, isFresh, now, close }: NoticeItemProps) => {
 
 interface NoticeListProps {
   readonly items: readonly Notice[]
-  /** What was unread as the list opened. */
+  /** The notices that were unread when the list was opened. */
   readonly fresh: ReadonlySet<string>
   readonly close: () => void
 }

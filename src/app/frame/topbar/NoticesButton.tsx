@@ -14,7 +14,7 @@ const NoticeList = lazyComponentKeepLoaded(
 export const NoticesButton = () => {
   const items = useStateStore(noticeStore, state => state.items)
   const [isOpen, setOpen] = useState(false)
-  /** What was unread as the list opened; it stays marked until it closes. */
+  /** The notices that were unread when the list was opened. They stay marked until it closes. */
   const [fresh, setFresh] = useState<ReadonlySet<string>>(new Set())
   const toggle = (open: boolean) => {
     if (open) {

@@ -55,7 +55,7 @@ export const PanelToggleButton = () => {
       label={translate(isOpen ? "topBar.collapseRightPanel" : "topBar.openRightPanel")}
       keys={shortcutHint("pagePanel")}
       pressed={isOpen}
-      // There the panel covers the text with the caret, which then has to end.
+      // On phones the panel covers the text, so the caret must leave it.
       {...(isPhone && { onMouseDown: undefined })}
       onClick={togglePanel}
     >
@@ -89,8 +89,8 @@ const NoteActionsGroup = ({ children }: { readonly children: ReactNode }) => (
 )
 
 /**
- * The note that the main column shows, be it that the address has another already: the tools would
- * flicker with every step.
+ * The note in the main column. The address may already name the next one, and the tools would
+ * flicker at every change.
  */
 const useMainNoteId = (): string | null => {
   const path = useRoute(({ shown }) => shown?.pathname ?? "")

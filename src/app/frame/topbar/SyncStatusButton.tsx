@@ -26,7 +26,7 @@ import type { CurrentSyncView } from "./SyncStatusPanel.tsx"
 
 const synced: HeldDisplay = { display: { kind: "synced", count: 0, percent: 0 }, busySince: null }
 
-/** The icon would flicker with every word typed. */
+/** Short states aren't shown, or the icon would flicker while the user types. */
 const useHeldDisplay = ({ kind, count, percent }: SyncDisplay): SyncDisplay => {
   const [held, setHeld] = useState(() =>
     holdBusyDisplay(synced, { kind, count, percent }, Date.now()),
@@ -37,7 +37,7 @@ const useHeldDisplay = ({ kind, count, percent }: SyncDisplay): SyncDisplay => {
     follow()
     const wait = (lookAgainAt(held) ?? 0) - Date.now()
     if (wait <= 0) return
-    // Timers may be a little early.
+    // Timers may run a little early.
     const timer = setTimeout(follow, wait + 20)
     return () => clearTimeout(timer)
   }, [held, kind, count, percent])
@@ -61,7 +61,7 @@ const useCurrentSyncView = (): CurrentSyncView => {
   return { sync, files, display, view: viewOf(display), now }
 }
 
-/** It turns only when something takes long: whoever writes sees it come and go every second. */
+/** Only turns after two seconds, since saving takes place again and again while the user types. */
 const spinner = <LoaderCircle aria-hidden className="animate-spin [animation-delay:2s]" />
 
 const icons: Readonly<Record<SyncIcon, ReactNode>> = {
@@ -71,7 +71,7 @@ const icons: Readonly<Record<SyncIcon, ReactNode>> = {
   alert: <TriangleAlert aria-hidden />,
   login: <LogIn aria-hidden />,
   error: <CircleAlert aria-hidden />,
-  // All is well, which is not worth a picture.
+  // A small dot, since nothing needs attention.
   synced: (
     <span aria-hidden className="grid size-4 flex-none place-items-center">
       <span className="size-1.5 rounded-full bg-health-good" />
@@ -102,7 +102,8 @@ export const SyncStatusButton = () => {
       : view.title
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
-      {/* Always there, for the button would lose the focus when its label comes or goes. */}
+      {/* The tooltip is there even without a text: otherwise the button would be replaced, and
+          lose the focus, when its label appears. */}
       <HintTooltip label={hasLabel ? "" : text}>
         <PopoverTrigger
           data-sync-status={display.kind}

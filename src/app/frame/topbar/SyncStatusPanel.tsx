@@ -20,7 +20,7 @@ export interface CurrentSyncView {
   readonly files: { readonly active: number; readonly failed: number }
   readonly display: SyncDisplay
   readonly view: SyncStateView
-  /** As it is at this moment, while the icon may still stand as before. */
+  /** The present state. The icon may still show an earlier one. */
   readonly now: SyncStateView
 }
 
@@ -54,7 +54,7 @@ interface SyncStatusPanelProps extends CurrentSyncView {
   readonly close: () => void
 }
 
-/** What the state of saving and syncing means, and what the user can do about it. */
+/** Explains the state of saving and syncing, and offers what the user can do about it. */
 export const SyncStatusPanel = (panel: SyncStatusPanelProps) => {
   const { sync, files, display, now, icon, close } = panel
   const saveError = useOutlineStore(state => state.saveError)

@@ -13,7 +13,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 
-/** A reference to a block shows the text of that block, which is counted where it stands. */
+/** Leaves out the text of referenced blocks, which is counted in their own places. */
 const ownText = (content: InlineContent, titleOf: TitleOf): string =>
   contentToText(
     content.map(node => (node.type === "blockRef" ? { type: "hardBreak" } : node)),
@@ -29,7 +29,7 @@ const textsOf = (block: Block, titleOf: TitleOf): string[] => {
   return hasName ? [text, name] : [text]
 }
 
-/** With a root, that block and everything below it. */
+/** With `rootId` it only counts that block and its children. */
 export const countWords = (
   tree: BlockTree,
   rootId: string | null = null,
@@ -45,7 +45,7 @@ export const countWords = (
   return words
 }
 
-/** For the menu of a note and for native shells. */
+/** The number of words as a text, for the note's menu and for native shells. */
 export const wordCountLabel = (objectId: string, pane: string): string => {
   const { trees, panes, objects } = outlineStore.getState()
   const count = (key: string, rootId: string | null = null) => {
@@ -69,21 +69,23 @@ const keycaps = /[#*0-9]\uFE0F?\u20E3/gu
 const eastAsian =
   "(?=\\p{L})[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}]"
 const letterOrDigit = `(?!${eastAsian})[\\p{L}\\p{Nd}]`
-// Persian and Indian words have invisible joiners.
+// Words in Persian and Indian scripts contain invisible joiners.
 const run = `${letterOrDigit}(?:${letterOrDigit}|[\\p{M}\u200c\u200d])*`
 const words = new RegExp(`${eastAsian}|${run}(?:['’״׳-]${run}|(?<=\\p{Nd})\\.\\p{Nd}+)*`, "gu")
 
-/** Scripts that are written without blanks between the words. */
+/** Scripts that have no spaces between words. */
 const unspaced = /[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]+/gu
 
 let segmenter: Intl.Segmenter | undefined
 
-/** The browser has dictionaries for them. */
+/** Adds spaces between the words, which the browser finds in its dictionaries. */
 const spaceWords = (run: string): string => {
   segmenter ??= new Intl.Segmenter("th", { granularity: "word" })
   return ` ${Array.from(segmenter.segment(run), ({ segment }) => segment).join(" ")} `
 }
 
-/** East Asian letters count one each; "don't", "well-known" and "3.14" are one word each. */
+/**
+ * Each East Asian character counts as a word. "don't", "well-known" and "3.14" are one word each.
+ */
 export const countTextWords = (text: string): number =>
   text.replace(keycaps, "").replace(unspaced, spaceWords).match(words)?.length ?? 0

@@ -1,4 +1,4 @@
-/** All that a mobile shell can ask of the page. */
+/** All functions that the native shells for phones can call. */
 import { setColorMode } from "#core/navigation/theme/themeStore.ts"
 import { currentAccount } from "#data/account/account.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
@@ -78,7 +78,7 @@ const heatForWidget = () => {
 
 // Settings and messages
 
-/** A toast that fills the screen would hide what it is about. */
+/** A longer message would cover the screen. */
 const noticeLimit = 300
 
 const showNotice = ({ text }: CallArguments): void => {
@@ -99,7 +99,10 @@ const setReadingMode = (args: CallArguments) => {
 
 // Signing out
 
-/** The shell says itself what is still to be sent. The one for Android then starts the page anew. */
+/**
+ * Answers the number of unsent changes instead of showing a message. After signing out, the Android
+ * shell reloads the page itself.
+ */
 const shellSignOut = async (): Promise<SignOutResult> => {
   const pending = await pendingCount()
   if (pending > 0) return { signedOut: false, pending }
@@ -110,7 +113,7 @@ const shellSignOut = async (): Promise<SignOutResult> => {
 
 type Call = (args: CallArguments) => unknown
 
-/** The shell learns only that it is done. */
+/** Hides the result from the shell, which only learns that the call is finished. */
 const silent =
   (run: Call): Call =>
   async args => {
@@ -118,7 +121,7 @@ const silent =
     return null
   }
 
-/** By the name of the call. */
+/** The functions by the names that the shells use. */
 const calls: Readonly<Record<string, Call>> = {
   me: account,
   notes: listNotesForShell,

@@ -1,4 +1,4 @@
-/** The days of the journal, and what is written from outside of the page: lines for today, notes, tasks. */
+/** The days of the journal, and adding lines, notes and tasks without opening a page. */
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { journalDayHref, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
@@ -57,7 +57,7 @@ export const openDay = ({ date }: CallArguments) => {
   return { objectId }
 }
 
-/** Each line becomes a block of its own at the end of today's note, whatever note is shown. */
+/** Adds each line as a block at the end of today's note, whatever note is shown. */
 export const captureToToday = async ({ text }: CallArguments) => {
   const objectId = await ensureDailyNote()
   await loadBody(objectId)
@@ -74,7 +74,7 @@ export const captureToToday = async ({ text }: CallArguments) => {
   return { objectId }
 }
 
-// New notes and tasks. Their failures are part of the answer.
+// New notes and tasks, whose failures are answered and not thrown
 
 const failure = (error: unknown) => ({ error: issueText(toIssue(error)) })
 
@@ -106,7 +106,7 @@ export const createNoteFromShell = async (args: CallArguments) => {
     const { objects } = outlineStore.getState()
     const objectId = resolveOrCreateId(title, classId)
     if (!(await saveNow()).saved) return { error: translate("shellCreate.notSaved") }
-    // The note of a day may have another title than the day.
+    // The object may have existed before, as a day's note can have another title.
     return { objectId, created: !objects.has(objectId) }
   } catch (error) {
     return failure(error)

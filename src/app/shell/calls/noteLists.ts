@@ -1,4 +1,7 @@
-/** The lists that a shell draws: notes, favourites, recent notes, tags, classes and what a search finds. */
+/**
+ * Lists that the native shells draw: notes, favourites, recent notes, tags, types and search
+ * results.
+ */
 
 import { tagUsage, tagUsageSummary } from "#collections/tags/tagUsage.ts"
 import { recentIds, recentVisitsStore } from "#core/navigation/notes/recentVisits.ts"
@@ -73,7 +76,7 @@ export const listRecent = ({ mode }: CallArguments) => {
 }
 
 export const tagCounts = async () => {
-  // Without them only the notes count that have the tag as a whole.
+  // If the query fails, only notes that have the tag as a property are counted.
   const { rows } = await dataStore.tagRefs().catch(() => ({ rows: [] }))
   const { objects } = outlineStore.getState()
   const usage = tagUsage(rows)
@@ -122,7 +125,7 @@ const hitText = ({ content, text }: ServerHit): string => {
 }
 
 const findBlocks = async (query: string, kind: string, order: Order) => {
-  // The titles are still worth showing when the server can't be asked.
+  // If the server can't be asked, the matching titles are shown alone.
   const { rows } = await dataStore
     .searchBlocks({ query, limit: limits.blocks })
     .catch(() => ({ rows: [] }))
@@ -140,7 +143,7 @@ const findBlocks = async (query: string, kind: string, order: Order) => {
   }))
 }
 
-/** What could be made of the text when there is no such note. */
+/** The offer to create a note with the searched text as its title, if there is none. */
 const conceptCreateOption = (query: string) => {
   const { title, direct } = classifyNewTitle(query)
   const [classId] = direct

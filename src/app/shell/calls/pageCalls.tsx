@@ -1,4 +1,4 @@
-/** What the menu of a page says, offers and does that a shell draws. */
+/** The menu of a page for native shells, which draw it themselves. */
 import { createRoot, type Root } from "react-dom/client"
 import type { AppCommandId } from "#core/navigation/keys/commandTable.ts"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
@@ -33,7 +33,7 @@ import { type CallArguments, textArgument } from "./callArguments.ts"
 
 interface ShellPageInfo {
   readonly title: string
-  /** The day of a daily note. */
+  /** The date of a daily note. */
   readonly date: string | null
   readonly deleted: boolean
   readonly canTemplate: boolean
@@ -43,13 +43,13 @@ interface ShellPageInfo {
   readonly hasIcon: boolean
   readonly hasCover: boolean
   readonly layout: NoteLayout
-  /** Null while the note follows its class. */
+  /** Null if the note has no layout of its own. */
   readonly ownLayout: NoteLayout | null
   readonly defaultLayout: NoteLayout
   readonly updatedAt: number
 }
 
-/** In the trash nothing can be done with a note as a whole. */
+/** False for notes in the trash, where no command is possible. */
 const canRun = (object: ObjectRecord, id: AppCommandId): boolean =>
   isLive(object) && (commands[id].fits?.(object) ?? true)
 
@@ -90,7 +90,7 @@ export const pageInfoFor = (args: CallArguments) => {
   return { ...shellPageInfo(object), favorite: isFavorite(args), wordCount }
 }
 
-/** Only the server knows them; nobody is told that it can't be asked. */
+/** Asks the server for the number of conflicts; 0 if it can't be reached. */
 export const countConflicts = async (args: CallArguments): Promise<number> => {
   const object = objectOf(args)
   const conflicts = object ? await loadConflicts(object.id).catch(() => []) : []
@@ -129,7 +129,10 @@ const addRoot = (): Root => {
   return createRoot(element)
 }
 
-/** The page has no button for it where a shell draws the head of a note. */
+/**
+ * Opens the icon picker. The page has no button for it in shells that draw the head of a note
+ * themselves.
+ */
 export const pickIcon = (objectId: string): void => {
   const object = loadedObject(objectId)
   if (!object || !isLive(object)) return
