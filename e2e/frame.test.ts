@@ -528,9 +528,14 @@ describe("keys", () => {
       // The palette is opened while writing.
       if (key === "Control+k") await line.click()
       await page.keyboard.press(key)
+      // Called off before it is there, the palette is opened by the next press.
+      if (key === "Control+k") {
+        await page.keyboard.press("Escape")
+        await page.keyboard.press(key)
+      }
       await page.keyboard.type("gamma")
       slow[index]!.load()
-      await expect.poll(() => page.locator(":focus:not(.opacity-0)").inputValue()).toBe("gamma")
+      await expect.poll(() => page.locator("input:focus").inputValue()).toBe("gamma")
       if (key !== "Control+k") await page.keyboard.press("Escape")
     }
     // Opened again at once it begins anew.

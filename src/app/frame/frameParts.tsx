@@ -1,6 +1,6 @@
 /** Parts of the frame whose code is loaded after the frame itself. */
 import type { ComponentType } from "react"
-import { searchDialogStore } from "#collections/search/searchDialogStore.ts"
+import { closeSearchDialog, searchDialogStore } from "#collections/search/searchDialogStore.ts"
 import {
   historyDialogStore,
   mergePickerStore,
@@ -71,7 +71,7 @@ const DatabaseTargetHost = lazyWhenOpened(
 const SearchDialog = lazyWhenOpened(
   async () => (await import("#collections/search/SearchDialog.tsx")).SearchDialog,
   () => useStateStore(searchDialogStore, ({ open }) => open),
-  { typed: true },
+  { typed: true, close: closeSearchDialog },
 )
 
 const Palette = () => <SearchDialog appCommands={paletteCommands} />

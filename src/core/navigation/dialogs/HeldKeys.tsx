@@ -19,6 +19,8 @@ interface HeldKeysProps {
   readonly show: () => void
   /** It remembers where the focus was and gives it back as it closes. */
   readonly isDialog?: boolean
+  /** For Escape, while nothing of the dialog is there yet that would hear it. */
+  readonly close?: (() => void) | undefined
 }
 
 /** How to give the focus back to whoever has it now, with the caret in its place. */
@@ -48,7 +50,7 @@ const pressEnter = async (field: Element): Promise<void> => {
  * Stands in for something that one types into while its code still loads: a field out of sight has
  * the focus, so that letters are text and no commands, and hands them on.
  */
-export const HeldKeys = ({ module, show, isDialog = false }: HeldKeysProps) => {
+export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProps) => {
   const place = useRef<HTMLSpanElement>(null)
   const [goBack] = useState(keepFocusPlace)
 
@@ -61,7 +63,12 @@ export const HeldKeys = ({ module, show, isDialog = false }: HeldKeysProps) => {
     let entered: string | null = null
     field.addEventListener("keydown", event => {
       const { key, ctrlKey, metaKey, shiftKey } = event
-      if (key !== "Enter" || isComposingKey(event)) return
+      if (isComposingKey(event)) return
+      if (key === "Escape" && close) {
+        event.preventDefault()
+        close()
+      }
+      if (key !== "Enter") return
       event.preventDefault()
       if (!ctrlKey && !metaKey && !shiftKey) entered = field.value
     })

@@ -159,7 +159,7 @@ export const lazyComponentKeepLoaded = <Props,>(
 export const lazyWhenOpened = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
   useIsOpen: () => boolean,
-  { typed = false }: TypedOption = {},
+  { typed = false, close }: TypedOption & { readonly close?: () => void } = {},
 ): ComponentType<Props> => {
   const module = lazyModule(loader)
   const View = lazyView(module, null, true)
@@ -169,7 +169,8 @@ export const lazyWhenOpened = <Props,>(
     const show = () => setShown(() => module.loaded() ?? View)
     if (Shown) return <Shown {...(props as Props & object)} />
     if (!isOpen) return null
-    if (typed && !module.loaded()) return <HeldKeys isDialog module={module} show={show} />
+    if (typed && !module.loaded())
+      return <HeldKeys isDialog module={module} show={show} close={close} />
     show()
     return null
   }
