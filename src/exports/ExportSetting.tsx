@@ -53,7 +53,7 @@ const ReadyExport = ({ job }: { readonly job: ExportJob }) => (
 
 const mostNotesListed = 8
 
-/** Asks whether to go on without what couldn't be sent. */
+/** Asks whether to export without the edits and files that could not be sent. */
 const LeftOutDialog = ({ leftOut }: { readonly leftOut: LeftOut }) => {
   const { edits, files, notes } = leftOut
   const more = notes.length - mostNotesListed
@@ -89,7 +89,8 @@ const LeftOutDialog = ({ leftOut }: { readonly leftOut: LeftOut }) => {
 
 const start = async () => {
   await beginExport().catch(toastFailure)
-  // It may have taken minutes, and the question is asked here alone.
+  // Sending may have taken minutes, and the question is only shown in the settings. If these are
+  // closed by now, a message leads there.
   if (!exportStartStore.getState().leftOut || settingsDialogStore.getState().open) return
   const action = { label: translate("exports.decide"), run: () => openSettingsDialog("data") }
   showToast(translate("exports.leftOutTitle"), { duration: Infinity, closeButton: true, action })
@@ -105,7 +106,7 @@ const Sending = ({ sent }: { readonly sent: number }) => (
   </div>
 )
 
-/** The whole library as a file, to keep or to take elsewhere. */
+/** Exports the whole library as a file. */
 export const ExportSetting = () => {
   const jobs = useStateStore(exportJobsStore, state => state.jobs)
   const { sent, leftOut } = useStateStore(exportStartStore, state => state)

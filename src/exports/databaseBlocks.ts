@@ -1,4 +1,4 @@
-/** A database in a file: the notes of its current view in tables. */
+/** A database in an exported file: its current view as a table of notes. */
 
 import { queryCollection, sortedObjects } from "#collections/views/queryCollection.ts"
 import {
@@ -32,7 +32,7 @@ import { databaseOf } from "#model/views/viewDefinitions.ts"
 import { propertyValueText } from "#objects/properties/propertyText.ts"
 import type { TextWriting } from "./writtenNote.ts"
 
-/** What a cell of a database says. */
+/** The text of a table cell. */
 export const viewCellText = (
   object: ObjectRecord,
   column: string,

@@ -1,6 +1,6 @@
 /**
- * All that a device has of somebody's notes, in one file to keep: to be read, and to be imported again. It
- * needs no server, nor an open workspace.
+ * Packs all notes that are on this device into one file, which can be read and imported again.
+ * Works without a server and without an open workspace.
  */
 import { localAssetIds, readLocalAsset, sha256Hex } from "#data/assets/assetFiles.ts"
 import { readWholeBodies } from "#data/bodies/bodyStream.ts"
@@ -33,11 +33,11 @@ import { loadZip } from "#shared/lib/zipLibrary.ts"
 
 export interface DeviceLibrary {
   readonly file: Blob
-  /** The notes whose whole text is in there. */
+  /** The number of notes whose whole text is in the file. */
   readonly notes: number
-  /** Those of whose text the device has only a part, or nothing. */
+  /** The number of notes whose text is missing, or only partly on this device. */
   readonly withoutText: number
-  /** Files of the notes that aren't in there, nor were sent before. */
+  /** The number of files that are neither in the package nor on the server. */
   readonly withoutFiles: number
 }
 
@@ -45,7 +45,10 @@ type Row = Readonly<Record<string, unknown>>
 
 const noteOrder = "ORDER BY objects.created_at, objects.id"
 
-/** Only the server notes down when a line was changed; what it doesn’t have yet is as new as the note. */
+/**
+ * Only the server stores when a line was changed. Lines that it doesn't have yet get the time of
+ * their note.
+ */
 const lineChangedAt = `iif(blocks.id IN (
     SELECT data ->> 'id' FROM ${uploadQueueTable} WHERE data ->> 'type' = 'blocks'
   ), objects.updated_at, blocks.updated_at) AS updated_at`
@@ -60,13 +63,15 @@ const readTable = (table: string, { columns, objectBy }: PackageTable): Promise<
   )
 }
 
-/** Of a damaged column only a text can be saved, as it stands there. */
+/** The value of a damaged column: its text as it is stored, or null where that can't be used. */
 const soundValue = (column: string, value: unknown): unknown => {
   if (typeof value !== "string" || parseJsonText(value) !== null) return value
   return column === "content" ? JSON.stringify(readStoredContent(value)) : null
 }
 
-/** A row that is damaged keeps neither the others from being saved, nor what else it says. */
+/**
+ * Leaves out the damaged columns of a row, so that the rest of it and all other rows are exported.
+ */
 const lineOf = (row: Row, json: readonly string[]): string => {
   try {
     return `${JSON.stringify(entryOf(row, json))}\n`
@@ -79,7 +84,7 @@ const lineOf = (row: Row, json: readonly string[]): string => {
   }
 }
 
-/** Null for one that is damaged: an import would refuse all the others with it. */
+/** Null for a damaged file, since an import would refuse the whole package because of it. */
 const readWholeFile = async (id: string): Promise<Blob | null> => {
   try {
     const file = new Blob([await (await readLocalAsset(id)).arrayBuffer()])
@@ -97,7 +102,10 @@ const readFileIds = async (): Promise<string[]> => {
 
 type Change = Row & { readonly data: Row & { readonly __before: Row } }
 
-/** An account that has the notes themselves can take a change only when it knows what was there before. */
+/**
+ * Edits that haven't been sent, with the values before them. An account that has the same notes
+ * needs these values to take the edits over.
+ */
 const readUnsent = async (): Promise<string[]> => {
   const queued = await syncDatabase.getAll<{ data: string }>(
     `SELECT data FROM ${uploadQueueTable}
@@ -125,8 +133,8 @@ const readNotes = async () => {
 }
 
 /**
- * With `findMissing` it is for the account that the notes go on in: their files were sent before, and it tells
- * which of them haven't arrived.
+ * Without `findMissing` the package contains all files. With it, the package is for an account on
+ * the server: the files were sent before, and `findMissing` answers which of them haven't arrived.
  */
 export const packDeviceLibrary = async (
   findMissing?: (ids: readonly string[]) => Promise<readonly string[]>,
@@ -184,7 +192,7 @@ export const packDeviceLibrary = async (
     const note = objects.get(id)!
     const rows = rowsOf.get(id)
     if (rows) await zip.add(`notes/${name}.md`, new TextReader(write(note, rows)))
-    // It has no text.
+    // Tags have no text.
     else if (note.class_id === classIds.tag) continue
     if (whole.has(id)) notes++
     else withoutText++

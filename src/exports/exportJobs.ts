@@ -1,4 +1,4 @@
-/** Exports of the whole library: the server makes the package, and this device follows its jobs. */
+/** Exports of the whole library. The server makes the package, and this follows its jobs. */
 import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
 import { addNotices, type NewNotice, noticeStore } from "#data/sync/notices.ts"
@@ -19,18 +19,18 @@ export interface ExportJob {
   /** In bytes. */
   readonly size: number | null
   readonly error: string | null
-  /** Epoch milliseconds, like the others. */
+  /** Times in epoch milliseconds. */
   readonly createdAt: number
   readonly finishedAt: number | null
   readonly expiresAt: number | null
 }
 
-/** The newest first. */
+/** Newest first. */
 export const exportJobsStore = createStateStore<{ readonly jobs: readonly ExportJob[] }>({
   jobs: [],
 })
 
-/** Only so long is it worth telling that an export failed. */
+/** Older failures aren't mentioned any more. */
 const failureNewsMs = 7 * dayMs
 
 const isBusy = ({ status }: ExportJob): boolean => status === "queued" || status === "running"
@@ -97,32 +97,32 @@ const exportsApi = async (path: string, method: "GET" | "POST"): Promise<ApiAnsw
   throw new AppError(isKnown ? errorKeys[error]! : "exports.unavailable")
 }
 
-/** Since when this page waits for an export of its own; 0 when it doesn't. */
+/** When this page has asked for an export that it still waits for; 0 if it doesn't. */
 let requestedAt = 0
 
 /**
- * The job arrives like any other row. `isIncomplete`: this device has something that the server doesn't,
- * and the user knows.
+ * Asks the server for an export. `isIncomplete`: this device has changes that the server lacks, and
+ * the user has agreed to export without them.
  */
 export const startLibraryExport = async (isIncomplete = false): Promise<void> => {
   await exportsApi(isIncomplete ? "?incomplete" : "", "POST")
-  // The server's clock may be behind.
+  // Allows for a server whose clock is behind.
   requestedAt = Date.now() - 60_000
-  // A small library may be done by now.
+  // A small library may be exported already.
   await loadExportJobs()
 }
 
 export const downloadLibraryExport = async (jobId: string): Promise<void> => {
   const job = exportJobsStore.getState().jobs.find(({ id }) => id === jobId)
   if (job && !isExportDownloadable(job)) throw new AppError("exports.expired")
-  // The file is named after the user's day, which the server doesn't know.
+  // The file's name contains the date in the user's time zone, which the server doesn't know.
   const day = job ? `?day=${dayOfTime(job.createdAt)}` : ""
   const { url } = await exportsApi(`/${jobId}/download${day}`, "GET")
   if (typeof url !== "string" || !url) throw new AppError("exports.unavailable")
   const link = document.createElement("a")
   link.href = url
   link.rel = "noopener"
-  // The server names the file; this keeps the page where it is, whatever the answer.
+  // Makes the browser download the answer instead of opening it. The server names the file.
   link.download = ""
   link.click()
 }

@@ -1,4 +1,4 @@
-/** Gives a note out as a Markdown file. */
+/** Exports a note as a Markdown file. */
 import { loadedObject, markdownLookups } from "#data/objects/findObjects.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
@@ -17,7 +17,7 @@ interface TextFile {
   readonly text: string
 }
 
-/** Null when there is no such note. Fails rather than leaving out what can't be read now. */
+/** Null if the note doesn't exist. Fails if a part of it can't be read now. */
 export const exportObjectMarkdown = async (objectId: string): Promise<TextFile | null> => {
   const language = currentLanguage()
   await waitUntilWritten()
@@ -27,7 +27,7 @@ export const exportObjectMarkdown = async (objectId: string): Promise<TextFile |
   const referenced = await readReferencedRows(rows)
   const titleOf = markdownLookups.objectTitle
   const isDatabase = object.objectClassId === classIds.database
-  // Loads only for one: it takes all that lists of notes do.
+  // Only loaded for a database, since it needs all the code for lists of notes.
   const database = isDatabase
     ? await (await import("./databaseBlocks.ts")).databaseBlocks(object, { language, titleOf })
     : []
@@ -51,7 +51,7 @@ const exportNoteMarkdown = async (objectId: string): Promise<void> => {
   emitEvent("export.completed", { format: "markdown" })
 }
 
-/** For menus and commands, which may have no note at hand. */
+/** Shows a message if there is no such note. */
 export const exportNote = async (objectId: string | null | undefined): Promise<void> => {
   const object = objectId ? loadedObject(objectId) : undefined
   if (!object || !isLive(object)) {

@@ -1,6 +1,7 @@
 /**
- * Begins an export of the whole library. The server makes it from what it has, so this device first
- * sends what waits here. What can't be sent stays out only if the user says so.
+ * Starts an export of the whole library. The server exports what it has, so this device first sends
+ * its waiting edits and files. If some can't be sent, the user decides whether to go on without
+ * them.
  */
 import { sendFiles } from "#data/assets/sendFiles.ts"
 import { assetUploadStore, pendingAssets } from "#data/assets/uploadState.ts"
@@ -11,25 +12,25 @@ import { AppError } from "#model/errors/appError.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { startLibraryExport } from "./exportJobs.ts"
 
-/** What the export would lack. */
+/** What would be missing in the export. */
 export interface LeftOut {
-  /** What was written last. */
+  /** Whether the latest edits would be missing. */
   readonly edits: boolean
   readonly files: number
-  /** The ids of the notes that have these files. */
+  /** The notes that contain the missing files. */
   readonly notes: readonly string[]
 }
 
 interface ExportStart {
-  /** From 0 to 1 while what waits here is sent. */
+  /** The progress of sending, from 0 to 1; null at other times. */
   readonly sent: number | null
-  /** Set until the user has said whether to go on without it. */
+  /** Set while the user is asked whether to go on without these. */
   readonly leftOut: LeftOut | null
 }
 
 const idle: ExportStart = { sent: null, leftOut: null }
 
-/** It outlives the settings, where it is shown. */
+/** A store, since the export goes on when the settings are closed. */
 export const exportStartStore = createStateStore<ExportStart>(idle)
 
 const longestEditsMs = 60_000
@@ -62,7 +63,7 @@ export const beginExport = async (): Promise<void> => {
   exportStartStore.setState({ sent: 0, leftOut: null })
   try {
     await queueLackingFiles().catch(error => {
-      // The browser's word for a server that it can't reach.
+      // `fetch` throws a TypeError when the server can't be reached.
       throw new AppError(error instanceof TypeError ? "exports.offline" : "exports.unavailable")
     })
     const edits = !(await sendEdits(longestEditsMs))
@@ -77,7 +78,7 @@ export const beginExport = async (): Promise<void> => {
   }
 }
 
-/** Before the server has begun with it. */
+/** Only possible until the server has begun the export. */
 export const cancelExport = (): void => {
   begun++
   exportStartStore.setState(idle)

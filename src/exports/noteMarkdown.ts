@@ -1,4 +1,4 @@
-/** A note as one Markdown text: its title, a line about it, and everything written in it. */
+/** Writes a note as Markdown: its title, its properties and its whole text. */
 
 import type { NoteLayout } from "#data/objects/noteLayouts.ts"
 import {
@@ -25,7 +25,7 @@ import {
   writtenParts,
 } from "./writtenNote.ts"
 
-/** As `propertyInWords`, with links to notes as links. */
+/** As `propertyInWords`, but writes links to notes as links. */
 export const propertyMarkdown = (
   properties: ObjectProperties,
   property: PropertyDefinition,
@@ -33,7 +33,7 @@ export const propertyMarkdown = (
 ): string =>
   propertyInWords(properties, property, { language, titleOf: id => `[[${titleOf(id)}]]` })
 
-/** What the note is, then its description and its other names. */
+/** Lines with the type and properties of the note, its description and its aliases. */
 const exportMetaLines = (object: ObjectRecord, writing: TextWriting): readonly string[] => {
   const { language, titleOf } = writing
   const { objectClassId, properties } = object
@@ -68,14 +68,14 @@ const exportMetaLines = (object: ObjectRecord, writing: TextWriting): readonly s
 interface ExportedNote {
   readonly object: ObjectRecord
   readonly rows: readonly BlockRow[]
-  /** The blocks of other notes that are shown in this one. */
+  /** Blocks of other notes that this one refers to. */
   readonly referenced?: readonly ReferencedRow[]
-  /** Undefined for an object that isn't there. */
+  /** Undefined for an object that doesn't exist. */
   readonly titleOf: (objectId: string) => string | undefined
   readonly isTag?: (objectId: string) => boolean
   readonly language?: Language
   readonly layout?: NoteLayout
-  /** What a database shows. */
+  /** The table of a database. */
   readonly database?: readonly BlockSpec[]
 }
 

@@ -1,4 +1,4 @@
-/** What a note says, in the words of a file or of paper. */
+/** Texts of a note for exported files and printed pages. */
 
 import { importsSettled } from "#data/assets/importFiles.ts"
 import { wholeBodyArrives } from "#data/bodies/bodyLoading.ts"
@@ -30,7 +30,7 @@ export interface TextWriting {
   readonly titleOf: (objectId: string) => string
 }
 
-/** A property's value in words; empty when it has none. */
+/** The value of a property as text; empty if it has none. */
 export const propertyInWords = (
   properties: ObjectProperties,
   property: PropertyDefinition,
@@ -62,7 +62,7 @@ export const propertyInWords = (
   }
 }
 
-/** What stands in place of a reference to a block. */
+/** Answers a function that gives the text to write in place of a reference to a block. */
 export const referenceWriter = (
   rows: readonly ReferencedRow[],
   { language, titleOf }: TextWriting,
@@ -82,7 +82,7 @@ interface WrittenPart {
   readonly specs: readonly BlockSpec[]
 }
 
-/** The notes, then those other parts in which something was written. */
+/** The notes, and those other parts in which something was written. */
 export const writtenParts = (objectId: string, rows: readonly BlockRow[]): WrittenPart[] => {
   const trees = treesFromRows(rows)
   const skeletons = partSkeletons()
@@ -94,25 +94,28 @@ export const writtenParts = (objectId: string, rows: readonly BlockRow[]): Writt
   })
 }
 
-// Reads everything that stands in a note, to write it elsewhere
+// Reading everything in a note
 
-/** Until then the database lacks what was typed last. */
+/** Waits until everything is saved, since the database doesn't have the latest edits before. */
 export const waitUntilWritten = async (): Promise<void> => {
   await importsSettled()
   await flushSaves()
   if (outlineStore.getState().saveState !== "saved") throw new AppError("errors.waitSaved")
 }
 
-/** Fails rather than leaving out what can't be read now. */
+/** Fails if the note's text isn't complete on this device. */
 export const readNoteRows = async (objectId: string): Promise<readonly BlockRow[]> => {
   if (!(await wholeBodyArrives(objectId))) throw new AppError("export.notWhole")
   return (await dataStore.loadBlocks({ objectId })).rows
 }
 
-/** What stands where a reference leads. */
+/** A block that a reference leads to. */
 export type ReferencedRow = Pick<BlockRow, "id" | "content">
 
-/** The blocks of other notes that these refer to. One that can't be read now says so, and isn't gone. */
+/**
+ * Reads the blocks of other notes that these rows refer to. Blocks that can't be read now get a
+ * text that says so, and don't count as deleted.
+ */
 export const readReferencedRows = async (
   rows: readonly BlockRow[],
 ): Promise<readonly ReferencedRow[]> => {

@@ -40,7 +40,7 @@ const OpenModal = ({ id, modal }: { readonly id: string; readonly modal: GuideMo
   )
   const shared = {
     "data-guide-modal": id,
-    // A press beside it may be meant for the page; only an answer or Escape closes it.
+    // A press beside the dialog may be meant for the page, so only a button or Escape closes it.
     onInteractOutside: keepOpen,
     onOpenAutoFocus: (event: Event) => {
       event.preventDefault()

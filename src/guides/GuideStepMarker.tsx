@@ -13,7 +13,7 @@ interface GuideStepCheckboxProps {
   readonly onContextMenu: (event: MouseEvent) => void
 }
 
-/** Ticks itself when the step is done; nobody else can. */
+/** Shows whether the step is done. The user can't tick it. */
 const GuideStepCheckbox = ({ guide, step, className, onContextMenu }: GuideStepCheckboxProps) => {
   const isDone = useStateStore(
     guidesStore,

@@ -1,4 +1,4 @@
-/** Guides that are a note: the server writes it, and it arrives like any other. */
+/** Guides in the form of a note, which the server writes and sends like any other note. */
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { apiRequest } from "#data/api/apiClient.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
@@ -9,7 +9,7 @@ import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
-// Guides leave those alone who are writing
+// Whether the user is writing, in which case guides don't interrupt
 
 let lastTypedAt = Number.NEGATIVE_INFINITY
 
@@ -22,13 +22,13 @@ export const watchTyping = (): void => {
 
 export const hasTypedSince = (time: number): boolean => lastTypedAt >= time
 
-/** So long one waits without being told anything. */
+/** After this time the user is told that the note is still being prepared. */
 const patienceMs = 15_000
 const longestWaitMs = 300_000
 
 interface PreparedNote {
   readonly objectId: string
-  /** It was made just now. */
+  /** Whether the note is new. */
   readonly created: boolean
 }
 
@@ -44,7 +44,7 @@ const requestGuideStart = async (guideId: string): Promise<PreparedNote> => {
   throw new AppError("guides.startFailed", { v0: reason })
 }
 
-/** Whether the object is there within the time. */
+/** Waits for the object. False if it doesn't arrive in time. */
 const waitForLiveObject = (objectId: string, limitMs: number): Promise<boolean> => {
   const isThere = ({ objects } = outlineStore.getState()) => {
     const object = objects.get(objectId)
@@ -79,7 +79,7 @@ const tellReady = (objectId: string): unknown =>
     action: { label: translate("guides.open"), run: () => navigateToObject(objectId) },
   })
 
-/** False when the note couldn't even be asked for, which the user has been told then. */
+/** False if the request for the note failed, about which the user was told. */
 export const startDocGuide = async (guideId: string): Promise<boolean> => {
   const askedAt = Date.now()
   let note: PreparedNote
@@ -92,7 +92,8 @@ export const startDocGuide = async (guideId: string): Promise<boolean> => {
   const { objectId, created } = note
   if (created) await addToFavorites(objectId)
   if (await waitForLiveObject(objectId, patienceMs)) {
-    // On a slow line people go on writing, and nothing may take the line from under their hands.
+    // On a slow connection the user may have gone on writing, and must not be taken to another
+    // page.
     if (hasTypedSince(askedAt)) tellReady(objectId)
     else navigateToObject(objectId)
     return true

@@ -1,4 +1,4 @@
-/** How a guide is offered, accepted or declined, and where it leads. */
+/** Offering a guide, accepting or declining it, and opening what it is about. */
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import type { Guide } from "#exchange/parseGuides.ts"
@@ -13,7 +13,7 @@ import {
 } from "./guideRows.ts"
 import { type GuideTrigger, guideModalStore } from "./guidesStore.ts"
 
-// Points at one control with a ring, until the user goes on
+// Marks a control with a ring until the next press or key
 
 const searchEveryMs = 200
 const gap = 4
@@ -44,7 +44,7 @@ const ringAround = (element: Element, name: string): void => {
   }
   document.body.append(ring)
   follow()
-  // The press that has led here isn't over yet.
+  // Delayed, since the press that led here would otherwise remove the ring at once.
   setTimeout(() => {
     if (!ring.isConnected) return
     const options = { capture: true, signal: listening.signal }
@@ -53,7 +53,10 @@ const ringAround = (element: Element, name: string): void => {
   })
 }
 
-/** The screen with the control may still be loading. Without one nothing happens. */
+/**
+ * Waits for the control, since its page may still be loading. If it doesn't appear, nothing
+ * happens.
+ */
 const highlightGuideAnchor = (name: string, waitMs = 5000): void => {
   const deadline = Date.now() + waitMs
   const search = () => {
@@ -64,7 +67,7 @@ const highlightGuideAnchor = (name: string, waitMs = 5000): void => {
   search()
 }
 
-/** The dialog and its section load first. */
+/** The dialog and its section have to be loaded first. */
 const settingsWaitMs = 10_000
 
 const runGuideLanding = async ({ id, landing }: Guide): Promise<void> => {
@@ -90,7 +93,7 @@ const runGuideLanding = async ({ id, landing }: Guide): Promise<void> => {
 const startGuide = async (guide: Guide): Promise<void> => {
   const { id: guideId, landing } = guide
   if (landing.kind === "doc") {
-    // The server notes the times, as it writes the note.
+    // For such guides the server stores the times, as it writes the note.
     if (await startDocGuide(guideId)) emitEvent("guide.started", { guideId })
     return
   }

@@ -1,4 +1,4 @@
-/** Reads the guides from the device database, and writes how far the user has come. */
+/** Reads the guides from the database, and stores which steps the user has done. */
 
 import { storedJson } from "#data/prefs/localValues.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
@@ -23,7 +23,7 @@ const progressColumns = `id, guide_id, seen_at, started_at, dismissed_at, comple
 
 // Reading
 
-/** Steps whose row has come back need no mark of their own any more. */
+/** Removes the marks of steps whose stored state was read since. */
 const stillUnread = (
   optimistic: GuidesState["optimistic"],
   states: GuidesState["states"],
@@ -38,7 +38,10 @@ const stillUnread = (
 
 const toldGuides = storedJson("plenk-os:guides-completed-told", textsIn)
 
-/** Each completion is told once on a device, and none that was there when the page opened. */
+/**
+ * Announces guides that have just been completed, once per device. Guides that were complete when
+ * the page was opened don't count.
+ */
 const announceCompletedGuides = (
   previous: GuidesState["states"],
   states: GuidesState["states"],
@@ -89,10 +92,10 @@ const timeColumns = {
 
 type GuideTime = keyof typeof timeColumns
 
-/** Times are ISO texts. */
+/** Times are ISO strings. */
 type GuideChange = { readonly [Time in GuideTime]?: string } & { readonly steps?: StepTimes }
 
-/** What the change adds: whatever was noted first stays. */
+/** The columns that the change adds. Times that are stored already stay. */
 const patchOf = (
   current: UserGuideState | undefined,
   { steps, ...times }: GuideChange,
@@ -150,7 +153,7 @@ export const writeGuideState = (guideId: string, change: GuideChange): Promise<v
     )
   })
 
-/** For writes that nobody waits for. */
+/** Handles failures of writes that nobody waits for. */
 export const logGuideFailure = (error: unknown): void => console.error("[guides]", error)
 
 export const markGuideSeen = (guideId: string): Promise<void> =>

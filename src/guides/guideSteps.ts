@@ -1,4 +1,4 @@
-/** Steps are done by using the application: whatever happens is held against the open ones. */
+/** Steps are completed by using the application: every event is compared with the open steps. */
 
 import type { Guide, GuideStep, StepTimes } from "#exchange/parseGuides.ts"
 import { msToIso } from "#exchange/rowMappers.ts"
@@ -12,7 +12,7 @@ interface OpenStep extends Pick<Guide, "startsAt" | "endsAt">, Pick<GuideStep, "
   readonly stepId: string
 }
 
-/** By the name of the event that completes them. */
+/** The open steps by the event that completes them. */
 type StepIndex = ReadonlyMap<string, readonly OpenStep[]>
 
 export const buildStepIndex = (
@@ -24,7 +24,7 @@ export const buildStepIndex = (
     const isOver = endsAt !== null && endsAt <= now
     if (isOver || state.states.get(guideId)?.completedAt != null) continue
     for (const { id: stepId, on, where } of steps) {
-      // What guides do themselves is no work of the user.
+      // Events of the guides themselves aren't caused by the user.
       if (on.startsWith("guide.") || isStepDone(state, guideId, stepId)) continue
       const open = { guideId, stepId, startsAt, endsAt, ...(where && { where }) }
       index.set(on, [...(index.get(on) ?? []), open])
@@ -50,7 +50,7 @@ export const stepsForEvent = (
     step => isGuideActive(step, time) && matchStepWhere(step.where, payload),
   )
 
-/** Sets the mark of a step, or takes it away without a time. */
+/** Marks a step as done, or removes the mark if there is no time. */
 const markStep = (guideId: string, stepId: string, time?: string): void =>
   guidesStore.setState(({ optimistic }) => {
     const steps = new Map<string, string>(optimistic.get(guideId))

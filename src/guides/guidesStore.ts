@@ -1,4 +1,4 @@
-/** The guides and how far the user has come. Empty until start-up has read them. */
+/** The guides, and which steps the user has done. Empty until start-up has read them. */
 import type { Guide, StepTimes, UserGuideState } from "#exchange/parseGuides.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
@@ -6,10 +6,10 @@ import { createStateStore } from "#model/store/stateStore.ts"
 export interface GuidesState {
   readonly loaded: boolean
   readonly guides: readonly Guide[]
-  /** By the id of the guide. */
+  /** The user's progress by the id of the guide. */
   readonly states: ReadonlyMap<string, UserGuideState>
   readonly nickname: string | null
-  /** Steps that were done just now, by guide, until their row has been read again. */
+  /** Steps that were just done, by guide, until their stored state is read. */
   readonly optimistic: ReadonlyMap<string, StepTimes>
 }
 
@@ -36,10 +36,10 @@ export const setGuideStepDoneHook = (test: StepTest): void => {
   stepTest = test
 }
 
-/** What printing asks; until start-up has read the guides no step is done. */
+/** Used by the dialog for printing. No step counts as done until start-up has read the guides. */
 export const isGuideStepDone: StepTest = (guideId, stepId) => stepTest(guideId, stepId)
 
-/** The guide that the account menu leads to. */
+/** The guide that the account menu opens. */
 export const onboardingId = "onboarding"
 
 export const hasOnboardingNote = ({ guides }: GuidesState): boolean =>
@@ -47,13 +47,13 @@ export const hasOnboardingNote = ({ guides }: GuidesState): boolean =>
 
 export type GuideTrigger = "auto" | "whatsNew"
 
-/** The guide that introduces itself, and what has brought it up. */
+/** The guide that is being offered, and the reason for it. */
 export const guideModalStore = createStateStore<{
   readonly guide: Guide | null
   readonly trigger: GuideTrigger | null
 }>({ guide: null, trigger: null })
 
-// Which guide is offered, and how it addresses the user
+// Choosing the guide to offer, and addressing the user
 
 type States = ReadonlyMap<string, UserGuideState>
 
@@ -62,13 +62,13 @@ export const isGuideActive = (
   time: number,
 ): boolean => startsAt <= time && (endsAt === null || time < endsAt)
 
-/** Of equals the first holds: guides are listed in their order. */
+/** Guides with a higher priority come first, then newer ones, then the order of the list. */
 const firstOf = (candidates: readonly Guide[]): Guide | null =>
   [...candidates].sort(
     (a, b) => b.priority - a.priority || b.startsAt - a.startsAt || a.sort - b.sort,
   )[0] ?? null
 
-/** The guide that may come by itself. Nobody gets two of them within a day. */
+/** The guide to offer without being asked, at most one per day. */
 export const pickAutoGuide = (
   guides: readonly Guide[],
   states: States,
@@ -90,7 +90,7 @@ export const pickAutoGuide = (
   )
 }
 
-/** The guide that stands in the sidebar until it is done or declined. */
+/** The guide that the sidebar offers until it is done or declined. */
 export const pickWhatsNewGuide = (
   guides: readonly Guide[],
   states: States,
@@ -107,7 +107,7 @@ export const pickWhatsNewGuide = (
     }),
   )
 
-/** A greeting without a name loses its comma, too. */
+/** Without a name, the comma before it is removed as well. */
 export const fillNickname = (text: string, nickname: string | null): string => {
   const name = nickname?.trim() ?? ""
   return text

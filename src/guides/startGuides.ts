@@ -1,4 +1,4 @@
-/** Follows the guides from the start of the page on, and offers at most one by itself. */
+/** Loads the guides at the start, and offers at most one of them without being asked. */
 import { watchTable } from "#data/sync/syncDatabase.ts"
 import { isOverlayOpen } from "#shared/lib/overlays.ts"
 import { suppressInstallNudge } from "#shared/lib/pwa/installNudge.ts"
@@ -15,7 +15,7 @@ import {
 } from "./guidesStore.ts"
 
 const tryAgainMs = 1000
-/** Whoever hasn't typed for so long isn't in the middle of a sentence. */
+/** After such a pause in typing the user can be interrupted. */
 const writingPauseMs = 5000
 
 const autoGuide = () => {
@@ -33,7 +33,7 @@ const offerWhenFree = (): void => {
     setTimeout(offerWhenFree, tryAgainMs)
     return
   }
-  // Meanwhile it may have been started elsewhere.
+  // Chosen again, since the guide may have been started on another device meanwhile.
   const guide = autoGuide()
   if (guide) showGuideEntry(guide, "auto")
 }

@@ -1,4 +1,4 @@
-/** How the notes are doing: a score, its course, and the notes that would make it better. */
+/** The health check: a score for all notes, its history, and the notes that would improve it. */
 import { useEffect, useMemo, useRef, useState } from "react"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { dataStore } from "#data/store/dataStore.ts"
@@ -32,7 +32,7 @@ import {
 
 interface Contents {
   readonly ids: ReadonlySet<string>
-  /** Nobody could say, so every note counts as written. */
+  /** Set if the server could not say which notes have text, so that all notes count as written. */
   readonly partial: boolean
 }
 
@@ -108,11 +108,14 @@ const useHealthReport = (): ShownHealth => {
 
 const saveDelay = 2000
 
-/** One score for each day: that of the last change. */
+/** Stores the score of each day, which is that of its last change. */
 const useSavedSnapshot = (report: HealthReport | null, today: string): void => {
   const { value: history, ready } = useStateStore(healthHistory.store, state => state)
   const isSaved = useOutlineStore(({ saveState }) => saveState === "saved")
-  /** A score that could not be saved waits for the next change. */
+  /**
+   * The last report whose score was to be saved. If that failed, it isn't tried again until the
+   * notes change.
+   */
   const tried = useRef<HealthReport | null>(null)
   useEffect(() => {
     if (!report || !ready || !isSaved || tried.current === report) return

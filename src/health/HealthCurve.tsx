@@ -10,7 +10,7 @@ const curveDays = 90
 interface CurvePoint {
   readonly date: string
   readonly total: number
-  /** Both from 0 to 1; 0 is left, and at the top. */
+  /** From 0 to 1, measured from the top left. */
   readonly x: number
   readonly y: number
 }
@@ -33,7 +33,7 @@ const rangeOf = (totals: readonly number[]): { low: number; high: number } => {
   return { low: shifted, high: shifted + smallestRange }
 }
 
-/** Without two points there is no curve. */
+/** Answers nothing if there are fewer than two points. */
 export const curvePoints = (
   history: readonly HealthSnapshot[],
   today: string,

@@ -10,7 +10,7 @@ import {
   toTenth,
 } from "./healthScores.ts"
 
-/** The notes behind a score. */
+/** The list of notes that explains each score. */
 const listOfItem: Readonly<Partial<Record<HealthItem, HealthList>>> = {
   accumulation: "empty",
   tags: "tagsUsedOnce",
@@ -121,7 +121,7 @@ interface HealthHeaderProps {
   readonly report: HealthReport
   readonly selected: HealthList
   readonly onSelect: (list: HealthList) => void
-  /** How the score has changed since then. */
+  /** The change of the score since yesterday and since a week ago. */
   readonly yesterday: number | undefined
   readonly week: number | undefined
 }

@@ -1,4 +1,4 @@
-/** The notes behind the scores, to go through one by one. */
+/** Lists of the notes that lower a score. */
 import { type Ref, useMemo, useState } from "react"
 import { useVirtualWindow } from "#collections/lists/useVirtualWindow.ts"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -53,7 +53,7 @@ const lastEditLabel = (time: number, today: string): string => {
 interface NoteRowsProps {
   readonly notes: readonly ObjectRecord[]
   readonly label: string
-  /** Links to each note, where they are what counts. */
+  /** The number of links to each note; null for lists that don't show it. */
   readonly indegrees: ReadonlyMap<string, number> | null
 }
 
@@ -105,7 +105,9 @@ const NoteRows = ({ notes, label, indegrees }: NoteRowsProps) => {
   )
 }
 
-/** Each choice is a record of its own, so that choosing the same list again begins it anew. */
+/**
+ * An object, so that choosing the same list again is a new value and shows it from the beginning.
+ */
 export interface ListChoice {
   readonly list: HealthList
 }

@@ -7,7 +7,7 @@ const colorOf = (score: number): string => {
   return grade === 3 ? "text-warning" : "text-danger"
 }
 
-/** The last score, beside the way to its page. */
+/** The latest score, shown in the menu beside the health check. */
 export const HealthScore = () => {
   const total = useStateStore(healthHistory.store, ({ value }) => value.at(-1)?.total)
   if (total === undefined) return null

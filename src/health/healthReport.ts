@@ -1,4 +1,4 @@
-/** Rates the notes: how many there are, and how well they hang together. */
+/** Rates the notes by their number and by how well they are connected. */
 import type { TagRefRow } from "#collections/tags/tagUsage.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { classIds, datedKeys, writingClasses } from "#model/objects/builtinClasses.ts"
@@ -19,11 +19,11 @@ import {
   toTenth,
 } from "./healthScores.ts"
 
-/** The links between notes, by the notes' places in a list. */
+/** The links between notes. Notes are numbered by their place in a list. */
 class NoteGraph {
   readonly out: Set<number>[]
   readonly in: Set<number>[]
-  /** Distinct links, each direction by itself. */
+  /** The number of links. Each direction counts once. */
   edges = 0
 
   constructor(size: number) {
@@ -44,7 +44,7 @@ class NoteGraph {
     return count
   }
 
-  /** In the order in which a search from each node is done with it. */
+  /** All notes in the order in which a depth-first search finishes them. */
   private finishingOrder(): number[] {
     const visited = new Uint8Array(this.out.length)
     const order: number[] = []
@@ -67,7 +67,10 @@ class NoteGraph {
     return order
   }
 
-  /** How many of the counted notes lie in the largest group whose notes all lead to each other. */
+  /**
+   * Finds the largest group of notes that can all be reached from each other, and answers how many
+   * counted notes it has.
+   */
   reachableContentCount(isCounted: (node: number) => boolean): number {
     const visited = new Uint8Array(this.out.length)
     let best = { size: 0, counted: 0 }
@@ -108,7 +111,7 @@ export type HealthList = (typeof healthLists)[number]
 
 interface NextStep {
   readonly count: number
-  /** In points. */
+  /** The gain in points. */
   readonly gain: number
 }
 
@@ -116,10 +119,10 @@ export interface HealthReport {
   readonly total: number
   readonly grade: number
   readonly items: Readonly<Record<HealthItem, number>>
-  /** What would earn about one more point. */
+  /** For each item, what would earn about one more point. */
   readonly nextSteps: Readonly<Partial<Record<HealthItem, NextStep>>>
   readonly lists: Readonly<Record<HealthList, readonly string[]>>
-  /** Links that lead to a note. */
+  /** The number of links to each note. */
   readonly indegrees: ReadonlyMap<string, number>
 }
 
@@ -134,7 +137,7 @@ interface HealthInput {
 
 const hubCount = 50
 
-/** By tag: the live objects that use it. */
+/** For each tag, the live objects that use it. */
 const tagUsers = ({ objects, tagRefs = [] }: HealthInput): Map<string, Set<string>> => {
   const users = new Map<string, Set<string>>()
   for (const { id, objectClassId } of objects.values()) {
@@ -284,7 +287,7 @@ export const computeHealthReport = (input: HealthInput): HealthReport => {
     if (!base || !most || score >= most) continue
     const value = counts[name]
     const target = (Math.min(most, score + 1) / most) * healthItems[name].full
-    // A link back is new itself, and makes two that are returned.
+    // Linking back adds a link and makes two links mutual.
     const isReturned = name === "reciprocal"
     const count = roundedUp(
       isReturned ? (target * base - value) / (2 - target) : target * base - value,

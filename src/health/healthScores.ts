@@ -1,4 +1,4 @@
-/** What the notes are scored by, and one score for each day: for the curve, and for all devices. */
+/** What the score is made of, and the stored scores of each day. */
 import { sharedSetting } from "#data/prefs/sharedSetting.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -6,12 +6,12 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 
-// What the health score rates, each with its points and with what earns all of them
+// The items of the score, with their points and what earns all of them
 
 interface CountItem {
   readonly kind: "log" | "linear"
   readonly weight: number
-  /** The number that is enough. */
+  /** The number that earns all points. */
   readonly full: number
 }
 
@@ -37,7 +37,7 @@ export type HealthItem = keyof typeof healthItems
 
 export const healthItemNames = Object.keys(healthItems) as readonly HealthItem[]
 
-/** The first ones tell how much there is, these how well it hangs together. */
+/** These items rate how well notes are connected, and the others how many there are. */
 export const structureItems = [
   "connected",
   "solid",
@@ -52,16 +52,16 @@ export const scaleItems = healthItemNames.filter(
   name => !(structureItems as readonly string[]).includes(name),
 )
 
-/** Changes with the rules: scores of other versions aren't compared. */
+/** Must change with the rules, as scores of different versions can't be compared. */
 export const healthVersion = 2
 
 const gradeThresholds = [30, 50, 70, 85]
 
-/** From 1 to 5. */
+/** The grade from 1 to 5. */
 export const healthGrade = (score: number): number =>
   1 + gradeThresholds.filter(threshold => Math.round(score) >= threshold).length
 
-/** Shares of fewer notes than these say little, and earn less. */
+/** With fewer notes than this, shares mean little and earn fewer points. */
 export const discountNotes = 20
 export const journalWindowDays = 30
 
@@ -110,14 +110,14 @@ export const healthHistory = sharedSetting({
   onFailure: () => showErrorToast(translate("healthCheck.saveFailed")),
 })
 
-/** Takes the place of what the day had before. */
+/** Replaces an earlier score of the same day. */
 export const appendHealthSnapshot = (snapshot: HealthSnapshot): Promise<void> =>
   healthHistory.set(clean([...healthHistory.get(), snapshot]))
 
 export const snapshotOnOrBefore = (history: History, date: string): HealthSnapshot | undefined =>
   history.findLast(snapshot => snapshot.date <= date)
 
-/** Undefined when there is nothing to compare with. */
+/** Undefined if there is no comparable score. */
 export const snapshotDelta = (
   snapshot: HealthSnapshot,
   other: HealthSnapshot | undefined,

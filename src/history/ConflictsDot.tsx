@@ -2,7 +2,7 @@ import { useEffect, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { loadConflicts } from "./historyRequests.ts"
 
-/** Marks the way to the history of a note of which a version was set aside. */
+/** A dot for notes with versions that were set aside after a conflict. */
 export const ConflictsDot = ({ objectId }: { readonly objectId: string }) => {
   const [count, setCount] = useState(0)
   useEffect(() => {

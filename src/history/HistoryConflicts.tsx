@@ -66,7 +66,7 @@ interface HistoryConflictsProps {
   readonly onWrite: () => void
 }
 
-/** Versions that were set aside when two devices changed the same thing. */
+/** Versions that were set aside because two devices had changed the same text. */
 export const HistoryConflicts = ({
   objectId,
   conflicts,

@@ -41,7 +41,7 @@ interface PointButtonProps {
   readonly onSelect: () => void
 }
 
-/** The first stands for the present. */
+/** An entry in the list of versions. The first one is the present. */
 const PointButton = ({ index, point, isSelected, onSelect }: PointButtonProps) => {
   const time = formatHistoryTime(point.at)
   const label = historyPointLabel(point)
@@ -73,7 +73,7 @@ const PointButton = ({ index, point, isSelected, onSelect }: PointButtonProps) =
 
 interface BrowserProps {
   readonly objectId: string
-  /** Called before the note becomes another than the one that was being written. */
+  /** Called before the note's text changes. */
   readonly onWrite: () => void
 }
 
@@ -82,7 +82,10 @@ interface GoneLinesProps {
   readonly snapshot: HistorySnapshot
 }
 
-/** What a restore takes away. It may have been moved here from another note, where one would miss it. */
+/**
+ * Lists the lines that a restore removes. Some may have been moved here from another note, which
+ * would then lose them.
+ */
 const GoneLines = ({ objectId, snapshot }: GoneLinesProps) => {
   const trees = useOutlineStore(state => state.trees)
   const gone = useMemo(
@@ -107,11 +110,11 @@ const mostGoneLines = 100
 
 interface RestoreBarProps extends BrowserProps {
   readonly point: HistoryPoint
-  /** Null while it is loaded. */
+  /** Null while it is loading. */
   readonly snapshot: HistorySnapshot | null
 }
 
-/** Mounted anew for each point, so that nobody confirms another than they saw. */
+/** Its key is the point, so that a confirmation always belongs to the shown version. */
 const RestoreBar = ({ objectId, point, snapshot, onWrite }: RestoreBarProps) => {
   const [step, setStep] = useState<"offer" | "confirm" | "restoring">("offer")
   const restore = async () => {
@@ -146,7 +149,7 @@ const RestoreBar = ({ objectId, point, snapshot, onWrite }: RestoreBarProps) => 
         </Button>
       ) : (
         <>
-          {/* In place of the button that was pressed, which had the keyboard. */}
+          {/* Replaces the pressed button, and takes over its focus. */}
           <Button autoFocus disabled={isRestoring} onClick={() => setStep("offer")}>
             {translate("history.cancel")}
           </Button>
@@ -165,7 +168,7 @@ const RestoreBar = ({ objectId, point, snapshot, onWrite }: RestoreBarProps) => 
   )
 }
 
-/** Or why it can't be had. */
+/** The snapshot, or the reason why it can't be loaded. */
 type LoadedSnapshot = HistorySnapshot | string
 
 const useSnapshot = (objectId: string, at: string | null): LoadedSnapshot | null => {
@@ -202,7 +205,7 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
   const snapshot = useSnapshot(objectId, point?.at ?? null)
   const v0 = historyRetentionDays
   const preview = useRef<HTMLDivElement>(null)
-  // On a phone it lies below the list.
+  // On a phone the preview is below the list.
   useEffect(() => {
     if (snapshot) preview.current?.scrollIntoView({ block: "start" })
   }, [snapshot])
@@ -274,10 +277,13 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
   )
 }
 
-/** The earlier versions of a note, to look at and to go back to. */
+/** The earlier versions of a note, which can be viewed and restored. */
 export const HistoryDialog = () => {
   const objectId = useStateStore(historyDialogStore, state => state.objectId)
-  /** A caret that came back would hold on to the text that it stood in. */
+  /**
+   * After a restore the caret must not return, since a text with the caret doesn't take over
+   * changes.
+   */
   const hasWritten = useRef(false)
   const keepCaretAway = (event: Event) => {
     if (hasWritten.current) event.preventDefault()

@@ -36,7 +36,7 @@ interface PastBlockLineProps {
   readonly isChanged?: boolean
 }
 
-/** One block of an earlier version, in the simplest look of its kind. */
+/** A block of an earlier version, drawn in a simple way. */
 export const PastBlockLine = ({ content, kind = "", isChanged = false }: PastBlockLineProps) => {
   const media = mediaLabel(kind)
   const text: ReactNode = (!media || content.length > 0) && <InlineContentView content={content} />
@@ -91,7 +91,7 @@ interface HistorySnapshotPreviewProps {
   readonly snapshot: HistorySnapshot
 }
 
-/** A note as it was, with what differs from now marked. */
+/** An earlier version of a note. Blocks that have changed since are marked. */
 export const HistorySnapshotPreview = ({ objectId, snapshot }: HistorySnapshotPreviewProps) => {
   const presentTitle = useOutlineStore(({ objects }) => objects.get(objectId)?.title ?? "")
   const trees = useOutlineStore(state => state.trees)

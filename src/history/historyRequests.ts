@@ -1,4 +1,4 @@
-/** Requests about the earlier versions of a note. Nothing of them is kept on the device. */
+/** Requests about earlier versions of a note, which aren't stored on the device. */
 import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
 import { sendEdits } from "#data/saving/saveNow.ts"
 import { AppError } from "#model/errors/appError.ts"
@@ -28,7 +28,10 @@ const failureOf = ({ error, days }: ApiAnswer["body"]): AppError => {
   return new AppError(isKnown ? errorKeys[error]! : "history.errorUnavailable")
 }
 
-/** Of something to read. On a line that has died unnoticed, the browser would wait for minutes. */
+/**
+ * The limit for reading. If the connection is broken without the browser knowing, it would wait for
+ * minutes.
+ */
 const longestReadMs = 20_000
 
 const objectsApi = async (path: string, init: RequestInit = {}): Promise<ApiAnswer["body"]> => {
@@ -45,7 +48,7 @@ const objectsApi = async (path: string, init: RequestInit = {}): Promise<ApiAnsw
   return body
 }
 
-/** The newest first, which is the present. */
+/** Newest first; the first point is the present. */
 export const loadHistoryPoints = async (objectId: string): Promise<readonly HistoryPoint[]> => {
   await sendEdits(2000).catch(() => {})
   return readHistoryPoints(await objectsApi(`${objectId}/history`))
@@ -54,14 +57,17 @@ export const loadHistoryPoints = async (objectId: string): Promise<readonly Hist
 export const loadHistorySnapshot = async (objectId: string, at: string): Promise<HistorySnapshot> =>
   readHistorySnapshot(await objectsApi(`${objectId}/history/snapshot?at=${encodeURIComponent(at)}`))
 
-/** Before the server puts an older text into a note: an edit still on its way would write over that. */
+/** Sends all edits before the server changes the note, or they would overwrite that change. */
 const sendBeforeChange = async (): Promise<void> => {
   if (!(await sendEdits(10_000))) throw new AppError("history.errorUnsent")
-  // A text that holds the caret keeps what it says.
+  // A text with the caret wouldn't take over the change.
   setEditing(null)
 }
 
-/** For all devices; they hear of it as of any other change. Tells whether the title had to stay. */
+/**
+ * Restores the note on the server; all devices get it like any other change. `titleKept`: the old
+ * title is taken, so the present one stays.
+ */
 export const restoreHistoryPoint = async (
   objectId: string,
   at: string,

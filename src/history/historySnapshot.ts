@@ -1,4 +1,7 @@
-/** Earlier versions of a note as the server tells them, and how they differ from the present one. */
+/**
+ * Earlier versions of a note in the form that the server sends, and how they differ from the
+ * present.
+ */
 import {
   type Block,
   normalizePart,
@@ -20,21 +23,21 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
-/** A moment to which a note can go back. */
+/** A time to which the note can be restored. */
 export interface HistoryPoint {
-  /** Goes back to the server as it came. */
+  /** Sent back to the server unchanged. */
   readonly at: string
-  /** `import`, `merge`, `restore`; anything else is an ordinary edit. */
+  /** `import`, `merge` or `restore`; everything else is an ordinary edit. */
   readonly kind: string
-  /** How many blocks changed. */
+  /** The number of changed blocks. */
   readonly blocks: number
-  /** The title or the properties changed. */
+  /** Whether the title or properties have changed. */
   readonly object: boolean
 }
 
 interface PastText {
   readonly content: InlineContent
-  /** Absent for plain text. */
+  /** Missing for plain text. */
   readonly kind?: string
 }
 
@@ -50,17 +53,17 @@ export interface HistorySnapshot {
   readonly blocks: readonly PastBlock[]
 }
 
-/** A version that was set aside when two devices changed the same thing. */
+/** A version that was set aside because two devices had changed the same text. */
 export type HistoryConflict = { readonly id: string; readonly at: string } & (
   | {
       readonly target: "object"
       readonly title: string
-      /** Those that differ. */
+      /** Only the properties that differ. */
       readonly properties: Readonly<Record<string, unknown>>
     }
   | ({
       readonly target: "block"
-      /** Absent when the block is gone. */
+      /** The present text of the block; missing if the block was deleted. */
       readonly current?: PastText
     } & PastText)
 )
@@ -115,7 +118,7 @@ export interface PastNode {
   readonly children: readonly PastNode[]
 }
 
-/** The outlines of a snapshot. A block without its parent stands at the top. */
+/** Builds the outlines of a snapshot. Blocks whose parent is missing are at the top. */
 export const buildPartTrees = (
   blocks: readonly PastBlock[],
 ): ReadonlyMap<ObjectPart, readonly PastNode[]> => {
@@ -138,14 +141,14 @@ export const buildPartTrees = (
   )
 }
 
-/** The blocks of a note as far as they are loaded. */
+/** The loaded blocks of a note. */
 export const presentBlocks = (
   { trees }: Pick<OutlineState, "trees">,
   objectId: string,
 ): ReadonlyMap<string, Block> =>
   new Map(objectParts.flatMap(part => [...(trees.get(treeKey(objectId, part))?.blocks ?? [])]))
 
-/** Blocks of a snapshot that are gone or say something else now. */
+/** Blocks of a snapshot that were deleted or changed since. */
 export const changedBlockIds = (
   past: readonly PastBlock[],
   present: ReadonlyMap<string, Pick<Block, "content" | "kind">>,
@@ -157,7 +160,10 @@ export const changedBlockIds = (
   return new Set(past.filter(block => !isSame(block)).map(({ id }) => id))
 }
 
-/** What the note says now and the snapshot doesn't have, in its order: a restore takes it away. */
+/**
+ * The blocks that a restore would remove, as the snapshot doesn't have them. In the order of the
+ * note.
+ */
 export const goneBlocks = (
   past: readonly Pick<PastBlock, "id">[],
   { trees }: Pick<OutlineState, "trees">,
@@ -211,7 +217,7 @@ const mediaLabels: Readonly<Partial<Record<BlockKind, MessageKey>>> = {
   diagram: "history.mediaDiagram",
 }
 
-/** Of blocks of which only a name can be shown; the name of a tab is its text. */
+/** The label for blocks of which only the kind can be shown. Tabs show their text instead. */
 export const mediaLabel = (kind: string): MessageKey | null => {
   const known = knownKind(kind)
   if (!isMediaKind(known) || known === "tab") return null

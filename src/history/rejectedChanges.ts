@@ -1,4 +1,4 @@
-/** The changes of this account that the server did not accept, and how they are told. */
+/** Changes of this account that the server has refused, and their descriptions. */
 import { queuedSql } from "#data/store/dataStore.ts"
 import { idList, inIds } from "#data/store/rowReads.ts"
 import { watchTable } from "#data/sync/syncDatabase.ts"
@@ -15,10 +15,10 @@ type Json = Readonly<Record<string, unknown>>
 
 interface RejectedChangeRecord {
   readonly id: string
-  /** `objects`, `blocks`, `atomic` or any other table. */
+  /** `objects`, `blocks`, `atomic` or the name of another table. */
   readonly table_name: string
   readonly row_id: string | null
-  /** JSON text of the change. */
+  /** The change as JSON text. */
   readonly payload: unknown
   readonly reason: string | null
   readonly created_at: string | null
@@ -26,20 +26,20 @@ interface RejectedChangeRecord {
 
 export interface RejectedChangeView {
   readonly id: string
-  /** Epoch milliseconds; 0 when it isn't known. */
+  /** In epoch milliseconds; 0 if unknown. */
   readonly at: number
   readonly reason: string
   readonly raw: unknown
   readonly what: Issue
-  /** What was written, and may stand nowhere else. */
+  /** Texts in the change, which may not exist anywhere else. */
   readonly texts: readonly string[]
-  /** The note concerned, if it is loaded. */
+  /** The note that was changed, if it is loaded. */
   readonly objectId?: string
 }
 
 interface RejectedContext {
   readonly objects: { readonly get: (id: string) => ObjectRecord | undefined }
-  /** The note of a block that is on this device. */
+  /** Finds the note of a block on this device. */
   readonly objectOfBlock: (blockId: string) => string | undefined
 }
 
@@ -116,7 +116,7 @@ const describeObject = (
     return describe("pending.what.rename", { v0: present, v1: title })
   }
   const code = "deleted_at" in data ? "pending.what.trash" : "pending.what.object"
-  // A deletion names its note only as it was before.
+  // A deletion only contains the title from before.
   return describe(code, { v0: present || title || textOf(record(data.__before).title) })
 }
 
@@ -160,9 +160,9 @@ export const toRejectedChangeView = (
   }
 }
 
-// The changes of this account that the server didn't accept, until they are dealt with
+// Reading and settling refused changes
 
-/** The newest first. */
+/** Newest first. */
 export const loadRejectedChanges = async (
   objects: RejectedContext["objects"],
 ): Promise<readonly RejectedChangeView[]> => {
@@ -183,7 +183,7 @@ export const loadRejectedChanges = async (
   )
 }
 
-/** They count as dealt with on all devices; nothing is sent again. */
+/** Marks the changes as settled on all devices. They aren't sent again. */
 export const discardRejectedChanges = async (ids: readonly string[]): Promise<void> => {
   if (!ids.length) return
   await queuedSql.execute(

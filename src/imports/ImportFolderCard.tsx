@@ -51,7 +51,7 @@ interface ImportFolderCardProps {
   readonly cancel: () => void
 }
 
-/** What a picked folder holds, before anything is sent. */
+/** Shows the content of a chosen folder before it is uploaded. */
 export const ImportFolderCard = ({
   folder,
   packing,

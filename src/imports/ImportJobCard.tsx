@@ -46,7 +46,7 @@ export const ImportProgressBar = ({ value, label }: ImportProgressBarProps) => {
 interface ImportDetailsListProps {
   readonly summary: string
   readonly items: readonly ReactNode[]
-  /** What kind of problem the items have. */
+  /** The kind of problem that these files have. */
   readonly problem?: string
 }
 
@@ -140,7 +140,7 @@ const ImportReportView = ({ report }: { readonly report: ImportJobReport }) => {
 
 const ratio = (done = 0, total = 1): number => done / Math.max(1, total)
 
-/** The blocks take most of the time. */
+/** The progress from 0 to 1. Most of the time is needed for the blocks. */
 const importedShare = (progress: ImportProgress): number => {
   const { stage, assetsDone, assetsTotal, notesDone, notesTotal, blocksDone, blocksTotal } =
     progress
@@ -250,7 +250,7 @@ interface ImportJobCardProps extends JobProps {
   readonly upload: ImportUploadState | null
   readonly busy: boolean
   readonly run: (action: () => Promise<void>) => void
-  /** Asks for the file whose upload was interrupted. */
+  /** Asks the user for the file whose upload was interrupted. */
   readonly resume: () => void
 }
 

@@ -1,4 +1,4 @@
-/** The setting by which notes from other applications are imported. */
+/** The setting that imports notes from other applications. */
 import { FolderOpen, Upload } from "lucide-react"
 import { type ChangeEvent, useEffect, useRef, useState } from "react"
 import {
@@ -33,7 +33,10 @@ interface SourceListProps {
   readonly pick: (source: ImportSourceId) => void
 }
 
-/** Said before anybody looks for the file, and waits for it to be uploaded. */
+/**
+ * The reason why the source can't be imported on this device. Shown before the user looks for the
+ * file.
+ */
 const obstacleOf = (source: ImportSourceId): MessageKey | null => {
   if (!canReadSource(source)) return "imports.reason.format_unknown"
   return isFolderSource(source) && hasCoarsePointerOnly() ? "imports.desktopOnly" : null
@@ -73,11 +76,11 @@ const SourceList = ({ isDisabled, pick }: SourceListProps) => (
 
 interface Pick {
   readonly source: ImportSourceId
-  /** Goes on with an upload that was interrupted. */
+  /** Continues an upload that was interrupted. */
   readonly resume: boolean
 }
 
-/** The files of an input, which then takes the same ones again. */
+/** The chosen files. Resets the input, so that the same files can be chosen again. */
 const takeFiles = ({ target }: ChangeEvent<HTMLInputElement>): File[] => {
   const files = [...(target.files ?? [])]
   target.value = ""
@@ -85,7 +88,7 @@ const takeFiles = ({ target }: ChangeEvent<HTMLInputElement>): File[] => {
 }
 
 const ImportPanel = () => {
-  // An old job makes room for a new one.
+  // Redraws now and then, since an old job disappears after some time.
   useTicking(60_000)
   const { jobs, upload } = useStateStore(importJobsStore, state => state)
   const [busy, setBusy] = useState(false)
@@ -149,7 +152,7 @@ const ImportPanel = () => {
       await startImportUpload(waiting.source, file)
     })
 
-  // What was picked goes on below the sources, which fill the dialog.
+  // The cards for the chosen file are below the list of sources, which fills the dialog.
   const cards = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (pending.current) cards.current?.scrollIntoView({ block: "nearest" })

@@ -1,4 +1,4 @@
-/** The account's imports as this device knows them, and what the user hears of them. */
+/** The account's imports, and messages about them. */
 
 import { addNotices, type NewNotice, noticeStore, removeNotices } from "#data/sync/notices.ts"
 import { syncDatabase, watchTable } from "#data/sync/syncDatabase.ts"
@@ -27,7 +27,7 @@ export interface ImportJob {
   readonly status: ImportJobStatus
   readonly progress: ImportProgress
   readonly report: ImportJobReport | null
-  /** Why it was refused or stopped. */
+  /** The reason why the import was refused or stopped. */
   readonly error: string | null
   readonly errorDetail: unknown
   /** Times in epoch milliseconds. */
@@ -45,7 +45,7 @@ export interface ImportUploadState {
 export const importJobsStore = createStateStore<{
   /** Newest first. */
   readonly jobs: readonly ImportJob[]
-  /** While this page uploads a package. */
+  /** The upload that is running on this page. */
   readonly upload: ImportUploadState | null
 }>({ jobs: [], upload: null })
 
@@ -93,7 +93,7 @@ const statusNotice = (job: ImportJob): NewNotice["code"] | null => {
   }
 }
 
-/** Those that the device hasn't had yet. */
+/** Messages that this device hasn't shown yet. */
 export const importJobNotices = (
   jobs: readonly ImportJob[],
   postedKeys: ReadonlySet<string>,
@@ -143,7 +143,7 @@ let isWatching = false
 export const watchImportJobs = (): void => {
   if (isWatching) return
   isWatching = true
-  // The next change of the table tries again.
+  // If it fails, the next change of the table repeats it.
   loadImportJobs().catch(() => {})
   watchTable("import_jobs", () => loadImportJobs().catch(() => {}), 300)
 }

@@ -1,4 +1,6 @@
-/** What goes to the server for an import: a picked file as it is, or the notes of a folder, packed. */
+/**
+ * Prepares an import for upload: a single file as it is, or the notes of a folder in a zip file.
+ */
 
 import {
   type FolderSource,
@@ -17,10 +19,10 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { loadZip } from "#shared/lib/zipLibrary.ts"
 
-// Chooses what to import from a folder of notes, by names and sizes only
+// Chooses the files to import from a folder, only by their names and sizes
 
 interface FolderFile {
-  /** From the picked folder on. */
+  /** The path from the chosen folder on. */
   readonly path: string
   readonly file: File
 }
@@ -30,9 +32,9 @@ export interface ImportFolder {
   readonly name: string
   readonly notes: readonly FolderFile[]
   readonly images: readonly FolderFile[]
-  /** Says how the application was set up. */
+  /** The settings file of the other application. */
   readonly config: FolderFile | null
-  /** Notes that are too large. */
+  /** Notes that are too large to import. */
   readonly skipped: readonly { readonly path: string; readonly size: number }[]
   readonly bytes: number
 }
@@ -97,16 +99,16 @@ export const scanImportFolder = (source: FolderSource, picked: readonly File[]):
   }
 }
 
-/** The first file of the package. */
+/** The content of the first file in the package. */
 interface FolderManifest {
   readonly format: "plenk-os-folder"
   readonly source: string
   readonly name: string
-  /** When each file was last changed, in epoch milliseconds. */
+  /** The time of the last change of each file, in epoch milliseconds. */
   readonly files: Readonly<Record<string, number>>
 }
 
-/** Names that differ only in how their accents are written have become one. */
+/** Numbers paths that are equal now. They differed only in the encoding of their accents. */
 const withOwnPaths = (files: readonly FolderFile[]): FolderFile[] => {
   const taken = new Set<string>()
   return files.map(({ path, file }) => {
@@ -117,7 +119,7 @@ const withOwnPaths = (files: readonly FolderFile[]): FolderFile[] => {
   })
 }
 
-/** Several at a time, since most of the time goes into waiting for the disk. */
+/** How many files are read at the same time, since the disk takes most of the time. */
 const atOnce = 8
 
 export const packImportFolder = async (
@@ -125,7 +127,7 @@ export const packImportFolder = async (
   onProgress: (done: number, total: number) => void,
 ): Promise<File> => {
   const { source, name, config, notes, images } = folder
-  // Pictures don't get smaller, so that this would fail after minutes of packing.
+  // Pictures can't be compressed further, so the package would be refused after minutes of packing.
   if (images.reduce((sum, { file }) => sum + file.size, 0) > maxImportBytes) {
     throw new AppError("imports.errorTooLarge")
   }
@@ -157,7 +159,7 @@ export const packImportFolder = async (
   return new File([content], `${name || source}.zip`, { type: "application/zip" })
 }
 
-// Looks at a picked file before it is uploaded: a wrong one should be refused at once
+// Checks the beginning of a chosen file, so that a wrong one is refused before the upload
 
 const sniffedBytes = 65_536
 

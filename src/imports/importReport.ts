@@ -1,4 +1,4 @@
-/** What the server found in a package, made ready to be shown. */
+/** Prepares the server's report about a package for display. */
 
 import type { ImportProgress } from "#exchange/importSources.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
@@ -67,7 +67,7 @@ interface ProblemGroups {
   readonly listed: readonly {
     readonly code: (typeof listedCodes)[number]
     readonly items: readonly string[]
-    /** The limit that all of them exceed. */
+    /** The size limit that these files exceed. */
     readonly limit: number | null
   }[]
   readonly warnings: readonly {

@@ -1,4 +1,4 @@
-/** Asks the server to do something with an import. */
+/** Requests to the server about imports. */
 import { apiRequest } from "#data/api/apiClient.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -8,7 +8,7 @@ const refusals: Readonly<Record<string, MessageKey>> = {
   too_large: "imports.errorTooLarge",
 }
 
-/** With a body it posts, without one it reads. */
+/** Sends a POST if there is a body, else a GET. */
 export const importsRequest = async (
   path: string,
   body?: unknown,
@@ -29,7 +29,7 @@ export const importsRequest = async (
   throw new AppError(refusals[String(answer.body.error)] ?? "imports.errorUnavailable")
 }
 
-/** The imports that were agreed to on this page, until they are done. */
+/** Imports that the user has confirmed on this page and that are still running. */
 export const confirmedHere = new Set<string>()
 
 export const confirmImport = async (jobId: string): Promise<void> => {

@@ -1,4 +1,4 @@
-/** Sends an import package to the server in parts, so that an interrupted upload can go on. */
+/** Uploads an import package in parts, so that an interrupted upload can be continued. */
 
 import { putWithProgress } from "#data/api/apiClient.ts"
 import { storedJson } from "#data/prefs/localValues.ts"
@@ -12,7 +12,7 @@ const workers = 3
 const partsPerRequest = 8
 const tries = 3
 
-/** The last upload of this device that hasn't ended. */
+/** The last unfinished upload of this device. */
 interface ImportResumeRecord {
   readonly id: string
   readonly name: string
@@ -31,7 +31,7 @@ const resumeRecord = storedJson("plenk-os:import-upload", (value): ImportResumeR
 
 export const hasImportResumeRecord = (jobId: string): boolean => resumeRecord.read()?.id === jobId
 
-/** Answers the part's ETag. */
+/** Answers the ETag of the part. */
 const putImportPart = async (
   address: string,
   bytes: Blob,
@@ -90,7 +90,7 @@ const uploadImportParts = async (jobId: string, file: Blob, partSize: number, do
 
   const work = async () => {
     while (next < pending.length && !hasFailed) {
-      // Taken before anything is awaited, so that no other worker takes them too.
+      // Claimed before the first `await`, so that no other worker takes the same parts.
       const partNumbers = pending.slice(next, next + partsPerRequest)
       next += partNumbers.length
       const { urls } = await importsRequest(`/${jobId}/parts`, { partNumbers })
@@ -128,11 +128,14 @@ const finishImportUpload = async (
   }
 }
 
-/** The list of imports hears of one before this page knows its id, and of its end later than it. */
+/**
+ * Set while an upload begins. Its row may arrive in the list of imports before this page knows the
+ * id, and may only later say that the upload has ended.
+ */
 let isStarting = false
 const sentHere = new Set<string>()
 
-/** How far an upload of this page is while that is about to begin or has just ended. */
+/** The progress of an upload of this page that is just beginning or ending. */
 export const ownUpload = ({
   id,
   size,
@@ -141,7 +144,7 @@ export const ownUpload = ({
     ? { jobId: id, sent: sentHere.has(id) ? size : 0, total: size }
     : null
 
-/** `onBegun` hears the import's id. */
+/** `onBegun` is called with the id of the import. */
 export const startImportUpload = async (
   source: ImportSourceId,
   file: File,

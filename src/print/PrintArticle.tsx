@@ -26,7 +26,7 @@ interface PrintArticleProps {
   readonly assets: ReadonlyMap<string, string>
 }
 
-/** The whole copy of a note for paper. */
+/** The whole note as it is printed. */
 export const PrintArticle = ({ model, assets }: PrintArticleProps) => {
   const objects = useOutlineStore(state => state.objects)
   const { noteId, cover, icon, title, properties, sections, embeds, layout } = model

@@ -145,17 +145,23 @@ const Tabs = ({ block }: PrintBlockProps) => (
   </div>
 )
 
-/** With its sign, its unit or a time, and short enough to stand in a column of many. */
+/**
+ * Whether the text is a number, perhaps with a sign, unit or time. Numbers aren't broken in a
+ * table.
+ */
 const isNumber = (text: string): boolean => /^(?=.*\d)[\d\s.,:/%°+\-−–()\p{Sc}]{1,14}$/u.test(text)
 
-/** A longer word, such as an address, breaks wherever it has to. */
+/** Longer words, such as addresses, may be broken anywhere. */
 const longestWord = 20
 
-/** Chinese breaks between any two characters. */
+/**
+ * The lengths of the unbreakable pieces of a text. Chinese can be broken between any two
+ * characters.
+ */
 const wordLengths = (text: string): readonly number[] =>
   text.split(/[\s\u2e80-\uffff-]+/).map(({ length }) => length)
 
-/** Of the longest piece that stays whole. */
+/** The length of the longest piece that must not be broken. */
 const wholeLetters = (content: InlineContent): number => {
   const text = contentPlainText(content)
   if (isNumber(text)) return text.length
@@ -165,20 +171,20 @@ const wholeLetters = (content: InlineContent): number => {
 const wrapOf = (text: string): CSSProperties["overflowWrap"] =>
   wordLengths(text).some(length => length > longestWord) ? "anywhere" : undefined
 
-/** In points: that of the text, and smaller ones for tables of many columns. */
+/** Font sizes in points: the usual one, and smaller ones for tables with many columns. */
 const tableFonts = [11, 9, 8, 7]
 
-/** Of a page, in pixels, with some room for what the table stands under. */
+/** The width of a page in pixels, minus some space for the indentation of the table. */
 const tableWidth = 610
 const cellPadding = 17
 
-/** The size at which no word breaks; null where none is small enough. */
+/** The largest font size at which no word is broken; null if even the smallest is too large. */
 const fontThatFits = (cells: TableCells): number | null => {
   const columns = cells[0]!.map((_, column) =>
     Math.max(...cells.map(row => wholeLetters(row[column] ?? []))),
   )
   const letters = columns.reduce((sum, count) => sum + count, 0)
-  // A letter is about half as wide as its font is high.
+  // A letter is about half as wide as the font is high.
   const widthAt = (points: number) => (letters * points * 4) / 3 / 2 + columns.length * cellPadding
   return tableFonts.find(points => widthAt(points) <= tableWidth) ?? null
 }
@@ -254,7 +260,7 @@ const Embed = ({ block: { content, props } }: PrintBlockProps) => {
   )
 }
 
-/** What stands beside the marker of a block, by its kind. */
+/** The content of a block, without its marker. */
 export const PrintBlock = ({ block }: PrintBlockProps): JSX.Element => {
   const text = <InlineContentView content={block.content} />
   switch (knownKind(block.kind)) {
@@ -313,20 +319,20 @@ interface PrintImageProps {
   readonly style?: CSSProperties
 }
 
-/** A picture of the notes or of the web; nothing where it couldn't be read. */
+/** A picture; nothing if it can't be loaded. */
 export const PrintImage = ({ props, alt, ...look }: PrintImageProps) => {
   const { assets } = usePrintContext()
   const src = props?.assetId ? assets.get(String(props.assetId)) : httpSrc(props)
   return src ? <img src={src} alt={alt} width={displayWidthOf(props)} {...look} /> : null
 }
 
-/** Each run of numbered blocks counts from 1. */
+/** The numbers of numbered blocks. Each run of them begins with 1. */
 const numbersOf = (blocks: readonly BlockSpec[]): number[] => {
   let last = 0
   return blocks.map(({ kind }) => (last = kind === "numbered" ? last + 1 : 0))
 }
 
-/** A task that is no object yet is still to be done. */
+/** A task block that isn't linked to a task yet isn't done. */
 const isTaskDone = (content: InlineContent, objects: Objects): boolean => {
   const task = objects.get(taskLinkTarget(content) ?? "")
   return task !== undefined && taskStatusOf(task) === "done"
@@ -356,7 +362,7 @@ const markerOf = (
   }
 }
 
-/** Blocks with everything under them; folded ones are open. */
+/** Blocks with all their children, including folded ones. */
 export const PrintOutline = ({ blocks }: { readonly blocks: readonly BlockSpec[] }) => {
   const context = usePrintContext()
   if (!blocks.length) return null

@@ -15,7 +15,7 @@ import { capPreviewGroups } from "../collections/views/queryCollection.ts"
 import { usePrintContext } from "./printContext.ts"
 
 const mostInNote = 20
-/** More would take minutes to draw, and a pile of paper. */
+/** More rows would take minutes to draw, and need too much paper. */
 const mostOnPage = 1000
 const mostColumns = 4
 
@@ -24,7 +24,10 @@ interface PrintDatabaseProps {
   readonly viewId: string | null
 }
 
-/** The first objects of a database, as a table whatever its layout: more when it is no part of a note. */
+/**
+ * The first rows of a database as a table, whatever its layout. A database that is printed by
+ * itself shows more of them than one inside a note.
+ */
 export const PrintDatabase = ({ object, viewId }: PrintDatabaseProps) => {
   const isPage = object.id === usePrintContext().noteId
   const definition = databaseOf(object)

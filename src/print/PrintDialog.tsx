@@ -23,7 +23,7 @@ export const PrintDialog = () => {
   }
   const start = () => void print().catch(toastFailure)
 
-  /** Enter prints, unless it presses a button. */
+  /** Enter starts printing, unless a button has the focus. */
   const startByKey = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return
     if ((event.target as Element).closest("button:not([role=checkbox])")) return

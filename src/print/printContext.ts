@@ -2,13 +2,16 @@ import { createContext, useContext } from "react"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { Objects } from "./printDocument.ts"
 
-/** What the parts of a printed note share. */
+/** Values that all parts of a printed note need. */
 export interface PrintContext {
   readonly noteId: string
   readonly objects: Objects
-  /** The addresses of the pictures by their asset ids. */
+  /** The addresses of the pictures, by asset id. */
   readonly assets: ReadonlyMap<string, string>
-  /** Empty inside of an embedded note, so that embedding ends there. */
+  /**
+   * The texts of embedded notes. Empty inside an embedded note, so that notes are only embedded one
+   * level deep.
+   */
   readonly embeds: ReadonlyMap<string, readonly BlockSpec[]>
   readonly documentLayout: boolean
 }

@@ -8,7 +8,7 @@ import { showToast } from "#shared/lib/toasts.ts"
 
 const dialog = dialogTargetStore("objectId")
 
-/** The note that is to be printed. */
+/** The note for which the print dialog is open. */
 export const printDialogStore = dialog.store
 export const closePrintDialog = dialog.close
 

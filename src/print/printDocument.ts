@@ -1,4 +1,4 @@
-/** What is printed of a note, as data. */
+/** The content of a printed note as data. */
 
 import type { NoteLayout } from "#data/objects/noteLayouts.ts"
 import { type BlockRow, blockFromRow } from "#exchange/rowMappers.ts"
@@ -39,7 +39,7 @@ export interface PrintDocumentModel {
   readonly properties: readonly PropertyRow[]
   readonly sections: readonly { readonly part: ObjectPart; readonly blocks: readonly BlockSpec[] }[]
   readonly layout: NoteLayout
-  /** The notes that are shown whole inside of this one. */
+  /** Embedded notes that are printed with their text. */
   readonly embeds: ReadonlyMap<string, readonly BlockSpec[]>
 }
 
@@ -71,7 +71,10 @@ const printPropertyRows = (object: ObjectRecord, writing: TextWriting): Property
   return rows.filter(({ value }) => value)
 }
 
-/** A database has no text of its own, and a note inside of itself would have no end. */
+/**
+ * The notes to print inside this one. Databases have no text, and a note can't be printed inside
+ * itself.
+ */
 export const expandedEmbedIds = (
   rows: readonly BlockRow[],
   noteId: string,
@@ -103,7 +106,7 @@ const printedProps = (block: BlockSpec, write: WriteReference): BlockProps | und
   return { ...block.props, cells: cells.map(row => row.map(cell => writeReferences(cell, write))) }
 }
 
-/** Paper can't show what a reference leads to, so its text stands there. */
+/** Replaces references by their text, since they can't be followed on paper. */
 const printedBlocks = (blocks: readonly BlockSpec[], write: WriteReference): BlockSpec[] =>
   blocks.map(block => {
     const props = printedProps(block, write)
@@ -118,9 +121,9 @@ const printedBlocks = (blocks: readonly BlockSpec[], write: WriteReference): Blo
 interface PrintedNote {
   readonly object: ObjectRecord
   readonly rows: readonly BlockRow[]
-  /** The blocks of other notes that are referred to. */
+  /** Blocks of other notes that this one refers to. */
   readonly referenced: readonly ReferencedRow[]
-  /** By the id of the note. */
+  /** The rows of embedded notes by the note's id. */
   readonly embedded: ReadonlyMap<string, readonly BlockRow[]>
   readonly layout: NoteLayout
   readonly withProperties: boolean

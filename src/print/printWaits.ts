@@ -1,11 +1,11 @@
-/** What a print waits for: all of the copy must be drawn before the browser takes it. */
+/** Waits until everything in the copy is drawn, before the browser prints it. */
 import { AppError } from "#model/errors/appError.ts"
 
 const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve))
 
 const longestDialogMs = 1000
 
-/** The dialog fades out, and must not stand on the paper. */
+/** Waits until the dialog has faded out, or it would be printed. */
 export const waitForDialogGone = async (): Promise<void> => {
   const end = performance.now() + longestDialogMs
   const dialog = '[data-print-dialog], [data-slot="dialog-overlay"]'
@@ -16,7 +16,7 @@ export const waitForDialogGone = async (): Promise<void> => {
 
 const longestDrawingMs = 30_000
 
-/** Formulas and diagrams are drawn after the rest. */
+/** Waits for formulas and diagrams, which are drawn later. */
 export const waitForPrintRender = (copy: Element): Promise<void> =>
   new Promise((resolve, reject) => {
     const isDrawn = () => !copy.querySelector('[data-print-pending], [data-math="loading"]')
@@ -41,8 +41,8 @@ export const waitForPrintRender = (copy: Element): Promise<void> =>
   })
 
 /**
- * The browser loads fonts for what it shows, and the copy isn't shown. Fonts come in pieces, so each
- * is asked for with the text that needs it.
+ * Loads the fonts of the copy, as browsers only do that for visible texts. Fonts consist of several
+ * files, so each is requested with the letters that need it.
  */
 export const waitForFonts = async (copy: Element): Promise<void> => {
   const texts = new Map<string, Set<string>>()
@@ -64,7 +64,7 @@ export const waitForFonts = async (copy: Element): Promise<void> => {
 
 const longestImageMs = 15_000
 
-/** One that can't be shown leaves no gap. */
+/** Waits for the picture, and hides one that can't be shown. */
 export const waitForImage = async (image: HTMLImageElement): Promise<void> => {
   if (!image.complete) {
     await new Promise(resolve => {

@@ -1,4 +1,4 @@
-/** Prints a note: a copy made for paper stands in the page while the browser prints. */
+/** Prints a note. While the browser prints, the page contains a copy of the note made for paper. */
 import { createElement } from "react"
 import { flushSync } from "react-dom"
 import { createRoot } from "react-dom/client"
@@ -21,9 +21,9 @@ import { PrintArticle } from "./PrintArticle.tsx"
 import { buildPrintDocument, expandedEmbedIds, type PrintDocumentModel } from "./printDocument.ts"
 import { waitForFonts, waitForImage, waitForPrintRender } from "./printWaits.ts"
 
-// The title and the page numbers at the foot of every printed page
+// The footer of every page, with the title and page number
 
-/** A text as a string of a style sheet, whatever signs it holds. */
+/** The text as a CSS string, with special characters escaped. */
 const cssString = (text: string): string => {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: These are what would end the string.
   const escaped = text.replace(/["\\\u0000-\u001f\u007f]/g, sign => {
@@ -35,7 +35,7 @@ const cssString = (text: string): string => {
 
 const places = { title: "__PRINT_TITLE__", page: "__PRINT_PAGE__", pages: "__PRINT_PAGES__" }
 
-/** The browser alone knows the numbers, so the text is cut where they go. */
+/** Only the browser knows the page numbers, so the text is divided at their places. */
 export const footerRule = (title: string, language: Language): string => {
   const values: Readonly<Record<string, string>> = {
     [places.title]: cssString(title),
@@ -54,7 +54,7 @@ interface PrintOptions {
   readonly withProperties: boolean
 }
 
-/** Null when this device can't read it now: its card is printed. */
+/** Null if the note isn't on this device; then it is printed as a card. */
 const readEmbedded = async (
   objectId: string,
 ): Promise<readonly [string, readonly BlockRow[]] | null> => {
@@ -83,7 +83,7 @@ const readDocument = async (
 const allBlocks = (blocks: readonly BlockSpec[]): BlockSpec[] =>
   blocks.flatMap(block => [block, ...allBlocks(block.children ?? [])])
 
-/** The pictures of the blocks, and which of them are drawings. */
+/** The pictures in the blocks, and whether they are drawings. */
 const picturesOf = ({ cover }: PrintDocumentModel, blocks: readonly BlockSpec[]) => {
   const pictures = new Map<string, { readonly isDrawing: boolean }>()
   if (cover && "assetId" in cover) pictures.set(cover.assetId, { isDrawing: false })
@@ -95,7 +95,7 @@ const picturesOf = ({ cover }: PrintDocumentModel, blocks: readonly BlockSpec[])
   return pictures
 }
 
-/** Without the browser's address of a picture nothing is printed in its place. */
+/** Pictures that can't be opened are left out. */
 const openPictures = async (
   pictures: ReturnType<typeof picturesOf>,
 ): Promise<ReadonlyMap<string, string>> => {
@@ -133,7 +133,7 @@ const showCopy = async (
   try {
     document.body.append(copy)
     document.head.append(footer)
-    // Browsers name the file after it.
+    // Browsers name the saved file after the page's title.
     document.title = model.title
     flushSync(() => root.render(createElement(PrintArticle, { model, assets })))
     if (errors.length || !copy.firstElementChild) {
@@ -151,7 +151,7 @@ const showCopy = async (
 }
 
 let isPreparing = false
-/** Of the copy that stands in the page. */
+/** Removes the copy that is on the page now. */
 let removeCopy: Remove | null = null
 
 const endPrint = (): void => {
@@ -163,7 +163,7 @@ const preparePrint = async (objectId: string, options: PrintOptions): Promise<vo
   if (isPreparing) throw new AppError("print.busy")
   isPreparing = true
   try {
-    // Not every browser tells when it has printed.
+    // Removes an earlier copy, since some browsers don't report the end of printing.
     endPrint()
     const model = await readDocument(objectId, options)
     const blocks = allBlocks([

@@ -42,7 +42,7 @@ import {
   userThemes,
 } from "../themes/userThemes.ts"
 
-/** What can be done with the shown theme, when it is the user's own, and how to get another one. */
+/** Actions for the user's own themes: editing the shown one, and making or importing others. */
 const UserThemeActions = ({ themeId }: { readonly themeId: string }) => {
   const picker = useRef<HTMLInputElement>(null)
   const own = useStateStore(userThemes.store, ({ value: list }) =>
@@ -76,7 +76,7 @@ const UserThemeActions = ({ themeId }: { readonly themeId: string }) => {
         aria-label={translate("themeMenu.import")}
         onChange={({ target }) => {
           const [file] = target.files ?? []
-          // The same file can be picked again.
+          // Reset, so that the same file can be chosen again.
           target.value = ""
           if (file) void take(file)
         }}
@@ -92,7 +92,7 @@ interface ThemeSwatchProps {
   readonly isDark: boolean
 }
 
-/** The page of a theme in small, with some of its colours. */
+/** A small picture of a page in the colours of the theme. */
 const ThemeSwatch = ({ themeId, isDark }: ThemeSwatchProps) => {
   const colors = useMemo(() => readThemeTokens({ themeId, isDark }).colors, [themeId, isDark])
   return (

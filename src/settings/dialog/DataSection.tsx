@@ -19,7 +19,7 @@ const ImportSetting = lazyComponent(
   async () => (await import("#imports/ImportSetting.tsx")).ImportSetting,
 )
 
-/** Notes that share a title, which makes links to them ambiguous. */
+/** Lists notes with equal titles, since links to them are ambiguous. */
 const SpaceDuplicatesSetting = () => {
   const objects = useOutlineStore(state => state.objects)
   const groups = duplicateTitleGroups(objects.values(), isTag)

@@ -5,7 +5,10 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Setting } from "#shared/controls/SettingsHeadings.tsx"
 import { requestPersistentStorage } from "#shared/lib/pwa/registration.ts"
 
-/** Only where the browser asks for a leave that it doesn't have yet. Private windows never give it. */
+/**
+ * Asks for permission to store the notes permanently. Only shown in browsers that require it and
+ * haven't given it. Private windows never do.
+ */
 export const KeepNotesSetting = () => {
   const [answer, setAnswer] = useState<string | null>(null)
   useEffect(() => {

@@ -1,4 +1,4 @@
-/** The settings of notes: how they open and are written, their types, and those that are related. */
+/** The settings for notes: their layout, how they are edited, their types, and related notes. */
 import { useState } from "react"
 import { settingsDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
 import { openInAppStore, setOpenInApp } from "#core/navigation/links/linkSharing.ts"
@@ -30,13 +30,13 @@ import { Choices } from "#shared/controls/SegmentedControl.tsx"
 import { Setting, SettingsPageHeading, SwitchRow } from "#shared/controls/SettingsHeadings.tsx"
 import { isDesktopBrowser } from "#shared/lib/platform.ts"
 
-// How notes open that have no layout of their own: all of them, or those of one type
+// The layout of notes without one of their own, for all notes or for one type
 
 type Choice = NoteLayout | "default"
 
 interface Pending {
   readonly next: NoteLayoutDefaults
-  /** How many notes would look different. */
+  /** The number of notes whose layout would change. */
   readonly count: number
   readonly layout: NoteLayout
 }
@@ -161,7 +161,7 @@ export const EditorSection = () => {
   )
 }
 
-/** One type, or the list of all when none is chosen or it is gone. */
+/** The settings of the chosen type, or the list of types if there is none. */
 export const TypesSection = () => {
   const def = useClassDefinition(useStateStore(settingsDialogStore, state => state.classId) ?? "")
   return def ? (

@@ -1,4 +1,4 @@
-/** All settings: a list of sections, and one of them at a time. */
+/** The settings: a list of sections, one of which is shown. */
 
 import {
   Database,
@@ -29,7 +29,7 @@ import { DataSection } from "./DataSection.tsx"
 import { LanguageSection } from "./LanguageSection.tsx"
 import { EditorSection, RelatedNotesSection, TypesSection } from "./NotesSections.tsx"
 
-// The sections of the settings, in their order
+// The sections in their order
 
 interface SettingsPage {
   readonly id: SettingsSection
@@ -53,14 +53,14 @@ const settingsSections: readonly SettingsPage[] = [
   { id: "shortcuts", label: "appSidebar.keyboardShortcuts", icon: Keyboard, Page: ShortcutsPage },
 ]
 
-/** Escape is for the text first. */
+/** Whether the focus is in a text field, which handles Escape itself. */
 const isTyping = (): boolean => {
   const field = document.activeElement
   if (field instanceof HTMLTextAreaElement) return true
   return field instanceof HTMLInputElement && field.type !== "checkbox" && field.type !== "radio"
 }
 
-/** On a phone they stand in a row that is longer than the screen. */
+/** On phones the sections are in a row that can be scrolled. */
 const showTab = (tab: HTMLElement | null): void =>
   tab?.scrollIntoView({ block: "nearest", inline: "center" })
 
@@ -112,7 +112,7 @@ export const SettingsDialog = () => {
           ))}
         </nav>
         <div
-          // Whatever is chosen begins at its top.
+          // The key makes every section begin at its top.
           key={`${section} ${classId}`}
           data-settings-content={section}
           className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 py-6 text-sm md:ps-8 md:pe-12"

@@ -13,17 +13,17 @@ import {
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { setManualTimeZone } from "./manualTimeZone.ts"
 
-// Time zones as people look for them: by offset, name or city
+// Time zones that can be searched by offset, name or city
 
 interface TimeZoneOption {
   readonly zone: string
   readonly label: string
-  /** Minutes east of Greenwich. */
+  /** In minutes east of Greenwich. */
   readonly offset: number
   readonly search: string
 }
 
-/** Empty for what the browser doesn't know. */
+/** Empty if the browser doesn't know the zone. */
 const zoneName = (
   zone: string,
   time: number,
@@ -62,7 +62,7 @@ const listTimeZones = (extra: readonly string[]): string[] => {
   try {
     known = Intl.supportedValuesOf("timeZone")
   } catch {
-    // The zones in use are listed all the same.
+    // If the browser has no list, at least the zones in use are offered.
   }
   return [...new Set([...known, ...extra])]
 }
@@ -89,12 +89,12 @@ export const filterTimeZoneOptions = (
 interface TimeZonePickerProps {
   readonly value: string
   readonly device: string
-  /** Offsets are those of this moment. */
+  /** The time for which the offsets are computed. */
   readonly now: number
   readonly language: Language
 }
 
-/** Drawn only while the list is open: naming all zones takes a while. */
+/** Only mounted while the list is open, since naming all zones takes a while. */
 const Zones = ({
   value,
   device,

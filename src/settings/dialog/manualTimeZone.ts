@@ -1,4 +1,4 @@
-/** The time zone that the user chose in place of the device's. */
+/** A time zone that the user has chosen instead of the device's. */
 import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
 import { isValidTimeZone, setTimeZone } from "#model/dates/timeZone.ts"
@@ -10,10 +10,13 @@ export const zoneCodec = textCodec<string | null>({
   serialize: zone => zone,
 })
 
-/** The zone that the user chose; null follows the device. */
+/** Null means the time zone of the device. */
 export const timeZonePref = accountPref("timeZone", zoneCodec)
 
-/** Older shells draw dates of their own, in the zone of the device. */
+/**
+ * Older native shells draw dates themselves, in the device's time zone, so the user can't choose
+ * another one there.
+ */
 export const manualTimeZoneAllowed = (): boolean => !inAppShell() || shellApiLevel() >= 6
 
 const applyTimeZonePref = (): void =>

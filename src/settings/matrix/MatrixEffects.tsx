@@ -1,4 +1,4 @@
-/** What only the matrix theme has: an intro once a day, and rain for those who rest in zen mode. */
+/** Effects of the matrix theme: an intro once a day, and rain while the user rests in zen mode. */
 import { useEffect, useRef, useState } from "react"
 import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { themeStore } from "#core/navigation/theme/themeStore.ts"
@@ -24,11 +24,11 @@ const fadeTime = 2000
 
 const randomGlyph = (): string => matrixGlyphs[Math.floor(Math.random() * matrixGlyphs.length)]!
 
-/** Answers what ends it. */
+/** Answers a function that stops the rain. */
 const startRain = (canvas: HTMLCanvasElement): (() => void) => {
   const context = canvas.getContext("2d")
   if (!context) return () => {}
-  /** How far each column has fallen. */
+  /** How far each column has fallen, in rows. */
   let rows: number[] = []
   const begin = () => {
     canvas.width = innerWidth * devicePixelRatio
@@ -54,7 +54,7 @@ const startRain = (canvas: HTMLCanvasElement): (() => void) => {
     frame = requestAnimationFrame(draw)
     if (time - lastDrawn < frameTime) return
     lastDrawn = time
-    // What was drawn before fades away below this.
+    // A translucent layer in every frame, below which the earlier letters fade.
     context.fillStyle = "rgb(1 5 1 / 14%)"
     context.fillRect(0, 0, innerWidth, innerHeight)
     rows = rows.map(drawColumn)
@@ -68,7 +68,7 @@ const startRain = (canvas: HTMLCanvasElement): (() => void) => {
   }
 }
 
-/** Falls around the note, not over it. */
+/** The rain is shown around the note, not on top of it. */
 const MatrixRain = () => {
   const canvas = useRef<HTMLCanvasElement>(null)
   useEffect(() => {
@@ -95,7 +95,7 @@ const typingTime = 900
 const shownTime = 1800
 const clickDelay = 500
 
-/** Whoever has pressed something since the page began to load may be writing already. */
+/** If the user has already pressed something, they may be writing, and the intro isn't shown. */
 const isAlone = (): boolean => !navigator.userActivation?.hasBeenActive
 
 const MatrixIntro = () => {
@@ -107,7 +107,7 @@ const MatrixIntro = () => {
     const type = () => setTyped(count => Math.min(count + 1, typedLine.length))
     const typing = setInterval(type, typingTime / typedLine.length)
     const ending = setTimeout(() => setShown(false), shownTime)
-    // The key or press that ends it does nothing else.
+    // The key or press that ends the intro has no other effect.
     const skip = (event: Event) => {
       event.preventDefault()
       event.stopImmediatePropagation()
@@ -116,7 +116,7 @@ const MatrixIntro = () => {
     const stopKeys = onKeyLayer("first", skip, { composing: "pass" })
     const press = (event: Event) => {
       skip(event)
-      // The click of a finger comes only when the page below is there to get it.
+      // On touch screens the click follows later, when it would reach the page below.
       addEventListener("click", skip, { capture: true, once: true })
       setTimeout(() => removeEventListener("click", skip, { capture: true }), clickDelay)
     }

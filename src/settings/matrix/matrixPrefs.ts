@@ -1,4 +1,4 @@
-/** Which effects of the matrix theme the user wants to see. */
+/** Which effects of the matrix theme are switched on. */
 import { colorThemePref } from "#core/navigation/theme/themeStore.ts"
 import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { storedText } from "#data/prefs/localValues.ts"
@@ -15,10 +15,13 @@ const effectCodec = textCodec<boolean>({
 export const matrixRainPref = accountPref("matrixRain", effectCodec)
 export const matrixIntroPref = accountPref("matrixIntro", effectCodec)
 
-/** The intro belongs to the start: who picks the theme later on doesn't see it. */
+/**
+ * The intro is only shown if the page was started with this theme, and not when the user chooses it
+ * later.
+ */
 const startedInMatrix = colorThemePref.read() === matrixThemeId
 
-/** The day of the last intro on this device. */
+/** The date of the last intro on this device. */
 const introDay = storedText("plenk-os:matrix-intro-shown")
 
 export const shouldShowMatrixIntro = (): boolean =>

@@ -26,12 +26,14 @@ import { currentPlatform, inDesktopShell, type KeyboardPlatform } from "#shared/
 interface ShortcutKeysProps {
   readonly id: string
   readonly system?: KeyboardPlatform
-  /** Only the first of several combinations. */
+  /** Only shows the first combination if there are several. */
   readonly first?: boolean
   readonly className?: string
 }
 
-/** The keys of a shortcut as they look on the keyboard; nothing for an unknown one. */
+/**
+ * The keys of a shortcut with the signs of the user's keyboard; nothing for an unknown shortcut.
+ */
 const ShortcutKeys = ({
   id,
   system = currentPlatform(),
@@ -77,7 +79,7 @@ export const listedShortcuts = (system: KeyboardPlatform, relatedOn: boolean): S
       (!appOnly || system === "mac") && (feature !== "related" || relatedOn),
   )
 
-/** Found by what they do and by their keys, as they are written and as they are shown. */
+/** Finds shortcuts by their description and keys. The keys may be typed as words or as signs. */
 export const findShortcuts = (
   entries: readonly ShortcutEntry[],
   text: string,
@@ -95,7 +97,7 @@ export const findShortcuts = (
 interface ShortcutGroup {
   readonly name: string
   readonly entries: readonly ShortcutEntry[]
-  /** Said once for the whole group where all its entries have the same. */
+  /** Where the shortcuts work; null if they differ, so that each says it itself. */
   readonly context: string | null
 }
 

@@ -31,7 +31,7 @@ interface FontChoicesProps<Value extends string> {
   readonly onChange: (value: Value) => void
 }
 
-/** Every font shows itself by its own name. */
+/** Each font is offered by its name in that font. */
 const FontChoices = <Value extends string>({
   label,
   value,

@@ -1,4 +1,4 @@
-/** Edits one of the user's themes, which the application shows meanwhile. */
+/** Edits one of the user's themes, which is shown on the page meanwhile. */
 import { Download, TriangleAlert } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { themeEditor } from "#core/navigation/dialogs/dialogStores.ts"
@@ -37,11 +37,11 @@ interface ThemeColorRowProps {
   readonly label: string
   readonly value: string
   readonly onChange: (color: string) => void
-  /** It is hard to read with another colour. */
+  /** Whether the colour is hard to read in combination with another one. */
   readonly warn?: boolean
-  /** The label is the name of a token. */
+  /** Whether the label is the name of a token. */
   readonly mono?: boolean
-  /** The user set it. */
+  /** Whether the user has changed the colour. */
   readonly edited?: boolean
 }
 
@@ -65,7 +65,7 @@ const ThemeColorRow = ({
         type="color"
         aria-label={label}
         value={opaqueHex(value)}
-        // The picker knows no transparency, so the token keeps its own.
+        // The browser's colour picker has no transparency, so the token keeps its own.
         onChange={event => onChange(event.target.value + value.slice(7))}
         className="size-6 flex-none cursor-pointer rounded-md border-0 bg-transparent p-0 [&::-webkit-color-swatch]:border [&::-webkit-color-swatch]:border-solid [&::-webkit-color-swatch]:border-control"
       />

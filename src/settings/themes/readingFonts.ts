@@ -1,11 +1,14 @@
-/** The fonts of what the user writes: one for Chinese, one for Latin letters. They follow the user. */
+/**
+ * The reading fonts for the user's texts: one for Chinese and one for Latin letters. The choice
+ * follows the user to other devices.
+ */
 import { devicePref, textCodec } from "#data/prefs/preference.ts"
 import { type SharedSetting, sharedSetting } from "#data/prefs/sharedSetting.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 
-// The style sheet readingFonts.css says what each id looks like.
+// The fonts behind the ids are defined in `readingFonts.css`.
 
 export const readingFontsLatin = {
   geist: "Geist",
@@ -18,7 +21,10 @@ export const readingFontsLatin = {
 
 type LatinFont = keyof typeof readingFontsLatin
 
-/** `auto` goes with the Chinese font; with `follow` that one draws the Latin letters too. */
+/**
+ * `auto`: the Latin font that belongs to the Chinese one. `follow`: Latin letters are drawn in the
+ * Chinese font itself.
+ */
 export const latinChoices = [
   "auto",
   "follow",
@@ -33,11 +39,14 @@ export interface ChineseFont {
   readonly id: string
   readonly name: string
   readonly kind: MessageKey
-  /** A font that has at least the letters of the name. */
+  /** A font file that contains at least the letters of the font's name. */
   readonly nameFont?: string
-  /** What has to be downloaded. A font without it is on the device, or another one takes its place. */
+  /**
+   * The size of the download. Fonts without it must be installed on the device, or another one
+   * replaces them.
+   */
   readonly kilobytes?: number
-  /** Goes with it unless the user chose one. */
+  /** The Latin font that `auto` chooses. */
   readonly latin: LatinFont
 }
 
@@ -92,7 +101,7 @@ const defaultReadingFont: ReadingFontChoice = { zh: "system", latin: "auto" }
 export const autoLatinFont = (zh: ReadingFontChoice["zh"]): string =>
   readingFontsLatin[readingFontsZh.find(({ id }) => id === zh)!.latin]
 
-/** A part that this version doesn't know is the default. */
+/** Unknown fonts, which a newer version may have stored, are replaced by the default. */
 export const parseReadingFontChoice = (text: string | null): ReadingFontChoice => {
   const stored = parseJsonText(text)
   const { zh, latin } = isRecord(stored) ? stored : {}
@@ -105,7 +114,7 @@ export const parseReadingFontChoice = (text: string | null): ReadingFontChoice =
 export const readingFont: SharedSetting<ReadingFontChoice> = sharedSetting({
   key: "readingFont",
   scope: "user",
-  // As long as the account has none, each device keeps its own.
+  // Until the account has a choice, each device keeps its own.
   parse: text => (text ? parseReadingFontChoice(text) : readingFont.get()),
   copy: devicePref(
     "plenk-os:reading-font",
@@ -127,7 +136,7 @@ const applyReadingFont = (): void => {
   else root.setAttribute("data-reading-latin", latin)
 }
 
-/** For start-up, before anything is drawn. */
+/** Called by start-up before anything is drawn. */
 export const followReadingFont = (): void => {
   applyReadingFont()
   readingFont.store.subscribe(applyReadingFont)

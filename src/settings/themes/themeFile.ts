@@ -1,4 +1,4 @@
-/** Themes as files: what is written, and what is taken from a file that may say anything. */
+/** Reads and writes themes as files, which may contain anything. */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isHexColor } from "#shared/lib/theme/hexColor.ts"
 import { type ColorScheme, userThemeId } from "#shared/lib/theme/themes.ts"
@@ -53,7 +53,7 @@ const readFonts = (stored: unknown): ThemeFonts | null => {
   return { ...defaultThemeFonts, ...Object.fromEntries(given.map(slot => [slot, values[slot]])) }
 }
 
-/** `base` brings the colours that the file leaves out. */
+/** `base` provides the colours that are missing in the file. */
 export const validateThemeFile = (
   value: unknown,
   base: (scheme: ColorScheme) => ThemeColors,
@@ -102,7 +102,7 @@ export const toThemeFile = ({ name, scheme, colors, fonts, radius, edited }: Rea
   edited,
 })
 
-/** The style rule that makes a theme visible; whatever is no colour stays out of it. */
+/** The CSS of a theme. Values that aren't colours are left out. */
 export const userThemeCss = (theme: UserTheme): string => {
   const lines = [
     ...colorTokenNames.flatMap(name => {

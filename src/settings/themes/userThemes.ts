@@ -1,4 +1,4 @@
-/** The themes that the user made: they follow the user to all devices. */
+/** The user's own themes, which follow the user to all devices. */
 import { closeSettingsDialog, themeEditor } from "#core/navigation/dialogs/dialogStores.ts"
 import {
   isDark,
@@ -42,7 +42,7 @@ import {
 export const themeLabel = (theme: ThemeDef): string =>
   "name" in theme ? theme.name : translate(theme.labelKey)
 
-// Reads a theme as the page draws it
+// Reading the values of a theme from the page
 
 type ThemeLook = Pick<UserTheme, "colors" | "fonts" | "radius">
 
@@ -52,8 +52,8 @@ interface Borrowed {
 }
 
 /**
- * Without an argument, the theme on the screen. Another one is put on for the length of this call,
- * which ends before anything is painted.
+ * Reads the theme on the screen, or briefly applies another one to read that. The call ends before
+ * the browser paints.
  */
 export const readThemeTokens = (borrowed?: Borrowed): ThemeLook => {
   const root = document.documentElement
@@ -63,7 +63,7 @@ export const readThemeTokens = (borrowed?: Borrowed): ThemeLook => {
     root.dataset.theme = borrowed.themeId
     root.classList.toggle("dark", borrowed.isDark)
   }
-  // A copy has the theme's own colours, not those with more contrast.
+  // Reads the theme's own colours, and not those for high contrast.
   delete root.dataset.contrast
   try {
     const style = getComputedStyle(root)
@@ -107,7 +107,7 @@ const readStored = (stored: unknown): UserTheme[] => {
   return [{ ...read.theme, name, id: stored.id }]
 }
 
-/** Those that this version cannot read stay where they are stored, for the one that can. */
+/** Themes that this version can't read stay stored for newer versions. */
 export const userThemes = sharedSetting<readonly UserTheme[]>({
   key: "userThemes",
   scope: "user",
@@ -127,7 +127,8 @@ const defOf = (theme: UserTheme): UserThemeDef => ({
   fonts: hasOwnFonts(theme.fonts),
 })
 
-// Also when there are none: the device may still show themes that were deleted elsewhere.
+// Also runs when there are no themes, since the device may still have a copy of themes that were
+// deleted elsewhere.
 userThemes.store.subscribe(({ value }) => {
   const defs = value.map(defOf)
   showUserThemes({ css: value.map(userThemeCss).join("\n"), defs })
@@ -161,7 +162,7 @@ export const createThemeFromCurrent = (): UserTheme => {
   return add({ name, scheme, edited: [], ...readThemeTokens() }, name)
 }
 
-/** Answers why a file was refused. */
+/** Answers the reason if the file was refused. */
 export const importThemeFile = async (file: File): Promise<ThemeFileError | null> => {
   const read = parseThemeFile(await file.text(), defaultThemeColors)
   if (!read.ok) return read.error
