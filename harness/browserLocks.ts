@@ -1,6 +1,6 @@
 type Work = (lock: object | null) => unknown
 
-/** The locks that the pages of one browser have in common. Those of a page that has gone are free. */
+/** The Web Locks that all pages of one browser share. When a page ends, its locks become free. */
 export const createBrowserLocks = () => {
   const ends = new Map<string, Promise<unknown>>()
   return (isAlive: () => boolean, pageEnd: Promise<unknown>) => ({

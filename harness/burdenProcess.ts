@@ -1,4 +1,5 @@
-// One account and what it does, apart from those who watch what others notice of it.
+// Runs the requests of `burdens.ts` for one account in a process of its own, so that they don't
+// slow down the accounts that are measured.
 import { burdens, openAccount } from "./burdens.ts"
 
 const [name = "", server = ""] = process.argv.slice(2)

@@ -1,4 +1,4 @@
-/** What one account can ask of the server, each more than anybody needs. */
+/** Requests with which a single account could overload the server. */
 import { randomUUID } from "node:crypto"
 import { connect } from "node:net"
 import { pause } from "#shared/lib/pause.ts"
@@ -12,7 +12,7 @@ export interface Account extends TestAccount {
 
 type Op = Readonly<Record<string, unknown>>
 
-/** Of a server, as whoever connects to it knows it. */
+/** What a client knows about a server. */
 type ServerAddress = Pick<TestServer, "url" | "port">
 
 export const openAccount = async (server: ServerAddress, name: string): Promise<Account> => {

@@ -1,6 +1,6 @@
 /**
- * What a test client offers as `client.data`: the device's own modules, evaluated anew for each
- * client. Add a line for a module that a test needs.
+ * The modules that a test client offers as `client.data`. Each client has its own instance of them.
+ * Add a line for another module that a test needs.
  */
 export { signOutAndReload } from "#app/session/signOut.ts"
 export { takeNotesIn } from "#app/session/takeNotesIn.ts"

@@ -4,7 +4,10 @@ import { TreeDraft } from "#model/blocks/treeDraft.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import type { OpContext, OpHandler, OpHint, TreeOpOf, TreeOpType } from "#model/ops/treeOp.ts"
 
-/** For tests: the tree that an edit leaves, as specs with ids, or null when it changed nothing. */
+/**
+ * Applies an edit to a tree. Answers the new tree as specs with ids, or null if nothing has
+ * changed.
+ */
 export const editTestTree = <Type extends TreeOpType>(
   handlers: { readonly [Name in Type]: OpHandler<Name> },
   specs: readonly BlockSpec[],

@@ -1,4 +1,4 @@
-/** Stands in for the browser's clipboard data in tests. */
+/** Replaces the browser's clipboard data in tests. */
 export const fakeClipboard = (
   flavors: Readonly<Record<string, string>> = {},
   files: readonly File[] = [],

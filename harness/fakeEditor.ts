@@ -55,7 +55,7 @@ const drawnText = (content: InlineContent): string =>
 
 interface DrawnOutline {
   readonly specs: BlockSpec[]
-  /** Of the caret or the selected text. */
+  /** The place of the caret, or the selected text. */
   readonly selected?: { readonly id: string; readonly from: number; readonly to: number }
 }
 
@@ -87,7 +87,7 @@ const readDrawing = (drawing: string): DrawnOutline => {
 const lineHeight = 20
 const characterWidth = 10
 
-/** As much of a view as the keys use. Every character is as wide as the others. */
+/** The parts of an editor view that the keys use. All characters have the same width. */
 class FakeView {
   state = EditorState.create({ schema: editorSchema })
   composing = false
@@ -131,7 +131,7 @@ class FakeView {
   }
 }
 
-/** Moves into the block of the store's caret, as the editor does whenever that changes. */
+/** Follows the caret of the store into its block, as the real editor does. */
 export class FakeEditor {
   readonly #view = new FakeView()
   readonly view = this.#view as unknown as EditorView

@@ -1,4 +1,4 @@
-/** Packages of notes as people import them, and their way to the server. */
+/** Packages of notes from other applications, and importing them. */
 import { buffer } from "node:stream/consumers"
 import yauzl from "yauzl"
 import { ZipFile } from "yazl"
@@ -15,7 +15,7 @@ export const zipOf = (files: Files): Promise<Buffer> => {
   return buffer(zip.outputStream)
 }
 
-/** What each of its files says, by its path. */
+/** The content of each file by its path. */
 export const unzip = async (bytes: Buffer): Promise<Map<string, string>> => {
   const files = new Map<string, string>()
   const zip = await yauzl.fromBufferPromise(bytes)
@@ -25,7 +25,7 @@ export const unzip = async (bytes: Buffer): Promise<Map<string, string>> => {
   return files
 }
 
-/** The folder of another application, as the browser packs it. */
+/** The folder of another application, packed like by the browser. */
 export const folderOf = (source: string, files: Files): Promise<Buffer> =>
   zipOf({
     "plenk-os-folder.json": JSON.stringify({ format: "plenk-os-folder", source, name: "v" }),
@@ -38,7 +38,7 @@ export interface ImportFile {
   readonly content: Buffer
 }
 
-/** Sends all parts, after which the server looks into the package. Answers the id of the import. */
+/** Uploads all parts, so that the server reads the package. Answers the id of the import. */
 export const uploadPackage = async (
   request: (path: string, init: RequestInit) => Promise<Response>,
   { source, fileName, content }: ImportFile,
@@ -69,7 +69,7 @@ export const uploadPackage = async (
   return id
 }
 
-/** Up to where the account's owner has agreed. */
+/** Begins an import and waits until the server asks for the user's consent. */
 export const startImport = async (server: TestServer, account: TestAccount, file: ImportFile) => {
   const send = (path: string, init: RequestInit) =>
     fetch(server.url + path, { ...init, headers: { ...init.headers, cookie: account.cookie } })

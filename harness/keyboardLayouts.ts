@@ -1,4 +1,4 @@
-/** What keyboards of other countries type, place by place, and the events that they send. */
+/** What the keys of foreign keyboards type, and the events that they send. */
 
 const places = [
   "Backquote Digit1 Digit2 Digit3 Digit4 Digit5 Digit6 Digit7 Digit8 Digit9 Digit0 Minus Equal",
@@ -7,7 +7,10 @@ const places = [
   "KeyZ KeyX KeyC KeyV KeyB KeyN KeyM Comma Period Slash",
 ].flatMap(row => row.split(" "))
 
-/** A row of places after the other; "◌" is a dead key. Behind it what a few keys type with AltGr. */
+/**
+ * The characters of all keys, row by row: without and with Shift, then those typed with AltGr. "◌"
+ * is a dead key.
+ */
 const layouts = {
   American: [
     "`1234567890-= qwertyuiop[] asdfghjkl;'\\ zxcvbnm,./",
@@ -57,7 +60,7 @@ export type KeyboardLayout = keyof typeof layouts
 
 export const keyboardLayouts = Object.keys(layouts) as KeyboardLayout[]
 
-/** As the event of a key has them. */
+/** The values that a keyboard event has. */
 export interface KeyOnLayout {
   readonly key: string
   readonly code: string
@@ -85,7 +88,7 @@ const keysOf = (layout: KeyboardLayout): KeyOnLayout[] => {
   )
 }
 
-/** The key that types the character, or undefined where the keyboard has none. */
+/** The key that types the character; undefined if the keyboard has none. */
 export const keyTyping = (layout: KeyboardLayout, character: string): KeyOnLayout | undefined =>
   keysOf(layout).find(({ key }) => key === character)
 
@@ -96,7 +99,7 @@ export const keyAt = (
 ): KeyOnLayout =>
   keysOf(layout).find(key => key.code === code && key.shift === shift && key.altGr === altGr)!
 
-/** The event of Linux; Windows tells AltGr as Ctrl and Alt, too. */
+/** The event as on Linux. On Windows AltGr also counts as Ctrl and Alt. */
 export const keyEventOf = (
   { key, code, shift, altGr }: KeyOnLayout,
   held: readonly string[] = [],

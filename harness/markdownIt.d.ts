@@ -1,4 +1,4 @@
-/** What `otherMarkdown.ts` uses of the package, which has no types of its own. */
+/** Types for the parts of the package that `otherMarkdown.ts` uses, as it has none of its own. */
 declare module "markdown-it" {
   export interface Token {
     readonly type: string

@@ -4,8 +4,8 @@ import { compileFunction } from "node:vm"
 import { build } from "esbuild"
 
 /**
- * Much of the device's code keeps its state in modules, one page being one process. To have several
- * pages in one test, the code is bundled once and run once for each page, with globals of its own.
+ * The device's code keeps state in its modules, since every page is a process. To have several
+ * pages in one test, the code is bundled once, and run for each page with its own globals.
  */
 export type ClientModules = typeof import("./clientModules.ts")
 
@@ -22,7 +22,7 @@ const bundle = async () => {
     platform: "node",
     packages: "external",
     target: "node20",
-    // Code that is run this way can't load more by itself.
+    // Code that is run in this way can't import further modules by itself.
     supported: { "dynamic-import": false },
     sourcemap: "inline",
     logLevel: "silent",

@@ -2,26 +2,26 @@ import { type AddressInfo, connect, createServer, type Socket } from "node:net"
 import { pause } from "#shared/lib/pause.ts"
 
 /**
- * The way from one client to the server. It can be cut at any moment, also between the server's
- * doing something and the client's hearing of it.
+ * The connection from one client to the server. It can be cut at any moment, even after the server
+ * has done something and before the client hears of it.
  */
 export interface Network {
   readonly url: string
-  /** Where the server is now. */
+  /** The port on which the server listens now. */
   setServerPort(port: number): void
   /** Ends all connections and accepts no new ones until `restore`. */
   cut(): void
   restore(): void
-  /** From now on everything takes so long, in each direction. */
+  /** Delays everything by this time in each direction. */
   slowDown(delayMs: number): void
-  /** From now on no more than this comes from the server over each connection. */
+  /** Limits what the server can send over each connection. */
   narrow(bytesPerSecond: number): void
   /**
-   * Resolves when the server has begun to answer the next request that holds this text. That answer
-   * is lost, and the network is cut.
+   * Resolves when the server begins to answer the next request that contains this text. That answer
+   * is lost, and the connection is cut.
    */
   loseAnswerTo(text: string): Promise<void>
-  /** Until `restore` requests are answered, but nothing comes over web sockets. */
+  /** Until `restore`, requests are answered but nothing arrives over web sockets. */
   muteSockets(): void
   close(): void
 }
@@ -40,7 +40,7 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
     for (const socket of sockets) socket.destroy()
   }
 
-  /** Keeps the order, since a delay never gets shorter. */
+  /** Keeps the order of the data, since the delay never gets shorter. */
   const later = (work: () => void) => {
     if (delayMs) setTimeout(work, delayMs)
     else work()

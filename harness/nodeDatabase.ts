@@ -15,18 +15,18 @@ import Database from "better-sqlite3"
 export interface NodeDatabaseOptions {
   readonly schema: Schema
   readonly folder: string
-  /** The sync client locks by this name, for the life of the process. */
+  /** The sync client uses this as the name of a lock for the whole process. */
   readonly name: string
   readonly logger?: PowerSyncLogger
 }
 
 export interface NodeDatabase {
   readonly database: CommonPowerSyncDatabase
-  /** Ends the database between two steps, as a crash would. */
+  /** Closes the database between two statements, like a crash. */
   kill(): void
 }
 
-/** The package names the extension for the platform but keeps that function to itself. */
+/** The package has this function too, but doesn't export it. */
 const extensionPath = () => {
   const system = { linux: "linux.so", darwin: "macos.dylib" }[process.platform as string]
   const folder = fileURLToPath(new URL(".", import.meta.resolve("@powersync/node")))
@@ -45,13 +45,13 @@ class Connection extends LockContext {
   constructor(path: string, options: Database.Options) {
     super()
     this.handle = new Database(path, options)
-    // The types know only the path; the extension's entry point has a name of its own.
+    // The package's types lack the second argument, the extension's entry point.
     const load = this.handle.loadExtension as (path: string, entry: string) => unknown
     load.call(this.handle, extensionPath(), "sqlite3_powersync_init")
   }
 
   async executeRaw(query: string, params: unknown[] = []): Promise<RawQueryResult> {
-    // A killed client is silent: its calls neither succeed nor fail.
+    // Calls of a killed client neither succeed nor fail.
     if (!this.handle.open) return new Promise(() => {})
     let statement = this.statements.get(query)
     if (!statement) {
@@ -73,11 +73,11 @@ class Connection extends LockContext {
   }
 }
 
-/** One user at a time, in the order of asking. */
+/** Lets one caller at a time use the connection, in the order of their requests. */
 class Turn {
   private last: Promise<unknown> = Promise.resolve()
 
-  /** Whoever is `gone` no longer keeps the others waiting. */
+  /** When `gone` resolves, the next callers needn't wait for this work any longer. */
   take<T>(work: () => Promise<T>, gone?: Promise<unknown>): Promise<T> {
     const result = this.last.then(work)
     this.last = Promise.race(gone ? [result, gone] : [result]).catch(() => {})
@@ -85,15 +85,15 @@ class Turn {
   }
 }
 
-/** What the users of one file have in common. */
+/** What all connections to the same file share. */
 export class SharedFile {
   readonly writing = new Turn()
   readonly users = new Set<LocalConnections>()
 }
 
 /**
- * Both connections in the thread of the test: a client opens in a few milliseconds and can be
- * killed between any two statements.
+ * Both connections run in the test's own thread. So a client opens in a few milliseconds, and can
+ * be killed between any two statements.
  */
 export class LocalConnections extends DBAdapter {
   readonly name: string
@@ -115,7 +115,7 @@ export class LocalConnections extends DBAdapter {
     this.writer.handle.pragma("journal_mode = WAL")
     this.writer.handle.pragma("synchronous = OFF")
     this.writer.handle.exec("SELECT powersync_update_hooks('install')")
-    // A database in memory has but one connection.
+    // A database in memory can only have one connection.
     const shared = path === ":memory:"
     this.reader = shared ? this.writer : new Connection(path, { readonly: true })
     this.reading = shared ? file.writing : new Turn()
@@ -147,7 +147,7 @@ export class LocalConnections extends DBAdapter {
     await this.file.writing.take(async () => this.kill(), this.killed)
   }
 
-  /** An open transaction is lost, as in a crash. */
+  /** As in a crash, an open transaction is lost. */
   kill() {
     this.file.users.delete(this)
     this.reader.handle.close()

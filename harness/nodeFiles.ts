@@ -7,7 +7,7 @@ const likeBrowser = (error: NodeJS.ErrnoException) => {
   throw error.code === "ENOENT" ? new DOMException("no such file", "NotFoundError") : error
 }
 
-/** Stands for the browser's private file system; the files lie in the directory of the device. */
+/** Replaces the browser's private file system by files in the device's folder. */
 export const openNodeDirectory = async (device: string, name: string): Promise<FileDirectory> => {
   const directory = join(device, name)
   await mkdir(directory, { recursive: true })
@@ -18,7 +18,7 @@ export const openNodeDirectory = async (device: string, name: string): Promise<F
       return new File([bytes], file, { lastModified: (await stat(path)).mtimeMs })
     },
     write: async (file, content) => {
-      // Two tabs may write the same file at once.
+      // Written under another name first, since two tabs may write the same file.
       const part = join(directory, `${file}.${randomUUID()}`)
       await writeFile(part, new Uint8Array(await content.arrayBuffer()))
       await rename(part, join(directory, file))

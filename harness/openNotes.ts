@@ -14,7 +14,10 @@ export const line = (text: string, ...children: BlockSpec[]): BlockSpec => ({
 
 export const stateOf = ({ data }: TestClient) => data.outlineStore.getState()
 
-/** The note as its pane shows it: a dash for each level, and dots at folded lines. */
+/**
+ * The lines of a note as its pane shows them: with a dash for each level, and dots after folded
+ * lines.
+ */
 export const linesOf = (client: TestClient, objectId: string): string[] => {
   const tree = stateOf(client).trees.get(objectId)
   const lines: string[] = []
@@ -54,7 +57,7 @@ export const createNote = async (
   return note.id
 }
 
-/** As the dialog does it, with no tabs that would have to follow. */
+/** Merges two notes like the dialog, but without tabs that would have to follow. */
 export const mergeNotes = async ({ data }: TestClient, from: string, into: string) => {
   const before = await data.loadMergeSnapshot(from, into)
   await data.mergeWithUndo(before, from, into, defaultMergeChoices, {
@@ -65,7 +68,7 @@ export const mergeNotes = async ({ data }: TestClient, from: string, into: strin
   })
 }
 
-/** Opens the note on devices that follow what changes elsewhere. */
+/** Opens the note on these devices, which then follow changes from elsewhere. */
 export const openOn = async (clients: readonly TestClient[], objectId: string) => {
   for (const client of clients) {
     const { data } = client
@@ -77,7 +80,7 @@ export const openOn = async (clients: readonly TestClient[], objectId: string) =
   }
 }
 
-/** Writes and uploads all, and waits until the answers have been looked at. */
+/** Saves and uploads everything, and waits until the server's answers are processed. */
 export const settle = async ({ data }: TestClient) => {
   await data.flushSaves()
   await waitUntil(async () => (await data.pendingChangeCount()) === 0, "the upload")

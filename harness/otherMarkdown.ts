@@ -1,4 +1,7 @@
-/** Markdown as other programs read it: one line for each of theirs, with what they take for markup. */
+/**
+ * Reads Markdown like other programs. Answers a line for each of their lines, with the formatting
+ * that they recognise.
+ */
 import MarkdownIt, { type Token } from "markdown-it"
 
 const parser = new MarkdownIt({ html: true })
@@ -24,7 +27,7 @@ export const linesElsewhere = (markdown: string): string[] => {
   const lines: string[] = []
   let depth = 0
   let prefix = ""
-  /** Whether what comes stands in the last line. */
+  /** Whether the next text belongs to the last line. */
   let goesOn = false
   const add = (text: string) => {
     if (goesOn) lines.push(`${lines.pop()} ${prefix}${text}`.trimEnd())

@@ -1,14 +1,14 @@
 import { createBrowserLocks } from "./browserLocks.ts"
 
 /**
- * The parts of a browser that the device's code asks for outside the screen, one set for each page.
- * Storage outlives the page, as it does in a browser.
+ * The browser's globals that the device's code uses, with a set for each page. Storage outlives the
+ * page, as in a browser.
  */
 export class MemoryStorage implements Storage {
   private readonly items: Map<string, string>
   private readonly tell: (key: string, newValue: string | null) => void
 
-  /** Tabs share the items, and each is told what the others store. */
+  /** Tabs share the items, and each is told when another one stores something. */
   constructor(items = new Map<string, string>(), tell: MemoryStorage["tell"] = () => {}) {
     this.items = items
     this.tell = tell
@@ -35,20 +35,20 @@ export class MemoryStorage implements Storage {
   }
 }
 
-/** Is told of each upload that the server has answered: what was sent and what came back. */
+/** Called for each upload that the server has answered, with the request and the answer. */
 export type OnUpload = (request: string, answer: string) => void
 
-/** Is told, before the page is, that the server has lost everything since one of its operations. */
+/** Called before the page learns that the server has lost everything since this operation. */
 export type OnLoss = (since: number) => void
 
-/** Where the server says so. */
+/** Whether the answer says that the server has lost something. */
 const isAboutLoss = ({ url, status }: Response): boolean =>
   url.includes("/api/auth/powersync/token") || (url.endsWith("/api/sync/upload") && status === 409)
 
 interface PageGlobals {
   readonly globals: Record<string, unknown>
   setOnline(online: boolean): void
-  /** No timer fires any more and no request returns, as if the process were gone. */
+  /** Stops all timers and requests, as if the process had ended. */
   kill(): void
 }
 
@@ -56,7 +56,7 @@ export const createPageGlobals = (options: {
   readonly url: string
   readonly cookie: string
   readonly storage: Storage
-  /** Of the browser that the page is in. */
+  /** The locks of the browser to which the page belongs. */
   readonly locks?: ReturnType<typeof createBrowserLocks>
   readonly onUpload?: OnUpload | undefined
   readonly onLoss?: OnLoss | undefined

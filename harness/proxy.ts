@@ -6,16 +6,18 @@ import {
 } from "node:http"
 import type { AddressInfo } from "node:net"
 
-/** A proxy before the server, as careless as those that people set up or find in a hotel. */
+/**
+ * A proxy in front of the server, with the faults of those that people set up or that hotels have.
+ */
 export interface SmallProxy {
   readonly url: string
-  /** In bytes, of a request. */
+  /** The greatest size of a request in bytes. */
   limit: number
-  /** Whether the server hears by which name the browser knows it. */
+  /** Whether the proxy passes on the `Host` header. */
   tellsHost: boolean
-  /** Whether the browser gets the cookies that the server sets. */
+  /** Whether the server's cookies reach the browser. */
   keepsCookies: boolean
-  /** Answers everything with this page, as a network does that wants to be signed in to. */
+  /** If set, every request is answered with this page, as in a network with a sign-in page. */
   page: string | null
   close(): void
 }
@@ -24,7 +26,7 @@ export const openProxy = async (serverPort: number): Promise<SmallProxy> => {
   const pass = ({ url, method, headers }: IncomingMessage) => {
     const host = `127.0.0.1:${serverPort}`
     const told: IncomingHttpHeaders = proxy.tellsHost ? headers : { ...headers, host }
-    // A browser that was told to use a proxy names the whole address.
+    // Browsers that are configured to use a proxy send the whole address.
     const path = url?.replace(/^http:\/\/[^/]+/, "")
     return send({ port: serverPort, host: "127.0.0.1", path, method, headers: told, agent: false })
   }

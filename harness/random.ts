@@ -1,4 +1,7 @@
-/** Numbers from 0 to 1 that are the same for the same seed, so that a failed round can be repeated. */
+/**
+ * Random numbers from 0 to 1. The same seed gives the same numbers, so that a failed round can be
+ * repeated.
+ */
 export const createRandom = (seed: number) => {
   let state = seed | 0
   const next = () => {

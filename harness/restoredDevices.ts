@@ -1,4 +1,4 @@
-/** Devices and a server that loses what came after its backup. For the tests that import this file. */
+/** Devices and a server that is restored from a backup, for the tests that import this file. */
 import { createHash } from "node:crypto"
 import { afterEach, beforeEach, expect } from "vitest"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
@@ -28,7 +28,7 @@ export const openBoth = async () => {
   return { laptop, phone }
 }
 
-/** A note that both devices show. */
+/** Creates a note that is open on both devices. */
 export const sharePlan = async (laptop: TestClient, phone: TestClient, ...lines: string[]) => {
   const note = await createNote(laptop, "Plan", ...lines.map(text => line(text)))
   await openOn([laptop, phone], note)
@@ -36,7 +36,7 @@ export const sharePlan = async (laptop: TestClient, phone: TestClient, ...lines:
   return note
 }
 
-/** Off while the server is to answer no uploads. */
+/** While `areTaken` is false, the server answers no uploads. */
 export const uploads = { areTaken: true }
 
 beforeEach(async () => {
@@ -77,13 +77,16 @@ export const change = (client: TestClient, id: string, text: string) =>
 export const select = `SELECT o.id, o.title, b.content ->> '$[0].text' AS line
   FROM objects o JOIN blocks b ON b.object_id = o.id WHERE o.id LIKE 'note%' ORDER BY o.id`
 
-/** A device that meets other rows than it knew pauses before it fetches them all again. */
+/**
+ * Waits until the device has these rows. The limit is long, since a device pauses before it
+ * downloads everything again.
+ */
 export const holds = (client: TestClient, expected: object[]) =>
   expect
     .poll(() => client.data.syncDatabase.getAll(select), { timeout: 30_000, interval: 50 })
     .toEqual(expected)
 
-/** Two devices have the note, and so has the backup. */
+/** Two devices and the backup have the note. */
 export const backUpSharedNote = async () => {
   const account = await createAccount(server, "Ada")
   const [laptop, phone] = [await openDevice(account), await openDevice(account)]
@@ -115,7 +118,7 @@ export const linesOnServer = (note: string) =>
     .pluck()
     .all(note)
 
-/** The texts of these notes leave the device. */
+/** Makes the device drop the text of these notes. */
 export const letGoOf = async ({ data }: TestClient, ...notes: readonly string[]) => {
   await data.openNote(data.homeObjectId())
   Object.assign(data.bodyLimits, { target: 0 })
@@ -125,7 +128,7 @@ export const letGoOf = async ({ data }: TestClient, ...notes: readonly string[])
   await waitUntil(async () => (await rows()).length === 0, "the text to leave")
 }
 
-/** Cuts the first line of a note, with all that is under it, and pastes it at the end of another one. */
+/** Cuts the first line of a note with its children, and pastes it at the end of another note. */
 export const carry = async (client: TestClient, from: string, to: string, isCopy = false) => {
   const [id = ""] = topBlocks(client, from)
   const blocks = specsFromTree(stateOf(client).trees.get(from)!, [id], !isCopy)
@@ -148,14 +151,14 @@ export interface SharedNote {
   readonly second: string
 }
 
-/** Whatever was sent has come back. */
+/** Waits until everything that was uploaded has come back from the server. */
 export const hasAllBack = async (client: TestClient) => {
   await settle(client)
   const uploaded = () => client.data.syncDatabase.getAll("SELECT 1 FROM local_uploaded")
   await expect.poll(uploaded, { timeout: 20_000 }).toEqual([])
 }
 
-/** What the earlier versions of a note say, the newest first. */
+/** The texts of a note's earlier versions, newest first. */
 export const versionsOf = async ({ data }: TestClient, note: string): Promise<string[]> => {
   const [, ...earlier] = await data.loadHistoryPoints(note)
   const snapshots = await Promise.all(earlier.map(({ at }) => data.loadHistorySnapshot(note, at)))

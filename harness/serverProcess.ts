@@ -1,4 +1,4 @@
-// The server of a test that wants to kill it.
+// Runs the server in a process of its own, so that tests can kill it.
 import { startServer } from "../server/startServer.ts"
 
 const [options = "", clockBehindMs = "0"] = process.argv.slice(2)

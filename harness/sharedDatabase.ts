@@ -23,7 +23,7 @@ interface StatusListener {
   readonly statusChanged?: (status: SyncStatus) => void
 }
 
-/** What the sync client asks of whoever keeps its connection; the package doesn't name the type. */
+/** The part of the sync client that manages its connection. The package doesn't export the type. */
 interface SyncClient {
   updateSubscriptions(streams: readonly Stream[]): void
 }
@@ -48,9 +48,9 @@ interface Tab {
 }
 
 /**
- * The tabs of one browser have one database file and one connection to the server. As in a browser,
- * a worker that outlives each of them keeps that connection, and asks the newest tab for the token
- * and to upload. Each database that the answered function opens is one more tab.
+ * Several tabs of one browser, which share a database file and a connection to the server. As in a
+ * browser, a worker keeps the connection while tabs come and go, and asks the newest tab for the
+ * token and for uploads. Each database that the answered function opens is another tab.
  */
 export const shareDatabase = (): ((options: NodeDatabaseOptions) => NodeDatabase) => {
   const file = new SharedFile()
@@ -70,7 +70,7 @@ export const shareDatabase = (): ((options: NodeDatabaseOptions) => NodeDatabase
   }
 
   const startWorker = ({ schema, folder, name, logger }: NodeDatabaseOptions) => {
-    // Locks go by this name, and those of a killed worker are never freed.
+    // Locks use this name, and a killed worker never frees its locks.
     const identifier = `${folder} worker ${++workers}`
     const opened = new LocalConnections(identifier, join(folder, name), file)
     const database = new PowerSyncDatabase({ schema, opened, ...(logger && { logger }) })
@@ -92,7 +92,7 @@ export const shareDatabase = (): ((options: NodeDatabaseOptions) => NodeDatabase
     client?.updateSubscriptions(allStreams())
   }
 
-  /** Takes the place of the tab's own connection. */
+  /** Replaces the tab's own connection by that of the worker. */
   const joinWorker = (tab: Tab, options: NodeDatabaseOptions) => {
     worker ??= startWorker(options)
     const { database } = worker

@@ -1,6 +1,6 @@
 /**
- * What a device sends on the sync socket, frame by frame: for tests of the socket, and for more devices
- * at once than there is room for sync clients. In an answer the line follows a head of `headLength`.
+ * The frames that a device sends over the sync socket. For tests of the socket, and for more
+ * devices than there could be sync clients. In an answer the line begins after `headLength` bytes.
  */
 export const headLength = 6
 
@@ -20,7 +20,7 @@ const payload = (metadata: string, data = ""): Buffer[] => {
 
 const forever = 0x7fffffff
 
-/** The protocol's version, signs of life, and two MIME types of no length. */
+/** The protocol version, the keep-alive times and two empty MIME types. */
 export const setUpFrame = (metadata: string): Buffer =>
   frame(
     0,
@@ -32,7 +32,7 @@ export const setUpFrame = (metadata: string): Buffer =>
     ...payload(metadata),
   )
 
-/** `credit` is how many lines the server may send before it is asked for more. */
+/** `credit` is the number of lines that the server may send without a further request. */
 export const requestFrame = (metadata: string, data: string, credit = forever): Buffer =>
   frame(1, 0x1900, number(credit, 4), ...payload(metadata, data))
 

@@ -15,7 +15,7 @@ export interface TestAccount {
   readonly cookie: string
 }
 
-/** As the sign-in page does it, and the one that asks whether a new name shall be an account. */
+/** Signs in like the sign-in page, which asks first whether a new name should become an account. */
 export const signInAt = async (
   url: string,
   fields: Readonly<Record<string, string>>,
@@ -33,7 +33,7 @@ export const signInAt = async (
   return ticket ? post({ ...fields, ticket }) : answer
 }
 
-/** The same account for the same name. */
+/** Creates the account with this name, or signs in to it. */
 export const createAccount = async (
   server: Pick<TestServer, "url">,
   name: string,
@@ -48,55 +48,63 @@ export const createAccount = async (
   return { id: user.id, cookie }
 }
 
-/** What is left of a device when its page is gone. */
+/** What remains of a device when its page is closed. */
 interface Device {
   readonly folder: string
-  /** Its local storage. */
+  /** The content of its local storage. */
   readonly stored: Map<string, string>
   readonly locks: ReturnType<typeof createBrowserLocks>
   readonly network: Network
   readonly openDatabase: (options: NodeDatabaseOptions) => NodeDatabase
-  /** How many pages it has had. */
+  /** The number of pages so far. */
   pages: number
-  /** Those that are open, by their way to hear of events. */
+  /** The open pages, by the functions that pass events to them. */
   readonly openPages: Set<(event: Event) => unknown>
 }
 
 export interface PageOptions {
-  /** Someone else signs in on the device. */
+  /** Signs in with another account. */
   readonly account?: TestAccount
-  /** Runs before the page asks for its account and opens its database. */
+  /** Runs before the page asks who is signed in and opens its database. */
   readonly beforeOpen?: (data: ClientModules) => unknown
   readonly onUpload?: OnUpload
   readonly onLoss?: OnLoss
-  /** The device has no network yet. */
+  /** Opens the page without a network. */
   readonly isOffline?: boolean
 }
 
-/** One page of the real application's data layer on a device of its own. */
+/** A page with the application's real data layer, on a device of its own. */
 export interface TestClient {
   readonly data: ClientModules
   readonly network: Network
-  /** The file of the device's database, which stays when the page has gone. */
+  /** The device's database file, which remains when the page is closed. */
   readonly databaseFile: string
   goOffline(): void
   goOnline(): Promise<void>
   /** Ends the page between two steps, without warning. */
   kill(): void
-  /** As a browser puts a tab aside, whose page may be closed or come back. */
+  /**
+   * Hides the page, like a browser when the user goes to another tab. The page may then be closed
+   * or come back.
+   */
   leave(): void
   comeBack(): void
-  /** As a browser tells a page whose user goes to another window. */
+  /** Tells the page that the user has gone to another window. */
   lookAway(): void
-  /** As a browser closes a tab: the page is told, and has no time left to do anything about it. */
+  /** Closes the page like a browser tab: the page is told, but has no time left to do anything. */
   closeTab(): void
-  /** Opens the next page on the same device: after `kill`, or a further tab of a shared database. */
+  /**
+   * Opens the next page on the same device, after `kill` or as a further tab of a shared database.
+   */
   reopen(options?: PageOptions): Promise<TestClient>
-  /** Ends the page and throws the device away. */
+  /** Ends the page and deletes the device. */
   close(): Promise<void>
 }
 
-/** Tests break connections all the time, which the sync client tells at length. */
+/**
+ * Silent unless SYNC_LOG is set, since tests often break connections, and the sync client logs each
+ * of them.
+ */
 const logger = process.env.SYNC_LOG ? createConsoleLogger({ minLevel: 10 }) : { log: () => {} }
 const { warn } = console
 console.warn = (...texts: unknown[]) => {
@@ -126,8 +134,8 @@ const openPage = async (
   openPages.add(hear)
   if (isOffline) page.setOnline(false)
   const data = await runModules(page.globals)
-  // The sync client locks by the file's name and never frees the lock of a killed page, so each page
-  // has a spelling of its own for the file.
+  // The sync client uses the file name as the name of a lock, and a killed page never frees it. So
+  // each page gets another spelling of the name.
   const name = `${"./".repeat(device.pages++)}${basename(device.folder)}.sqlite`
   data.setDirectoryOpener(directory => openNodeDirectory(device.folder, directory))
   let killConnections = () => {}
@@ -137,7 +145,7 @@ const openPage = async (
     return opened.database
   })
   await beforeOpen?.(data)
-  // The first request may meet a connection that was cut under the page before.
+  // Tried twice, since the first request may meet a connection that was cut before.
   await data
     .fetchAccount()
     .catch(data.fetchAccount)
@@ -182,7 +190,7 @@ const openPage = async (
     close: async () => {
       kill()
       network.close()
-      // What the page was about to store may come into the folder while it is being emptied.
+      // Retried, since the page may still write files while the folder is being deleted.
       await rm(device.folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }

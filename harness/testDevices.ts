@@ -14,8 +14,8 @@ interface DevicesByCount {
 }
 
 /**
- * One server for the tests of a file. Every test gets devices of a new account, whose page has the
- * objects loaded and saves what it edits.
+ * One server for all tests of a file. Every test gets devices of a new account, with all objects
+ * loaded and edits being saved.
  */
 export const testDevices = (options?: Parameters<typeof startTestServer>[0]) => {
   let server: TestServer
@@ -44,7 +44,7 @@ export const testDevices = (options?: Parameters<typeof startTestServer>[0]) => 
       const devices = Array.from({ length: count ?? 2 }, () => openDevice(account))
       return (await Promise.all(devices)) as DevicesByCount[Count]
     },
-    /** Opens the next page on the device of a killed one. */
+    /** Opens the next page on the device of a killed page. */
     reopen: async (killed: TestClient, options?: PageOptions) => {
       const client = await killed.reopen(options)
       clients.delete(killed)

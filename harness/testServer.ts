@@ -10,30 +10,36 @@ import { backUp, restore } from "../server/store/backups.ts"
 import { databaseIn } from "../server/store/dataFolder.ts"
 import type { Store } from "../server/store/openStore.ts"
 
-/** The real server on a free port, with a data folder of its own that lives as long as the test. */
+/** The real server on a free port, with a data folder that is deleted after the test. */
 export interface TestServer {
   readonly url: string
   readonly port: number
-  /** The process that it runs in. */
+  /** The process in which it runs. */
   readonly pid: number | undefined
   /** Null while the server runs in a process of its own. */
   readonly store: Store | null
-  /** Ends the server and leaves its data; in its own process without warning. */
+  /**
+   * Stops the server and keeps its data. If it has a process of its own, that is killed without
+   * warning.
+   */
   stop(): Promise<void>
-  /** Starts it again on the same port and data. */
+  /** Starts it again with the same port and data. */
   restart(place?: Place): Promise<void>
-  /** Makes a backup of the running server. Answers what restores it and starts the server again. */
+  /**
+   * Backs up the running server. Answers a function that restores this backup and starts the server
+   * again.
+   */
   backUp(): Promise<Restore>
   readonly database: string
-  /** Ends it for good. */
+  /** Stops the server and deletes its data. */
   close(): Promise<void>
 }
 
 type Place = "this process" | "own process"
 
 /**
- * `lost` runs while there is no server, and reads its last data and those of the copy. From then on a server
- * in its own process has a clock that is this much behind.
+ * `lost` is called while the server is stopped, with its last database and that of the backup.
+ * `clockBehindMs` sets back the clock of a server in its own process.
  */
 type Restore = (
   lost?: (db: Database.Database, copy: Database.Database) => unknown,
@@ -53,7 +59,7 @@ const start: Record<Place, (options: ServerOptions, clockBehindMs: number) => Pr
     const server = await startServer(options)
     return { ...server, pid: process.pid, stop: server.close }
   },
-  /** Takes only options that are plain data. */
+  /** Only options that can be written as JSON. */
   "own process": async (options, clockBehindMs) => {
     const script = fileURLToPath(new URL("serverProcess.ts", import.meta.url))
     const child = fork(script, [JSON.stringify(options), String(clockBehindMs)], {

@@ -1,5 +1,5 @@
-// The editor in an outline that lives in memory, for the browser tests:
-// /editor.html?blocks=100, and with &tools the toolbar and the cards
+// The editor with an outline in memory, for browser tests: /editor.html?blocks=100. With &tools it
+// also has the toolbar and the popups.
 
 import { memo } from "react"
 import { createRoot } from "react-dom/client"
@@ -83,7 +83,7 @@ Object.assign(globalThis, {
   playground: { store: outlineStore, dispatch, setEditing, showSpecs, readSpecs },
 })
 
-// Notes that are made for a link stay in memory too.
+// New notes for links aren't stored either.
 Object.assign(dataStore, { createObject: () => new Promise(() => {}) })
 
 initLanguage({ preferred: ["en"], save: () => {} })

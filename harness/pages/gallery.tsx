@@ -1,4 +1,4 @@
-// Every control in every state, for development: /gallery.html?theme=nord&mode=dark&contrast=high
+// All controls in all states, for development: /gallery.html?theme=nord&mode=dark&contrast=high
 import "./page.css"
 import { createRoot } from "react-dom/client"
 import {

@@ -1,4 +1,4 @@
-// An outline that lives in memory, for the browser tests: /outline.html?blocks=5000&document
+// An outline in memory, for browser tests: /outline.html?blocks=5000&document
 import { createRoot } from "react-dom/client"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { setRouter } from "#core/navigation/routes/router.ts"
@@ -143,7 +143,8 @@ setRefCounts(noteId, new Map([["first", 2]]))
 installEditor()
 await loadPaste()
 setOutlineCommands(runOutlineCommand)
-// Zooming is a step of the browser's history in the application; here the pane follows at once.
+// Replaces the router. In the application zooming changes the address, while here the pane zooms at
+// once.
 const place = { pathname: objectPath(noteId) }
 setRouter({
   state: { location: place, shown: place },

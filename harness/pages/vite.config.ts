@@ -1,5 +1,5 @@
 import tailwindcss from "@tailwindcss/vite"
 import react from "@vitejs/plugin-react"
 
-/** Pages that show parts of the application by themselves, for people and for the browser tests. */
+/** Serves pages that show single parts of the application, for developers and browser tests. */
 export default { plugins: [react(), tailwindcss()] }

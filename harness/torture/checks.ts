@@ -1,4 +1,4 @@
-/** What must be true once everybody is online and nobody writes any more. */
+/** What must be true in the end, when all devices are online and nobody is writing. */
 
 import Database from "better-sqlite3"
 import { incompleteExport } from "#exchange/serverTerms.ts"
@@ -18,7 +18,7 @@ import { type WordLives, wordsIn } from "./wordLives.ts"
 
 type Row = Readonly<Record<string, unknown>> & { readonly id: string }
 
-/** What a space holds, which every device has whole. */
+/** Tables whose rows in a space must be complete on every device. */
 const spaceTables = [
   "objects",
   "blocks",
@@ -31,7 +31,10 @@ const spaceTables = [
 
 type SpaceTable = (typeof spaceTables)[number]
 
-/** A fold counts as an edit only on the device where it was made, so the time may differ. */
+/**
+ * Without the time of change, since folding a block only changes that on the device where it was
+ * folded.
+ */
 const columns = (table: SpaceTable) =>
   ["id", ...syncedTables[table].columns.filter(column => column !== "updated_at")].join(", ")
 
@@ -43,7 +46,7 @@ const serverRows = ({ db }: Store, table: SpaceTable, spaceId: string): Row[] =>
     )
     .all(spaceId)
 
-/** Differences between two lists of rows, as far as somebody wants to read them. */
+/** The differences between two lists of rows, limited to a readable number. */
 const differences = (theirs: readonly Row[], ours: readonly Row[]): string[] => {
   const byId = new Map(ours.map(row => [row.id, row]))
   const lines: string[] = []
@@ -73,7 +76,7 @@ const outlineText = (tree: BlockTree): string => {
   return lines.join("\n")
 }
 
-/** What the page shows against what its database holds. */
+/** Compares what the page shows with its database. */
 const wrongOnScreen = async ({ data }: User): Promise<string[]> => {
   const { objects, trees } = data.outlineStore.getState()
   const { objects: rows } = await data.dataStore.listObjects()
@@ -99,7 +102,7 @@ const wrongOnScreen = async ({ data }: User): Promise<string[]> => {
   for (const [key, tree] of trees) {
     if (tree.isUnwritten) continue
     const [objectId = ""] = key.split("#")
-    // Merged or deleted elsewhere: the screen has left it.
+    // Skips notes that were merged or deleted elsewhere and are no longer shown.
     if (!objects.has(objectId)) continue
     const { rows: blocks } = await data.dataStore.readBlocks({ objectId })
     const stored = treesFromRows(blocks).get(key)
@@ -118,7 +121,7 @@ const runningJobs = ({ db }: Store): string[] =>
     .pluck()
     .all()
 
-/** Null once all agree; else who doesn't, and in what. */
+/** Null if all devices and the server agree; otherwise a description of the difference. */
 export const disagreement = async (
   store: Store,
   users: readonly User[],
@@ -132,7 +135,8 @@ export const disagreement = async (
   const favorites = new Set<string>()
   for (const user of users) {
     const { data, name } = user
-    // What ended late can have put the caret back, and no line above it is folded.
+    // Removes the caret, since a late step may have set it, and the blocks above the caret are
+    // always unfolded.
     data.setEditing(null)
     if (data.hasUnsavedWork()) return `${name} has unsaved work`
     const pending = await data.pendingChangeCount()
@@ -161,7 +165,7 @@ export const disagreement = async (
       "SELECT id FROM blocks WHERE collapsed = 1 ORDER BY id",
     )
     folds.add(folded.map(({ id }) => id).join(" "))
-    // One that is gone may still be in the list, where nobody sees it.
+    // Favourites whose note was deleted may still be in the list, but aren't shown.
     const { favorites: ids, objects } = data.outlineStore.getState()
     favorites.add(ids.filter(id => objects.has(id)).join(" "))
   }
@@ -175,7 +179,7 @@ const keysRise = (tree: BlockTree, ids: readonly string[]): boolean => {
   return ids.every((id, index) => index === 0 || keyOf(ids[index - 1]!) <= keyOf(id))
 }
 
-/** Every block is in one list, that of its parent, and has a way to the top. */
+/** Every block must be in the list of its parent, and lead up to the top of the outline. */
 export const brokenTrees = (users: readonly User[]): string[] =>
   users.flatMap(({ name, data }) =>
     [...data.outlineStore.getState().trees].flatMap(([key, tree]) => {
@@ -228,7 +232,7 @@ export const brokenRows = (store: Store): string[] => {
   return faults.map(fault => `The server's block ${fault}`)
 }
 
-/** What stands for itself in a table and leads nowhere. */
+/** Rows that refer to something that doesn't exist. */
 const orphanQueries = {
   "a link in the index without its block": `SELECT refs.id FROM refs
     LEFT JOIN blocks ON blocks.id = block_id AND blocks.deleted_at IS NULL
@@ -260,11 +264,12 @@ export const failedPackages = ({ db }: Store, wasRestored: boolean): string[] =>
     )
     .pluck()
     .all()
-    // One can be imported, and so be gone, between the copies of the database and of the packages.
+    // The package may be imported, and deleted, between the copies of the database and of the
+    // packages.
     .filter(job => !wasRestored || !job.endsWith("package_gone"))
     .map(job => `The server couldn't deal with the ${job}`)
 
-/** The ids of all files that notes show. */
+/** The ids of all files in notes. */
 const shownFiles = (db: Store["db"]): string[] =>
   db
     .prepare<[], string>(
@@ -274,13 +279,16 @@ const shownFiles = (db: Store["db"]): string[] =>
     .pluck()
     .all()
 
-/** What came with an import, and nobody has looked at, goes with a server that loses its data. */
+/**
+ * Files that came with an import and that no device has opened are lost when the server loses its
+ * data.
+ */
 export const filesOnlyOnServer = (db: Store["db"], devices: readonly Device[]): string[] => {
   const here = new Set(devices.flatMap(device => device.storedFiles()))
   return shownFiles(db).filter(id => !here.has(id))
 }
 
-/** Each file that a note shows can be opened everywhere. */
+/** Every device must be able to open all files in notes. */
 export const missingFiles = async (
   { db }: Store,
   users: readonly User[],
@@ -296,17 +304,19 @@ export const missingFiles = async (
   return (await Promise.all(readings)).flat()
 }
 
-/** Where people find what they wrote, set aside or refused as it may be. */
+/**
+ * All places where a word can still be found, including versions that were set aside or refused.
+ */
 const living = [
   `SELECT content || ifnull(props, '') FROM blocks WHERE deleted_at IS NULL`,
   `SELECT title || properties FROM objects WHERE purged_at IS NULL`,
-  // Only a class that nothing uses can be deleted, and the first note that does brings it back whole.
+  // Deleted classes count, since the first note that uses such a class restores it.
   `SELECT definition FROM object_classes`,
 ]
 
 /**
- * The same without the trash, to which notes that were deleted for good come back with the copy: their
- * words may be nowhere else.
+ * As `living`, but without the trash. Notes that were deleted for good return there with the copy,
+ * and may have the only copy of a word.
  */
 const shown = [
   `SELECT content || ifnull(props, '') FROM blocks JOIN objects ON objects.id = object_id
@@ -315,17 +325,17 @@ const shown = [
   `SELECT definition FROM object_classes`,
 ]
 
-/** What the server alone goes on to keep, once the device has its answer. */
+/** Texts that only the server keeps once the device has its answer. */
 const setAside = [`SELECT changes FROM conflicts`, `SELECT payload FROM rejected_changes`]
 
 /**
- * What somebody put an earlier or another version in the place of. A server that was restored hears of
- * that from a device that had received it.
+ * Texts that somebody has replaced by an earlier or another version. A restored server learns of
+ * that from a device that had received the new version.
  */
 const replaced = `SELECT before FROM history_rows JOIN history_points ON id = point_id
   WHERE before IS NOT NULL AND (client_id = 'history' OR client_id LIKE '%-received')`
 
-/** Words of packages that nobody agreed to. */
+/** Words of packages whose import nobody has confirmed. */
 const unimported = ({ db }: Store, words: readonly string[]): string[] => {
   const done = db.prepare<[], string>("SELECT file_name FROM import_jobs WHERE status = 'done'")
   const imported = wordsIn(done.pluck().all().join())
@@ -342,8 +352,8 @@ export const lostWords = (store: Store, lives: WordLives): string[] => {
 }
 
 /**
- * Words that go with a server which loses its data, since neither the copy nor any device has them. What
- * somebody has replaced is only in its history, and the devices replace it again where the copy still
+ * Words that are lost with the server's data, since neither the copy nor a device has them. A
+ * replaced text is only in the server's history, and the devices replace it again if the copy still
  * shows it.
  */
 export const onlyOnServer = (
@@ -362,7 +372,7 @@ export const onlyOnServer = (
   })
 }
 
-/** How often each word stands there. */
+/** How often each word appears. */
 type Places = ReadonlyMap<string, number>
 
 const countWords = (text: string): Places => {
@@ -372,8 +382,8 @@ const countWords = (text: string): Places => {
 }
 
 /**
- * Lines that were changed since the copy, in notes that every device has let go of: nobody knows of the
- * change any more.
+ * Changes since the copy in notes that all devices have dropped. Nobody knows of these changes
+ * after the restore.
  */
 const changedUnseen = (db: Store["db"], copy: Store["db"], devices: readonly Device[]): string => {
   const sql = "SELECT id, content || ifnull(props, '') AS text FROM blocks WHERE deleted_at IS NULL"
@@ -387,9 +397,9 @@ const changedUnseen = (db: Store["db"], copy: Store["db"], devices: readonly Dev
 }
 
 /**
- * Where the words stood that a server has lost its data of, 0 for those that only the copy still has. About
- * the others a device knows something else, or has yet to tell it. What `returned` after an earlier loss
- * counts as it did before that.
+ * How often the words must appear after a restore, with 0 for those that only the copy still has.
+ * Left out are words about which a device has other or unsent changes. Words in `returned`, from an
+ * earlier restore, keep their number.
  */
 export const settledPlaces = (
   db: Store["db"],
@@ -400,16 +410,18 @@ export const settledPlaces = (
   const there = countWords(textIn(db, living))
   const here = devices.map(device => countWords(device.storedText()))
   const all = new Set([...there.keys(), ...countWords(textIn(copy, living)).keys()])
-  // Who goes back to an earlier version leaves that to the server, and what it took away returns with the copy.
+  // When a user restores an earlier version, the server writes it. What was removed by that returns
+  // with the copy.
   const takenAway = textIn(db, [
     `SELECT before FROM history_rows JOIN history_points ON history_points.id = point_id
     WHERE client_id = '${restoringClient}'`,
   ])
-  // A line that was joined to one whose new text was set aside has to stay: only this server had both.
+  // If a line was joined to another whose new text was set aside, it has to stay: only the lost
+  // server had both.
   const aside = textIn(db, setAside)
   const unseen = changedUnseen(db, copy, devices)
   const places = countWords(textIn(db, shown))
-  // Who writes in a note that another one has just put into the trash brings it back.
+  // Writing in a note that somebody has just moved to the trash restores it.
   const isInTrash = (word: string) => places.get(word) !== there.get(word)
   const isSettled = (word: string) =>
     !word.startsWith(`‹${importAuthor}.`) &&
@@ -422,7 +434,10 @@ export const settledPlaces = (
   return new Map([...all].filter(isSettled).map(word => [word, countOf(word)]))
 }
 
-/** Words that a restored server has again or twice, though nobody has written them since, as `places` has them. */
+/**
+ * Words that appear more often than in `places`, although nobody has written them since the
+ * restore.
+ */
 export const returnedWords = (
   db: Store["db"],
   places: Places,
@@ -430,12 +445,13 @@ export const returnedWords = (
   devices: readonly Device[],
 ): Places => {
   const now = countWords(textIn(db, shown))
-  // An earlier version that somebody wanted back, which the server writes.
+  // Earlier versions that a user has restored, which the server writes.
   const restored = textIn(db, [
     `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id
     WHERE text_client_id = '${restoringClient}'`,
   ])
-  // Their words may be nowhere else, so that they have to stay.
+  // Lines whose deletion the server doesn't learn of. They have to stay, since their words may be
+  // nowhere else.
   const untold = db
     .prepare<[string], string>(
       "SELECT content || ifnull(props, '') FROM blocks WHERE id IN (SELECT value FROM json_each(?))",
@@ -458,7 +474,7 @@ interface PastVersion {
   readonly ended_at: string
 }
 
-/** What became of the block or object that the word stood in, as far as the server knows. */
+/** What happened to the block or object with the word, as far as the server knows. */
 export const serverAccount = ({ db }: Store, word: string): string => {
   const lines = ["What the server knows of it:"]
   const sql = `SELECT 'blocks' AS name, id FROM blocks WHERE instr(content, @word) > 0
@@ -488,7 +504,10 @@ export const serverAccount = ({ db }: Store, word: string): string => {
   return lines.join("\n")
 }
 
-/** A version that was set aside leaves the list when somebody takes it. To be called before anybody writes. */
+/**
+ * Remembers the versions that users take over, since these disappear from the table of conflicts.
+ * Must be called before anybody writes.
+ */
 export const noteTakenVersions = (database: string): void => {
   const db = new Database(database)
   db.exec(`CREATE TABLE taken_versions (row_id TEXT);
@@ -497,7 +516,9 @@ export const noteTakenVersions = (database: string): void => {
   db.close()
 }
 
-/** A device is told of each change that didn't go through, and must be able to look it up. */
+/**
+ * Devices are told of every change that had no full effect, so the server must have a record of it.
+ */
 export const unrecordedRefusals = ({ db }: Store, refusals: readonly Refusal[]): string[] => {
   const idsIn = (sql: string) => new Set(db.prepare<[], string>(sql).pluck().all())
   const rejected = idsIn("SELECT operation_id FROM rejected_changes")

@@ -1,4 +1,4 @@
-/** What people do with the kinds of their notes: properties and their values. */
+/** Random actions on the types of notes: their properties and values. */
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { addProperty, deleteClassProperty } from "#model/objects/classEditing.ts"
 import { isSystemProperty } from "#model/objects/propertyKinds.ts"
@@ -34,7 +34,7 @@ const addField: UserAction = async user => {
   if (!isSaved) lives.letGo([word], "the property was refused")
 }
 
-/** What it says in any note goes with it, which the user has agreed to. */
+/** The values in all notes are deleted with the property; the user was asked. */
 const removeField: UserAction = async user => {
   const definition = pickClass(user)
   const fields = definition ? ownProperties(definition) : []
@@ -74,7 +74,7 @@ const changeClass: UserAction = async user => {
   await data.updateObjectFields(random.pick(notes).id, { objectClassId })
 }
 
-/** Refused while any note is of the class. */
+/** Refused while any note has the class. */
 const removeClass: UserAction = async user => {
   const { data, lives, name } = user
   const definition = pickClass(user)

@@ -19,29 +19,32 @@ import { sitDown, type User } from "./user.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
 import { type UserAction, writingActions } from "./writingActions.ts"
 
-/** A browser with one or two tabs, whose user writes while everything that can break does. */
+/**
+ * A browser with one or two tabs. Its users write while connections, pages, the disk and the server
+ * fail.
+ */
 export interface Device {
   readonly users: readonly User[]
-  /** Writes and breaks things until the time is over. */
+  /** Writes and causes failures until the given time. */
   live(untilMs: number): Promise<void>
-  /** Does this among the rest. */
+  /** Runs the action between the random ones. */
   act(action: UserAction): Promise<void>
-  /** All that its database has to give back to a server that has lost it. */
+  /** All texts in its database, which it could send back to a server that has lost them. */
   storedText(): string
-  /** The same without what the server has taken, which goes once its answer is read. */
+  /** As `storedText`, without changes that the server has accepted and not sent back. */
   receivedText(): string
-  /** The ids of the rows that it has received. */
+  /** The ids of the rows that came from the server. */
   receivedRows(): readonly string[]
-  /** The lines that it had deleted, and won't tell a restored server of. */
+  /** Lines that it has deleted without remembering that for a restored server. */
   readonly untoldDeletions: ReadonlySet<string>
-  /** The ids of the files that it has. */
+  /** The ids of its files. */
   storedFiles(): readonly string[]
-  /** Connects, and ends what is being done; answers what doesn't end. */
+  /** Goes online, and waits for all running actions. Answers those that don't end. */
   calmDown(): Promise<readonly string[]>
   close(): Promise<void>
 }
 
-/** What became of one change that the server didn't simply take. */
+/** A change that the server didn't accept as it was. */
 export interface Refusal {
   readonly operationId: string
   readonly id: string
@@ -56,11 +59,11 @@ interface DeviceOptions {
   readonly lives: WordLives
   readonly faults: string[]
   readonly refusals: Refusal[]
-  /** Words that somebody has written or put somewhere. */
+  /** Words that were written or moved since the last restore. */
   readonly written: Set<string>
-  /** How long everything takes on its way to the server and back. */
+  /** The delay of the connection in each direction. */
   readonly delayMs: number
-  /** What isn't done, by the names of the functions. */
+  /** The names of the actions and failures to leave out. */
   readonly without: ReadonlySet<string>
 }
 
@@ -76,8 +79,8 @@ const userActions = [
 ]
 
 /**
- * Its tables can show older rows than it has received, and those are no longer anybody's. Refusals are the
- * server's own to note.
+ * The sources of received texts. The tables themselves may have older rows, which don't count.
+ * Refused changes are written by the server itself.
  */
 const receivedTexts = [
   "SELECT data FROM ps_oplog WHERE row_type <> 'rejected_changes'",
@@ -95,7 +98,7 @@ interface UploadedChange {
 const propertyIds = (definition: unknown): string[] =>
   JSON.parse(String(definition ?? "{}")).properties?.map(({ id }: { id: string }) => id) ?? []
 
-/** What the notes said under the properties that these changes delete. */
+/** The values that notes had for the properties which these changes delete. */
 const wordsOfDeletedProperties = (ops: readonly UploadedChange[]): string[] => {
   const deleted = ops.flatMap(({ table, data }) => {
     if (table !== "object_classes" || !data?.definition) return []
@@ -109,9 +112,9 @@ const wordsOfDeletedProperties = (ops: readonly UploadedChange[]): string[] => {
   })
 }
 
-/** At most so long do users wait before they go on to something else, or close the page. */
+/** How long users wait for an action before they do something else or close the page. */
 const patienceMs = 2000
-/** The same for what the round asks for. */
+/** The same for actions that the round asks for. */
 const longPatienceMs = 5000
 const calmMs = 60_000
 
@@ -120,7 +123,7 @@ interface LeftLine {
   readonly content: string
 }
 
-/** What a closed page has noted of the lines that it had yet to write. */
+/** The lines in a closed page's unfinished writes. */
 const leftLines = ({ data }: TestClient) =>
   data.leftWrites().flatMap(({ args }) => {
     const { upserts = [], seen = [] } = args as Record<"upserts" | "seen", readonly LeftLine[]>
@@ -131,10 +134,10 @@ const leftLines = ({ data }: TestClient) =>
     }))
   })
 
-/** Starts what the application starts with a page. */
+/** Starts the things that the application starts with every page. */
 const startPage = async ({ data }: TestClient) => {
   data.watchHeldRefresh()
-  // The day that users write in, whose page comes before all other notes.
+  // The day in which the users write, whose page is loaded before all other notes.
   const day = addDays(todayString(), 1)
   await data.openWorkspace("", { day, noteInView: () => data.findDailyNote(day) ?? null })
   data.startRemoteRefresh()
@@ -149,11 +152,11 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const { name, server, account, random, lives, faults, refusals, written } = options
   const { delayMs, without } = options
   const users: User[] = []
-  /** What ends the waits for a page that is gone. */
+  /** Functions that end the waiting for an action when its page is closed. */
   const leavers = new Map<User, Set<() => void>>()
-  /** What goes on in the background; its user does something else meanwhile. */
+  /** Running actions with their names. Their users do other things meanwhile. */
   const running = new Map<Promise<unknown>, string>()
-  /** With more notes than it may hold, a device lets go of all that aren't on the screen. */
+  /** With too many notes, a device drops all that aren't on the screen. */
   const isCrowded = random.next() < 0.3
   let pages = 0
   let isOnline = true
@@ -164,12 +167,13 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const onUpload: PageOptions["onUpload"] = (request, answer) => {
     const { ops, operationId } = JSON.parse(request)
     const { results, taken = [] } = JSON.parse(answer)
-    // Words that were set aside may have come from a line that was deleted with that.
+    // The words that were set aside may have come from a line which was deleted in the same
+    // transaction.
     if (results.some(({ status }: Refusal) => status === "conflict" || status === "rejected")) {
       for (const { op, id } of ops) if (op === "DELETE") untoldDeletions.add(id)
     }
     const lines = taken.map((row: { id: string }) => row.id)
-    // Another tab can have filled one in after the user has looked.
+    // Another tab may have added a value after the user has looked.
     const applied = (_: unknown, index: number) => results[index]?.status === "applied"
     const deleted = wordsOfDeletedProperties(ops.filter(applied))
     if (deleted.length) lives.letGo(deleted, `${name} has deleted the property`)
@@ -178,13 +182,13 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       const { status, reason = "" } = results[index] ?? notYet
       const { __before: before = {}, base_version: version, ...values } = data
       const [old, words] = [before, values].map(each => wordsIn(JSON.stringify(each)).join(" "))
-      // What is sent again to a restored server has a negative number.
+      // Rows that are sent again to a restored server have a negative number.
       if (!/:-\d+$/.test(operationId)) for (const word of wordsIn(words!)) written.add(word)
       const place = table === "object_classes" ? (values.class_id ?? before.class_id ?? id) : id
       const what = `${op} ${table} ${place.slice(0, 8)} (${Object.keys(values).join(" ")})`
       const texts = `from version ${version}, ${old || "no word"} → ${words || "no word"}`
       lives.report(`${name} uploaded ${what} ${texts} as ${operationId}: ${status} ${reason}`)
-      // A property can have come to the class in the moment of its deletion.
+      // A property may have been added to the class at the moment of its deletion.
       if (op === "DELETE" && table === "object_classes" && status === "applied") {
         lives.letGo(wordsIn(JSON.stringify(before)), `${name} deletes the class`)
       }
@@ -209,14 +213,14 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     await startPage(next)
     users.push(sitDown(page, next, random, lives, faults))
   }
-  /** The next page is of a version that has other tables. */
+  /** Pretends that the next page is of a version with other tables. */
   const upgrade = () => {
     const db = new Database(client.databaseFile)
     db.exec("UPDATE local_meta SET value = '0' WHERE key IN ('schema_version', 'schema_hash')")
     db.close()
   }
   const openPage = async () => {
-    // To open a database that is there takes no room, but here every write would fail.
+    // Opening an existing database needs no space, but this simulation makes every write fail.
     while (isDiskFull) await pause(50)
     if (users.length === 0 && !without.has(upgrade.name) && random.next() < 0.3) upgrade()
     await takeSeat(await client.reopen({ onUpload, onLoss, isOffline: !isOnline }))
@@ -242,7 +246,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     for (const end of leavers.get(user) ?? []) end()
     leavers.delete(user)
   }
-  /** What a dead page has begun never ends. */
+  /** Also ends when the page is closed, as the work of a dead page never does. */
   const whileOpen = (user: User, work: Promise<unknown>) => {
     const ends = leavers.get(user) ?? new Set()
     leavers.set(user, ends)
@@ -262,7 +266,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     client.network.restore()
     await Promise.all(users.map(user => user.client.goOnline()))
   }
-  /** As in a tunnel: nobody is told. */
+  /** Cuts the connection without telling the page, as in a tunnel. */
   const loseConnection = async () => {
     client.network.cut()
     await pause(random.below(500))
@@ -370,7 +374,8 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       await goOnline()
       await Promise.race([Promise.all(running.keys()), pause(calmMs)])
       for (const { data } of users) {
-        // Where there was no room for it, the page would wait for half a minute.
+        // Repeats writes that have failed for lack of space; the page itself would only do that
+        // after half a minute.
         await data.takeUpLeftWork()
         await data.flushSaves()
         data.retryFailedUploads()

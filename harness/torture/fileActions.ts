@@ -1,4 +1,4 @@
-/** What people do with files: those in their notes, and whole packages that come and go. */
+/** Random actions with files in notes, and with exports and imports. */
 import { todayString } from "#model/dates/timeZone.ts"
 import { folderOf, type ImportFile, uploadPackage } from "../importPackages.ts"
 import { unlessRefused } from "./noteActions.ts"
@@ -35,7 +35,10 @@ const lastJob = ({ data }: User, table: "import_jobs" | "export_jobs") =>
 
 const exportLibrary: UserAction = user => unlessRefused(user, user.data.startLibraryExport)
 
-/** Words of an import are there once it is done, and until then only in the name of its package. */
+/**
+ * The author of words in imports. They only exist in the name of the package until the import is
+ * done.
+ */
 export const importAuthor = "import"
 
 const newPackage = async ({ lives }: User): Promise<ImportFile> => {
@@ -56,7 +59,7 @@ const ownPackage = async ({ data }: User, { id }: Job): Promise<ImportFile> => {
   return { source: "plenk-os", fileName: "library.zip", content }
 }
 
-/** Any device goes on with what another one has begun. */
+/** Continues the last import, even if another device has begun it. */
 const importNotes: UserAction = async user => {
   const { data, random } = user
   const job = await lastJob(user, "import_jobs")
@@ -69,7 +72,7 @@ const importNotes: UserAction = async user => {
     const file = await (isOwn ? ownPackage(user, done) : newPackage(user))
     await uploadPackage(data.plainFetch, file)
   } catch (error) {
-    // Without a connection, or when somebody else was faster, nothing comes of it.
+    // Fails without a connection, or if another device was faster.
     if (/answered 5/.test(String(error))) throw error
   }
 }

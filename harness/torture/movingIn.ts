@@ -1,4 +1,4 @@
-/** Somebody brings a whole library along from another server, and writes in the new home meanwhile. */
+/** Imports a whole library from another server while the user writes. */
 import { createHash, randomBytes, randomUUID } from "node:crypto"
 import { textToContent } from "#model/content/contentText.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -10,7 +10,10 @@ import { waitUntil } from "../waitUntil.ts"
 import { importAuthor } from "./fileActions.ts"
 import type { WordLives } from "./wordLives.ts"
 
-/** A home, today's note and another one, and files, which make the import take a while. */
+/**
+ * A library with a home note, today's note, another one, and files that make the import take a
+ * while.
+ */
 const packLibrary = async (lives: WordLives, megabytes: number): Promise<ImportFile> => {
   const server = await startTestServer()
   try {
@@ -85,6 +88,6 @@ export const moveIn = async (
     const confirm = () => send(`/api/imports/${id}/confirm`, { method: "POST" })
     await waitUntil(async () => (await confirm()).ok, "the look into the package")
   } catch {
-    // The server broke down, or some device has dealt with it.
+    // The server has failed, or another device has continued the import.
   }
 }

@@ -1,4 +1,4 @@
-/** What people do with whole notes, through the same calls as the screens make. */
+/** Random actions on whole notes, by the same functions that the application's screens use. */
 
 import type { ObjectPatch } from "#data/objects/updateObject.ts"
 import { changesNotBack } from "#data/schema/transactionMarks.ts"
@@ -20,7 +20,7 @@ import { dispatch, moveToNote, placeOf, type UserAction } from "./writingActions
 const objectsOf = ({ data }: User): ObjectRecord[] =>
   [...data.outlineStore.getState().objects.values()].sort((a, b) => (a.id < b.id ? -1 : 1))
 
-/** A line of a template is in many notes, and would not be missed in one of them. */
+/** Left out, since a template's line is copied to many notes, and wouldn't be missed in one. */
 const noNotes: readonly string[] = [classIds.tag, classIds.template]
 
 export const notesOf = (user: User): ObjectRecord[] =>
@@ -41,18 +41,18 @@ const show = async ({ data }: User, id: string) => {
   await data.openNote(id)
 }
 
-/** Most of the time where the others are, too. */
+/** Mostly opens one of the notes in which the others are writing. */
 const open: UserAction = async user => {
   const notes = notesOf(user)
   if (!notes.length) return
   const { id } = user.random.pick(user.random.next() < 0.7 ? notes.slice(0, 4) : notes)
   const opening = show(user, id)
-  // Whoever has to wait for a note writes in it before it is there, or goes on to another one.
+  // If the note takes long to load, the user begins to write in it or goes to another one.
   await Promise.race([opening, pause(user.random.below(1000))])
   opening.catch(error => user.faults.push(`${user.name} could not open a note: ${error}`))
 }
 
-/** A note that somebody merged away leads to the one that it went into. */
+/** If the shown note was merged into another one, opens that. */
 export const followMerge = async (user: User) => {
   const { data } = user
   const { objectId, objects, redirects } = data.outlineStore.getState()
@@ -74,7 +74,7 @@ const create: UserAction = async user => {
   ])
   let creation: Promise<unknown> = Promise.resolve()
   user.write("creates a note", word => {
-    // A plain name may lead to another note, which was merged with one of that name.
+    // Another note may already have a plain name, and the server then merges the two.
     const isNamed = isAlias(user, name) || random.next() < 0.7
     const record = data.newObjectRecord(isNamed ? `${name} ${word}` : name, classId)
     const specs = random.next() < 0.5 ? [{ content: textToContent(`first ${word}`) }] : undefined
@@ -106,19 +106,20 @@ const linkNewNote: UserAction = async user => {
 
 const openToday: UserAction = async user => {
   const { data, random } = user
-  // Whoever writes at once begins the day without knowing what the other devices have of it.
+  // Sometimes the user writes at once, without waiting for what other devices have written on that
+  // day.
   const needed = random.next() < 0.5 ? Promise.resolve() : undefined
   const id = await data.ensureTodayOnceCaughtUp(undefined, needed)
   if (id !== undefined) await show(user, id)
 }
 
-/** Each device makes a note of its own, and the server joins them while people write. */
+/** Each device makes its own note of the day. The server merges them while people write. */
 const openTomorrow: UserAction = async user => {
   const { data } = user
   await show(user, await data.ensureDailyNote(addDays(todayString(), 1)))
 }
 
-/** Writes a new word into a title or a property; answers whether the application took it. */
+/** Writes a new word into the title or a property. Answers whether the application accepted it. */
 export const writeFields = async (
   user: User,
   what: string,
@@ -138,7 +139,7 @@ const rename: UserAction = async user => {
   const { id, title } = note
   const name = title.replace(/ ?[‹(].*$/, "")
   const isRenamed = await writeFields(user, "renames", id, word => ({ title: `${name} ${word}` }))
-  // In another tab the line that has just become a task can still show its text, which is the old name.
+  // Another tab may still show the line that has become a task, with the old name.
   if (isRenamed && isTask(note)) {
     user.lives.letGo(wordsIn(title), `${user.name} gives the task another name`)
   }
@@ -180,14 +181,17 @@ const restore: UserAction = async user => {
   else await user.data.restoreObject(id)
 }
 
-/** Whoever deletes a note for good has looked at it, and lets go of all that the device has of it. */
+/**
+ * Deletes a note for good. The user has seen the whole note, so its words aren't expected any
+ * longer.
+ */
 const deleteNote = async (user: User, { id, title, properties }: ObjectRecord) => {
   const { data, lives } = user
   await show(user, id)
   if (!(await data.dataStore.settleBody({ objectId: id })).settled) return
   const letGo = async () => {
     const { rows } = await data.dataStore.readBlocks({ objectId: id })
-    // The title can have changed in the same moment.
+    // The title may have changed at the same moment.
     const deletion = await data.syncDatabase.getAll(
       "SELECT data FROM ps_crud WHERE data ->> 'id' = ? AND data ->> 'op' = 'DELETE'",
       [id],
@@ -207,7 +211,7 @@ const deleteForever: UserAction = async user => {
   if (objects.length) await deleteNote(user, user.random.pick(objects))
 }
 
-/** Waits until the server has told back what was done to this row, unless that takes long. */
+/** Waits for a while until the server has sent back the changes of this row. */
 const settle = async ({ data }: User, id: string): Promise<void> => {
   const onItsWay = `SELECT 1 FROM ${changesNotBack} WHERE data ->> 'id' = ?`
   const end = Date.now() + 4000
@@ -238,7 +242,9 @@ export const writeDraft = async (
   return draft.id
 }
 
-/** Keeps the line with the word in a new note, which no other device has opened, and leaves that. */
+/**
+ * Moves the line with the word into a new note that no other device has opened, and leaves that.
+ */
 export const clearDraft = async (user: User, id: string): Promise<void> => {
   const { data, lives } = user
   const kept = data.newObjectRecord(`Kept ${crypto.randomUUID()}`, classIds.concept)
@@ -254,11 +260,14 @@ export const clearDraft = async (user: User, id: string): Promise<void> => {
   const note = data.outlineStore.getState().objects.get(id)
   if (note && !isLive(note)) await deleteNote(user, note)
   await show(user, data.homeObjectId())
-  // Does nothing where there is room for more.
+  // Only drops notes if the device has too many.
   data.evictBodies()
 }
 
-/** The word stands in a line that will be deleted, and in one that will be joined to the line before it. */
+/**
+ * Writes a list with one word in a line that will be deleted, and another in a line that will be
+ * joined to the one before.
+ */
 export const writeList = (user: User): Promise<string> =>
   writeDraft(user, word => [`gone ${word}`, "kept", `joined ${word}`])
 
@@ -271,7 +280,7 @@ export const shortenList = async (user: User, id: string): Promise<void> => {
       contentPlainText(content).startsWith(text),
     )
   const [gone, joined] = [lineWith("gone"), lineWith("joined")]
-  // Somebody else has found the list.
+  // Another user has changed the list.
   if (!gone || !joined) return
   const change = (op: TreeOp) => () => dispatch(user, op, { objectId: id })
   user.act("deletes a line", change({ type: "delete", ids: [gone.id] }))
@@ -283,7 +292,10 @@ export const shortenList = async (user: User, id: string): Promise<void> => {
 
 // Two notes at once
 
-/** These are refused when others write at the same time, or without a connection. */
+/**
+ * Ignores refusals, as these actions fail without a connection or when others write at the same
+ * time.
+ */
 export const unlessRefused = async ({ data }: User, work: () => Promise<unknown>) => {
   try {
     await work()
@@ -309,7 +321,7 @@ const merge: UserAction = async user => {
     lives.report(`${user.name} merges ${names}`)
     const kept = plan.conflicts.map(({ key }) => [key, random.pick(["source", "target"] as const)])
     const omitAliases = plan.aliasConflicts.map(({ name }) => name)
-    // One value of each property stays, and the user has chosen it.
+    // Only one value of each property remains, which the user has chosen.
     lives.letGo(wordsIn(JSON.stringify([plan.conflicts, omitAliases])), `${user.name} merges`)
     const choices = {
       properties: Object.fromEntries(kept),
@@ -326,7 +338,7 @@ const merge: UserAction = async user => {
   })
 }
 
-/** A line with what is under it becomes a note of its own. */
+/** Turns a line and its children into a note. */
 const convert: UserAction = async user => {
   const place = placeOf(user, 0)
   if (place?.part !== "notes") return
@@ -340,9 +352,10 @@ const convert: UserAction = async user => {
     const { snapshot: before } = await data.dataStore.convertSnapshot({ ids: [objectId] })
     await pause(random.below(200))
     const word = lives.create(user.name)
-    // A page that is closed before it is done leaves the line as it was, and so does a full disk.
+    // The word is in the new title, and isn't written if the page is closed too early or the disk
+    // is full.
     lives.letGo([word], `${user.name} asks for the new note ${short(ids[1])}`)
-    // By now somebody may have moved the line into another part of its note.
+    // Another user may have moved the line to another part of the note.
     const text = JSON.stringify(findBlock(before.trees, blockId)?.block.content ?? [])
     const note = {
       id: ids[1],
@@ -355,7 +368,7 @@ const convert: UserAction = async user => {
     const write = async (step: Snapshots, undone = false) => {
       const way = undone ? "no longer becomes" : "becomes"
       lives.report(`${user.name}: ${short(blockId)} of ${short(objectId)} ${way} ${short(ids[1])}`)
-      // The title is all that goes: the note that somebody has written in lies in the trash.
+      // Only the title is lost. If somebody has written in the note, it goes to the trash.
       if (undone) lives.letGo([word], `${user.name} undoes that`)
       const { stored, snapshot, change } = await data.dataStore.convertApply(step)
       data.dropHistoryOfUnseen(stored)
@@ -372,16 +385,16 @@ const convert: UserAction = async user => {
   })
 }
 
-// Versions
+// Earlier versions
 
-/** What it takes away stays in the version history, where `lostWords` looks for it. */
+/** The removed words remain in the server's history, where `lostWords` finds them. */
 const goBack: UserAction = async user => {
   const { data, random, lives } = user
   const { objectId } = data.outlineStore.getState()
   if (objectId === null) return
   await unlessRefused(user, async () => {
     const points = await data.loadHistoryPoints(objectId)
-    // A home note in which nobody has written yet has no past.
+    // A home note without any text has no earlier versions.
     if (!points.length) return
     const { at } = random.pick(points)
     lives.report(`${user.name} goes back to ${at} in ${short(objectId)}`)

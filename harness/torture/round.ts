@@ -28,23 +28,26 @@ import { createWordLives, wordsIn } from "./wordLives.ts"
 interface RoundOptions {
   readonly seed: number
   readonly devices: number
-  /** How long they write. */
+  /** How long the devices write. */
   readonly seconds: number
-  /** The longest way to the server, one direction; each device has its own. */
+  /** The longest delay to the server in one direction. Each device has its own. */
   readonly slowestMs: number
-  /** How likely it is that the server comes back with older data, when it comes back. */
+  /** The probability that the server comes back with an older copy of its data. */
   readonly restores?: number
-  /** Names of what isn't done, so that a known fault doesn't hide others. */
+  /** Names of actions to leave out, so that a known fault doesn't hide others. */
   readonly without?: readonly string[]
 }
 
 interface RoundResult {
   readonly words: number
-  /** Empty when all is well. */
+  /** Empty if the round has succeeded. */
   readonly faults: readonly string[]
 }
 
-/** On a slow way every transaction takes its time. */
+/**
+ * The time in which all devices must agree. It grows with the delay, which counts for every
+ * transaction.
+ */
 const settleMsFor = (slowestMs: number) => 60_000 + slowestMs * 200
 
 export const tortureRound = async (options: RoundOptions): Promise<RoundResult> => {
@@ -77,12 +80,12 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       return device
     }
     const first = await open(0)
-    // Whoever begins the day on a device then has the same empty line there as on the others.
+    // A template for daily notes, so that all devices begin the day with the same empty line.
     if (!without.has("makeDayTemplate") && random.next() < 0.3) {
       await makeDayTemplate(first.users[0]!)
     }
     const end = Date.now() + seconds * 1000
-    /** The others come later, some to a space that has seen much already. */
+    /** The other devices join later, some of them when there are many notes already. */
     const join = async (index: number) => {
       await pause(random.below(index * seconds * 100))
       await (await open(index)).live(end)
@@ -91,7 +94,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
     let places: ReturnType<typeof settledPlaces> = new Map()
     const lostFiles = new Set<string>()
     const restart = () => server.restart()
-    /** Goes back to a copy of the data that was made somewhat earlier. */
+    /** Replaces the server's data by a somewhat older copy. */
     const restore = async () => {
       const author = random.pick(devices)
       let draft = ""
@@ -107,9 +110,10 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       await Promise.all([drafting, ...listing])
       const goBack = await server.backUp()
       lives.report("the server's data are copied")
-      // The copy may soon be the last to have what goes on to another note now.
+      // After this the copy may be the only place that still has the moved line.
       if (draft) await author.act(user => clearDraft(user, draft))
-      // Only the device can tell the copy what goes now. Mostly this server still hears of it.
+      // The copy can only learn of these deletions from the device. Mostly the old server learns of
+      // them too.
       const shortening = [...lists].map(([device, id]) => device.act(user => shortenList(user, id)))
       if (random.next() < 0.8) await Promise.all(shortening)
       await pause(random.below(seconds * 500))
@@ -123,7 +127,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       }, clockBehindMs)
       lives.report("the server has the data of the copy")
       wasRestored = true
-      // Their records went with the server.
+      // The records of these refusals were lost with the server.
       refusals.length = 0
     }
     const breakServer = async () => {
@@ -138,7 +142,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
     const others = Array.from({ length: options.devices - 1 }, (_, index) => join(index + 1))
     await Promise.all([first.live(end), ...others, breakServer(), bringLibrary()])
 
-    // Its tables can be read only in this process.
+    // In the same process, so that its tables can be read.
     await server.restart("this process")
     const store = server.store!
     const unended = await Promise.all(devices.map(device => device.calmDown()))

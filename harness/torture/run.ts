@@ -1,6 +1,6 @@
 /**
- * Several devices write, move, delete and merge at random while everything that can break does, and
- * in the end nothing may be missing: npm run torture -- --minutes 10 --devices 5 --seed 1
+ * The torture test: several devices write, move, delete and merge at random while everything fails
+ * that can fail, and nothing may be lost. npm run torture -- --minutes 10 --devices 5 --seed 1
  */
 import { parseArgs } from "node:util"
 import { tortureRound } from "./round.ts"
@@ -10,13 +10,13 @@ const { values } = parseArgs({
     seed: { type: "string", default: String(Date.now() % 1_000_000) },
     minutes: { type: "string", default: "5" },
     devices: { type: "string", default: "3" },
-    /** How long the devices write in each round. */
+    /** The seconds for which the devices write in each round. */
     seconds: { type: "string", default: "10" },
-    /** The slowest way to the server, in milliseconds. */
+    /** The longest delay to the server in milliseconds. */
     slow: { type: "string", default: "50" },
-    /** How many of the server's accidents bring back a copy of its data. */
+    /** The share of the server's failures after which it comes back with older data. */
     restores: { type: "string", default: "0.3" },
-    /** What isn't done, by the names of the functions: restore,moveIn,merge */
+    /** Actions to leave out, by the names of their functions: restore,moveIn,merge */
     without: { type: "string", default: "" },
   },
 })

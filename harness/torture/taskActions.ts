@@ -1,4 +1,4 @@
-/** What people do with tasks, through the same calls as the lists and the checkboxes make. */
+/** Random actions on tasks, by the same functions that lists and checkboxes use. */
 
 import { textToContent } from "#model/content/contentText.ts"
 import { addDays } from "#model/dates/dayMath.ts"
@@ -11,7 +11,7 @@ import { notesOf, short } from "./noteActions.ts"
 import type { User } from "./user.ts"
 import { dispatch, placeOf, type UserAction } from "./writingActions.ts"
 
-/** A line becomes a task when the caret leaves it. */
+/** Writes a line that becomes a task when the caret leaves it. */
 const writeTask: UserAction = async user => {
   const place = placeOf(user)
   if (!place) return

@@ -1,4 +1,4 @@
-/** What people do with templates: make them, begin notes with them, and lay them into others. */
+/** Random actions on templates: making them, and using them for new and existing notes. */
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -8,7 +8,7 @@ import { ownClasses } from "./classActions.ts"
 import type { User } from "./user.ts"
 import { dispatch, placeOf, type UserAction } from "./writingActions.ts"
 
-/** The line to fill in is the same one on every device. */
+/** The empty line gets the same id on every device. */
 const lines: readonly BlockSpec[] = [
   { content: textToContent("What") },
   { content: [] },
@@ -22,7 +22,7 @@ const makeTemplateFor = async ({ data, random }: User, classId: string, isDefaul
   await data.setDefaultTemplate(classId, isDefault ? record.id : "blank")
 }
 
-/** New notes of the class begin with it from now on. */
+/** New notes of the class use the template from now on. */
 const makeTemplate: UserAction = user => {
   const ids = [classIds.idea, classIds.dailyNote, ...ownClasses(user).map(({ id }) => id)]
   return makeTemplateFor(user, user.random.pick(ids), user.random.next() < 0.8)
@@ -35,7 +35,7 @@ const templates = ({ data }: User): ObjectRecord[] =>
     object => object.objectClassId === classIds.template && object.deletedAt === undefined,
   )
 
-/** Null while its text is on another device only. */
+/** Null if the template's text isn't on this device. */
 const bodyOf = ({ data }: User, { id }: ObjectRecord, key: string) =>
   data.loadTemplateBody(key, id).catch(() => null)
 
@@ -49,7 +49,7 @@ const insertTemplate: UserAction = async user => {
   user.act("lays in a template", step, "keepsText")
 }
 
-/** Gives a note another beginning, as long as nobody has written in it. */
+/** Replaces the template of a note in which nobody has written yet. */
 const swapTemplate: UserAction = async user => {
   const { data, random } = user
   const { objectId, objects } = data.outlineStore.getState()

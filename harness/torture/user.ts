@@ -8,32 +8,36 @@ import type { TestClient } from "../testClient.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
 
 /**
- * What a step may take from the screen: all that the user sees; nothing; or only words that the user
- * has written or moved, since undoing one's own work must not take back that of others.
+ * Which words may disappear from the screen by a step: all that the user sees, none, or only those
+ * that the user has written or moved. The last is for undo, which must not remove the words of
+ * others.
  */
 type Taking = "anyText" | "keepsText" | "ownText"
 
-/** Somebody at one page, who can't change what isn't on the screen. */
+/** A person at one page, who can only change what is on the screen. */
 export interface User {
-  /** The device with the number of its page: b2. */
+  /** The name of the device and the number of the page, such as b2. */
   readonly name: string
   readonly client: TestClient
   readonly data: ClientModules
   readonly random: Random
   readonly lives: WordLives
-  /** Further things that must not happen. */
+  /** Faults besides lost words. */
   readonly faults: string[]
-  /** The last message that offers to undo something. */
+  /** The last message with a button to undo something. */
   offer: Toast | null
-  /** The page is closed, perhaps in the middle of a text. */
+  /** Whether the page was closed, perhaps in the middle of a text. */
   isGone: boolean
-  /** One step that shows at once. What it takes from the screen was known to the user. */
+  /** Runs a step whose effect shows at once. The user has seen the words that it removes. */
   act<T>(what: string, step: () => T, taking?: Taking): T
-  /** Writes a new word with the step, which answers whether the application took it, as this does. */
+  /**
+   * Writes a new word by the step, which answers whether the application accepted it. So does this
+   * function.
+   */
   write(what: string, step: (word: string) => boolean): boolean
-  /** What the application has not yet called saved is lost, and the user knows. */
+  /** Ends the page. The user knows that unsaved words are lost. */
   crash(): void
-  /** As `crash`, for what must be found nevertheless. */
+  /** As `crash`, but the words must be found nevertheless. */
   tellUnsaved(what: string): void
 }
 
@@ -56,7 +60,7 @@ const objectWords = (object: ObjectRecord) =>
 
 type Items<T> = ReadonlyMap<string, T> | undefined
 
-/** Calls `count` with each word that one version has and the other hasn't. */
+/** Calls `count` for each word that is in only one of the two versions. */
 const compare = <T extends object>(
   before: Items<T>,
   after: Items<T>,
@@ -76,7 +80,7 @@ type Counts = ReadonlyMap<string, number>
 
 interface WordChange {
   readonly before: Counts
-  /** The keys of the outlines that it left; the empty one for a title. */
+  /** The outlines from which the word has disappeared; an empty key stands for a title. */
   readonly left: Set<string>
   place: string
 }
@@ -87,8 +91,8 @@ const copiesIn = (counts: Counts): number =>
   [...counts.values()].reduce((sum, count) => sum + count, 0)
 
 /**
- * A note that was merged away elsewhere may still be loaded beside the other one, with the same blocks.
- * What goes from one of the two is meant to go.
+ * Whether the word was removed. After a merge on another device the old note may still be loaded
+ * with the same blocks; then it is enough that the word has disappeared from one of the two.
  */
 const isTaken = (before: Counts, after: Counts): boolean =>
   isAnywhere(before) && [...after].every(([id, count]) => !count || count < (before.get(id) ?? 0))
@@ -102,13 +106,13 @@ export const sitDown = (
 ): User => {
   const { data } = client
   const { outlineStore } = data
-  /** How often each word is on the screen, which is all that is loaded, by the id of its place. */
+  /** How often each loaded word appears, by the id of its place. */
   const shown = new Map<string, Map<string, number>>()
-  /** What has changed since the step began or the last change from outside. */
+  /** Changes since the step began, or since the last change from outside. */
   let changed = new Map<string, WordChange>()
-  /** Written here, and not yet called saved. */
+  /** Words that were written here and aren't saved yet. */
   const unsaved = new Set<string>()
-  /** Written, moved or deleted here. */
+  /** Words that were written, moved or deleted here. */
   const handled = new Set<string>()
   let isActing = false
 
@@ -159,7 +163,7 @@ export const sitDown = (
       isActing = false
       for (const [word, { before, left, place }] of takeChanges()) {
         const event = `${name} ${what}: ${place}`
-        // A line that was moved elsewhere stands in two notes, and says what the open one has of it.
+        // A line that was moved on another device may be in two notes, and the open one counts.
         const isInSight = [...left].some(key => !key || parseTreeKey(key).objectId === objectId)
         const isGone = isTaken(before, shown.get(word)!)
         const mayGo = taking === "anyText" || (taking === "ownText" && handled.has(word))

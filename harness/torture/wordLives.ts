@@ -1,25 +1,30 @@
 /**
- * Everything that is typed carries a word of its own. What becomes of each is written down here, so
- * that a word which is missing in the end can be told from one that somebody took away, and so that
- * whoever has to find the fault can read how it came to that.
+ * Every text that is typed contains a unique word, and this records what happens to each of them.
+ * So a lost word can be told from a deleted one, and its history helps to find the fault.
  */
 export interface WordLives {
-  /** A new word of this author. */
+  /** Creates a new word for this author. */
   create(author: string): string
-  /** The word was never written: the application took no edit at that moment. */
+  /** The application didn't accept the word, so it was never written. */
   forget(word: string): void
   tell(words: Iterable<string>, event: string): void
-  /** Something that may concern many words: all, unless it names places by the start of their ids. */
+  /**
+   * An event that may concern many words: all of them, unless it names places by the beginnings of
+   * their ids.
+   */
   report(event: string): void
-  /** Somebody who had the word before their eyes deleted or overwrote it. */
+  /**
+   * The words may be missing from now on, since a user who saw them has deleted or overwritten
+   * them.
+   */
   letGo(words: Iterable<string>, event: string): void
-  /** What was let go of stands somewhere now. */
+  /** Words that were deleted before must exist again. */
   expect(words: Iterable<string>, event: string): void
-  /** A word that stood in two places was taken from one of them; somebody else may take the other. */
+  /** The word appears in two places and was removed from one. Another user may remove the other. */
   takeCopy(word: string, author: string): void
-  /** The page was gone before it had said that the word is saved. */
+  /** The words may be missing, since the page was closed before it had saved them. */
   loseUnsaved(words: Iterable<string>, event: string): void
-  /** All words that must be found, wherever they are by now. */
+  /** All words that must exist somewhere. */
   expected(): string[]
   account(word: string): string
 }
@@ -31,11 +36,11 @@ export const wordsIn = (text: string): string[] => text.match(pattern) ?? []
 interface Life {
   readonly events: string[]
   isExpected: boolean
-  /** Who took it from a place while it stood in another. */
+  /** The users who removed the word from one place while it was in another. */
   readonly takers: Set<string>
 }
 
-/** The first and the last events say most; a word that many devices move about has hundreds. */
+/** Only the first and last events are shown, since a word may have hundreds. */
 const eventsShown = 80
 
 export const createWordLives = (): WordLives => {
@@ -59,7 +64,7 @@ export const createWordLives = (): WordLives => {
   }
   const stopExpecting = setExpected(false)
   const eventsOf = (word: string): string[] => {
-    // Its line can have got another id on the way.
+    // The line of the word may have got another id.
     const named = reports.filter(report => report.includes(word))
     const events = [...(lives.get(word)?.events ?? []), ...named]
     const places = new Set(events.join(" ").match(/\b[0-9a-f]{8}\b/g))

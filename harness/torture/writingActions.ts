@@ -1,4 +1,4 @@
-/** What people do in an outline, through the same calls as the editor and the keyboard make. */
+/** Random actions in an outline, by the same functions that the editor and its keys use. */
 import type { BlockSpec, BlockTree, ObjectPart } from "#model/blocks/block.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
@@ -19,7 +19,7 @@ import { wordsIn } from "./wordLives.ts"
 
 const stateOf = ({ data }: User) => data.outlineStore.getState()
 
-/** A block of the note that is shown, in its notes or in another part. */
+/** A block of the shown note, in the notes or another part. */
 interface Place {
   readonly objectId: string
   readonly part: ObjectPart
@@ -39,7 +39,7 @@ const shownOutlines = (user: User): Omit<Place, "id">[] => {
   })
 }
 
-/** Where the caret is, or somewhere else in the note. */
+/** The block with the caret, or a random one. */
 export const placeOf = (user: User, stays = 0.5): Place | null => {
   const { editing } = stateOf(user)
   const outlines = shownOutlines(user)
@@ -99,7 +99,7 @@ const type = async (user: User) => {
   }
 }
 
-/** At its end, or between two words. */
+/** Breaks the line at its end or between two words. */
 const breakLine = async (user: User) => {
   const place = placeOf(user)
   if (!place) return
@@ -122,7 +122,7 @@ const changeKind = async (user: User) => {
   user.act(`makes it ${kind}`, () => dispatch(user, op, place.pane), "keepsText")
 }
 
-/** Selects the whole text and writes something else. */
+/** Replaces the whole text of a line. */
 const overwrite = async (user: User) => {
   const place = placeOf(user, 0.2)
   if (!place) return
@@ -216,18 +216,18 @@ const specOf = (tree: BlockTree, id: string, withIds: boolean): BlockSpec => {
 interface Line {
   readonly id: string
   readonly tree: BlockTree
-  /** As for `dispatch`. */
+  /** The pane or outline, as for `dispatch`. */
   readonly from: string | { readonly objectId: string }
 }
 
-/** Cuts a line, and pastes it into another note. */
+/** Cuts a line and pastes it into another note. */
 export const moveToNote = (user: User, { id, tree, from }: Line, objectId: string) => {
   const [afterId] = stateOf(user).trees.get(objectId)?.blocks.keys() ?? []
   if (tree.blocks.size < 2 || !afterId) return
   const isElsewhere = user.random.next() < 0.2
   const step = () => {
     if (!dispatch(user, { type: "delete", ids: [id] }, from)) return
-    // Cut blocks come back as themselves, unless a merged note is still loaded that has them, too, or
+    // Cut blocks keep their ids, unless a merged note with the same blocks is still loaded, or
     // another tab pastes them.
     const isNowhere = ![...stateOf(user).trees.values()].some(other => other.blocks.has(id))
     const blocks = [specOf(tree, id, isNowhere && !isElsewhere)]
@@ -261,7 +261,7 @@ const leave = async (user: User) => user.data.setEditing(null)
 
 // History
 
-/** A step that comes late, after one that takes its time, is taken when nobody looks any more. */
+/** A step that waits for a slow one is taken later, when the user may no longer look. */
 const takeStep = (user: User, what: string, direction: "undo" | "redo") => {
   let isLate = false
   const onTaken = ({ patches, inversePatches, also }: HistoryEntry) => {
@@ -289,7 +289,7 @@ const undoOffered = async (user: User) => {
 
 export type UserAction = (user: User) => Promise<unknown>
 
-/** With how often each is done. */
+/** The actions, each with its relative frequency. */
 export const writingActions: readonly (readonly [UserAction, number])[] = [
   [type, 30],
   [breakLine, 10],
