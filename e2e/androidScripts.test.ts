@@ -14,7 +14,7 @@ let app: TestApp
 let page: Page
 let heard: Message[] = []
 
-/** Everything of the type since the last time. */
+/** All messages of this type since the last call. */
 const take = (type: string): Message[] => {
   const taken = heard.filter(message => message.type === type)
   heard = heard.filter(message => message.type !== type)
@@ -30,7 +30,7 @@ beforeAll(async () => {
     const path = fileURLToPath(new URL(`../public/native-a1/${name}.js`, import.meta.url))
     await device.addInitScript({ path })
   }
-  // Nobody has pressed anything by then.
+  // Opens a window without a press by the user.
   await device.addInitScript(
     "globalThis.morviDismissOverlay && open('https://example.org/unasked')",
   )

@@ -185,7 +185,7 @@ const card = (depth: number) => page.locator(`[data-peek="${depth}"]`)
 test("resting on a link shows the note, which can be written in and stays while it is", async () => {
   await showNote("Home")
   const link = page.locator(`${outline} [data-wiki-link]`).first()
-  // Previews come once the page has time for them.
+  // Previews are only loaded when the page is idle.
   const isShown = async () => {
     await page.mouse.move(1000, 650)
     await link.hover()

@@ -14,19 +14,19 @@ import { chromiumPath } from "./chromiumPath.ts"
 
 type ServerOptions = NonNullable<Parameters<typeof startTestServer>[0]>
 
-/** The built application on a server of its own, with a browser to open it in. */
+/** The built application on its own server, with a browser. */
 export interface TestApp {
   readonly server: TestServer
   /**
-   * A browser profile of its own, signed in when a name is given. Two with the same name are two
-   * devices of one person. Unless `serviceWorkers` are allowed it keeps no copy of the application,
-   * which would take as much work as opening it.
+   * Opens a new browser profile, signed in if there is a name. Two profiles with the same name are
+   * two devices of one person. Unless `serviceWorkers` are allowed, the profile stores no copy of
+   * the application, which would take as long as opening it.
    */
   openDevice(name?: string | null, options?: BrowserContextOptions): Promise<BrowserContext>
   close(): Promise<void>
 }
 
-/** APP_DIR names a build elsewhere, for whoever works beside others. */
+/** APP_DIR is the folder of another build, for working beside somebody who builds here. */
 export const appDir = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app", import.meta.url))
 
 const launch = async (hasScrollBars: boolean): Promise<Browser> => {
@@ -37,7 +37,7 @@ const launch = async (hasScrollBars: boolean): Promise<Browser> => {
   return chromium.launch({ executablePath: chromiumPath(), ignoreDefaultArgs })
 }
 
-/** With scroll bars the page has as little room as for whoever has a mouse. */
+/** With scroll bars the page has as much space as for people with a mouse. */
 export const openApp = async (
   options: ServerOptions = {},
   { hasScrollBars = false } = {},
@@ -65,7 +65,7 @@ export const openApp = async (
   }
 }
 
-/** The same account for the same name. */
+/** Creates the account with this name, or signs in to it. */
 export const signIn = async (
   device: BrowserContext,
   server: TestServer,
@@ -77,8 +77,8 @@ export const signIn = async (
 }
 
 /**
- * `route` is a place in the application, such as "/journal". The query shows the store to the tests;
- * it may hold more flags.
+ * `route` is a page of the application, such as "/journal". The query `?debug` gives tests access
+ * to the store, and may contain more flags.
  */
 export const openPage = async (
   device: BrowserContext,
@@ -90,13 +90,13 @@ export const openPage = async (
   return page
 }
 
-/** Of the main area. */
+/** The outline in the main area. */
 export const outline = '[data-outline][data-pane="main"]'
 
-/** The first download may cover the page from then on, and no key reaches what is beneath. */
+/** After this time an overlay for the first download may cover the page and catch all keys. */
 const overlayDelay = 500
 
-/** Opens a place on a device that has just been set up, and waits until keys and presses reach it. */
+/** Opens a page on a new device, and waits until it reacts to keys and presses. */
 export const openReady = async (
   device: BrowserContext,
   route = "/journal",
@@ -112,7 +112,7 @@ export const openReady = async (
 export const openNote = (device: BrowserContext, id: string | undefined): Promise<Page> =>
   openReady(device, `/o/${id}`)
 
-/** Resolves once the notes are there and everything written is on the device. */
+/** Resolves when the notes are loaded and everything is saved on the device. */
 export const waitUntilSaved = async (page: Page): Promise<void> => {
   await page.waitForFunction(() => {
     const { __outline } = globalThis as { __outline?: { getState(): { saveState: string } } }
@@ -123,7 +123,7 @@ export const waitUntilSaved = async (page: Page): Promise<void> => {
 export const titleField = (page: Page) =>
   page.locator("main").getByRole("textbox", { name: "Title" })
 
-/** Writes a line of its own at the end of the note that is open. */
+/** Adds a line at the end of the open note. */
 export const writeLine = async (page: Page, text: string): Promise<void> => {
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
   const last = page.locator(`${outline} [data-block-text]`).last()
@@ -133,7 +133,10 @@ export const writeLine = async (page: Page, text: string): Promise<void> => {
   await page.keyboard.type(text)
 }
 
-/** What keeps people with a screen reader or a weak sight from using the page as it is now. */
+/**
+ * Problems for people with a screen reader or poor sight, as far as they can be found
+ * automatically.
+ */
 export const accessProblems = async (page: Page): Promise<string[]> => {
   await page.evaluate(axe.source)
   return page.evaluate(async () => {
@@ -145,12 +148,12 @@ export const accessProblems = async (page: Page): Promise<string[]> => {
   })
 }
 
-/** What went wrong in the page without anybody saying so. */
+/** Collects errors that the page doesn't show. */
 export const collectErrors = (page: Page): string[] => {
   const errors: string[] = []
   page.on("pageerror", error => errors.push(String(error.stack ?? error)))
   page.on("console", message => {
-    // The sync client tells of a cut line as an error, and connects again.
+    // The sync client logs a lost connection as an error, though it reconnects by itself.
     const isCutLine = message.text().includes("Socket closed unexpectedly")
     if (message.type() === "error" && !isCutLine) errors.push(message.text())
   })

@@ -1,4 +1,4 @@
-/** Code, formulas and diagrams: read in colours, drawn while they are written, shown safely. */
+/** Code, formulas and diagrams: highlighted, drawn while they are typed, and shown safely. */
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { openApp, openNote, type TestApp, writeLine } from "./browser.ts"
 import { openWithNotes } from "./seedNotes.ts"

@@ -146,7 +146,7 @@ test("a title that exists makes nothing, says so with a way to it, and makes roo
     await enter("Pictures")
     await notice.waitFor()
     await enter(title)
-    // Its own page, which is written in at once, or its row.
+    // Either the page of the new object has opened, or its row has appeared.
     const line = page.locator(`${outline} .ProseMirror-focused`)
     await line
       .or(page.getByRole("link", { name: "Tagged" }))
@@ -236,7 +236,7 @@ test("links from more notes than are fetched at once are counted, and show as on
   for (let pages = 1; pages < 4; pages++) await more.click()
   const sources = links.locator("[data-backlink-source]")
   for (const at of [55, 65, 74]) {
-    // Those above it get their lines meanwhile, and push it out of sight.
+    // The hits above may load their lines meanwhile, and push this one out of sight.
     const isShown = async () => {
       await sources.nth(at).scrollIntoViewIfNeeded()
       return sources.nth(at).locator("[data-backlink] [data-block-text]").first().isVisible()

@@ -15,7 +15,7 @@ import { type OwnBrowser, openOwnBrowser } from "./ownBrowser.ts"
 let app: TestApp
 const browsers: OwnBrowser[] = []
 
-// A second try begins on a server that knows nothing of the first.
+// A new server for each attempt, so that a repeated test finds no notes of the first one.
 beforeEach(async () => {
   app = await openApp()
 })
@@ -24,7 +24,7 @@ afterEach(async () => {
   await app.close()
 })
 
-/** Where it is nine in the morning, so that no midnight comes in between. */
+/** A time zone in which it is nine in the morning, so that the test never runs past midnight. */
 const timezoneId = (() => {
   const ahead = ((9 - new Date().getUTCHours() + 36) % 24) - 12
   return `Etc/GMT${ahead > 0 ? "-" : "+"}${Math.abs(ahead)}`
@@ -41,7 +41,7 @@ const openDevice = async (options: BrowserContextOptions = {}) => {
 
 const keyName = /^(Enter|Tab|Escape|Home|End|Arrow\w+|(Control|Shift)\+.+)$/
 
-/** Types the texts and presses the keys that are named, faster than most people. */
+/** Types the texts and presses the named keys, faster than most people. */
 const write = async (page: Page, ...keys: readonly string[]) => {
   for (const key of keys) {
     if (keyName.test(key)) await page.keyboard.press(key)
@@ -52,7 +52,7 @@ const write = async (page: Page, ...keys: readonly string[]) => {
 const row = (page: Page, text: string) =>
   page.locator(`${outline} [data-block-row]`).filter({ hasText: text })
 
-/** Goes on writing behind the line. */
+/** Puts the caret at the end of the line and writes on. */
 const continueLine = async (page: Page, text: string, ...keys: readonly string[]) => {
   await row(page, text)
     .locator("[data-block-text]")
@@ -60,7 +60,7 @@ const continueLine = async (page: Page, text: string, ...keys: readonly string[]
   await write(page, "End", ...keys)
 }
 
-/** The note as one reads it: a dash for each level, and in front of the text what kind it is. */
+/** The lines of the note, with a dash for each level and the kind before the text. */
 const read = (page: Page): Promise<string[]> =>
   page.locator(`${outline} [data-block-id]`).evaluateAll(blocks =>
     blocks.map(block => {
@@ -78,7 +78,7 @@ const read = (page: Page): Promise<string[]> =>
 const expectText = (page: Page, ...lines: readonly string[]) =>
   expect.poll(() => read(page)).toEqual(lines)
 
-/** Whether a block with this text has come from a device. */
+/** Waits until the server has a block with this text. */
 const waitForServer = (text: string) => {
   const count = app.server.store!.db.prepare("SELECT count(*) FROM blocks WHERE content LIKE ?")
   return expect.poll(() => count.pluck().get(`%${text}%`)).toBe(1)
@@ -118,7 +118,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   await page.getByRole("button", { name: "Sign in" }).click()
   await page.getByRole("button", { name: "Create account" }).click()
   await page.locator(`${outline} [data-block-text]`).click()
-  // That nobody is signed in is the answer of a request that failed.
+  // The browser logs a failed request for the answer that nobody is signed in.
   expect(desk.faults.splice(0)).toEqual([expect.stringContaining("401")])
 
   // The morning's entry
@@ -157,7 +157,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   await expectText(page, "h2: Morning", ...plans(garden), ...walk.slice(0, 2))
   await followLink(page, garden)
   await continueLine(page, "Beans", "Enter", "Control+v", "Enter", "Shift+Tab", "Peas")
-  // A new concept begins with headings to write under.
+  // A new concept comes with headings.
   const beds = [
     "h2: In my own words",
     "- Roses",
@@ -182,7 +182,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   await desk.restart()
   page = await openJournal(desk)
   await followLink(page, garden)
-  // What has been written so far is what the phone will find.
+  // The phone will only find what has been uploaded by now.
   await waitForServer("more beans, if")
   await desk.setOffline(true)
   await continueLine(page, "Peas and some more beans, if", " there is")
@@ -204,7 +204,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   await waitForServer("Ask Bob")
   await returnToJournal(page)
   await continueLine(page, "Fog until", ", then sun", "Enter", "Home by ten")
-  // From here on lines of the other device come in, and those below them move.
+  // After this, lines from the other device are inserted, and those below them move.
   expect([...desk.jumps, ...phone.jumps]).toEqual([])
   await phone.setOffline(true)
   await continueLine(mobile, "Ask Bob", " about", "Enter", "his compost")
@@ -231,19 +231,19 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   }
   await expectNotes(page)
   await expectNotes(mobile)
-  // A new device has nothing but what the server holds.
+  // A new device only has what is on the server.
   const visitor = await openDevice()
   await signIn(visitor.context, app.server, "Ann")
   await expectNotes(await openJournal(visitor))
   expect(visitor.jumps).toEqual([])
 
-  // Of a line that both have changed one version shows, and the other is kept beside it.
+  // If both devices have changed a line, one version is shown, and the other is kept as a conflict.
   const { id } = app.server
     .store!.db.prepare<[string], { id: string }>("SELECT id FROM objects WHERE title = ?")
     .get(dayFromNow(0))!
   const aside = conflictsOf(app.server.store!, id).map(({ changes }) => changes.content)
   expect(aside).toEqual([expect.stringContaining("Fog until nine, then sun")])
-  // Whoever wrote that one is told, and led to the note.
+  // The device whose version was set aside gets a notice that leads to the note.
   expect(await mobile.locator("[data-notices-unread]").count()).toBe(0)
   await page.locator("[data-notices-unread]").waitFor()
   await page.getByRole("button", { name: "Notifications" }).click()

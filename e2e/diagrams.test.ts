@@ -1,4 +1,7 @@
-/** Drawings in notes: made, kept through a reload, shown in the note and on another device. */
+/**
+ * Drawings in notes: making them, keeping them after a reload, and showing them in the note and on
+ * another device.
+ */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { collectErrors, openApp, openNote, type TestApp, waitUntilSaved } from "./browser.ts"
@@ -72,7 +75,7 @@ test("a drawing outlives a reload and arrives on another device", async () => {
   const saved = await props()
   expect(saved).toMatchObject({ text: "Ship it" })
 
-  // Looking at it changes nothing.
+  // Only viewing the drawing must not change it.
   await preview.click()
   await page.locator(`${editor} canvas`).first().waitFor()
   await page.waitForTimeout(500)

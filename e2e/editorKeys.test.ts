@@ -51,7 +51,7 @@ test("where a line wraps, the caret is on the line that was pressed", async () =
   await page.mouse.click(box.x + 1, middle + 24)
   expect(await offsetAfter()).toBe(end)
   expect(await offsetAfter("End")).toBeGreaterThan(end)
-  // The first line is not left out on the way up.
+  // The caret stops in the first line on its way up.
   expect(await offsetAfter("Home", "ArrowUp")).toBe(0)
   expect((await texts())[0]).toBe(words)
 })
@@ -305,7 +305,7 @@ test("no text is lost where the browser edits without a key that says so", async
   const { page, devtools, show } = playground
   const run = (command: string, value = "") =>
     page.evaluate(given => void document.execCommand(given[0]!, false, given[1]), [command, value])
-  /** As from a phone's keyboard, whose keys have no names. */
+  /** Phone keyboards send keys without names. */
   const pressUnnamed = (more: object) =>
     devtools.send("Input.dispatchKeyEvent", {
       type: "keyDown",
@@ -328,7 +328,7 @@ test("no text is lost where the browser edits without a key that says so", async
       const options = { ...place, dataTransfer, bubbles: true, cancelable: true }
       target.dispatchEvent(new DragEvent("drop", options))
     }, text)
-  // "?" is a line break within the block.
+  // "?" stands for a line break within the block.
   const cases: readonly (readonly [() => Promise<unknown>, readonly string[]])[] = [
     [() => pressUnnamed({ text: "\r" }), ["one", "two!"]],
     [() => pressUnnamed({ commands: ["undo"] }), ["onetwo!"]],

@@ -34,7 +34,7 @@ const rows = () => playground.page.locator("[data-suggest] [role=option]").allIn
 const highlighted = () =>
   playground.page.locator("[data-suggest] [aria-selected=true]").allInnerTexts()
 
-/** What the titles of the objects are called that the first block links to; other text as it is. */
+/** The text of the first block, with the titles of linked objects. */
 const written = async (): Promise<string> => {
   const [block] = await playground.read()
   const titles = (await playground.page.evaluate(
@@ -136,7 +136,7 @@ test.each(["Files are in /text", "so sad :((", "see ((something", "作者/标签
     await press("ArrowDown", "End", "ArrowDown", "End")
     await type("!")
     await press("ArrowUp", "End")
-    // Blocks are searched for after a pause.
+    // The search for blocks begins after a pause.
     await pause(400)
     await press("Enter")
     await type("next")
@@ -253,7 +253,7 @@ test("a line may end with code, whatever list its characters would open", async 
   const lines = ["mount it at `/`", "run `ls /text`", "then `a[[0`", "and `f((some`", "in `C #one`"]
   for (const line of lines) {
     await type(line)
-    // Blocks are searched for after a pause.
+    // The search for blocks begins after a pause.
     await pause(400)
     await press("Enter")
   }
@@ -288,7 +288,7 @@ test("a day is chosen by keys or by mouse while the caret stays in the text", as
   await type(".")
   expect(await written()).toBe(`on <${today}> <${today.slice(0, 8)}15>.`)
 
-  // Any other key is text.
+  // A key that isn't for the calendar is typed as text.
   await type(" /date")
   await press("Enter")
   await type("x")
@@ -335,7 +335,7 @@ test("a list that Enter has closed takes no further Enter from the text", async 
 test("a sad face begins no search for blocks", async () => {
   await edit("", "seen again today")
   await type("not again :(( again")
-  // Blocks are searched for after a pause.
+  // The search for blocks begins after a pause.
   await pause(400)
   await press("Enter")
   await type("sad :((")
@@ -365,7 +365,7 @@ test("blocks are searched for 250 ms after the last key, and late answers are dr
     const { query } = route.request().postDataJSON()
     asked.push(query)
     if (!isOnline) return route.abort()
-    // The older answer is on its way for longer.
+    // The earlier answer arrives last.
     await pause(query === "so" ? 600 : 0)
     const content = [{ type: "text", text: `${query} far away` }]
     const row = { id: "far", object_id: "foo", part: "notes", text: "", content, title: "Foo" }
@@ -429,7 +429,7 @@ test("while an input method composes no list opens; what it leaves behind may op
   await press("Enter")
   expect(await written()).toBe("<间隔>")
 
-  // The key of the slash types an ideographic comma.
+  // With this input method the slash key types an ideographic comma.
   await type(" ")
   await devtools.send("Input.insertText", { text: "、" })
   await compose("bt")
@@ -443,7 +443,7 @@ test("while an input method composes no list opens; what it leaves behind may op
 
 test("the key behind a composed word finds what the word asks for, however soon it comes", async () => {
   const { devtools, page } = playground
-  /** What comes while the page is busy reaches it all at once. */
+  /** Keys that are pressed while the page is busy arrive all at once. */
   const composeAndPress = async (text: string, key: string) => {
     const range = { selectionStart: 2, selectionEnd: 2 }
     await devtools.send("Input.imeSetComposition", { text: "ji", ...range })

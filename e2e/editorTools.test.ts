@@ -12,7 +12,7 @@ beforeAll(async () => {
 
 afterAll(() => playground?.close())
 
-/** Opens a note of two lines with the caret behind the first one. */
+/** Opens a note with two lines and the caret at the end of the first one. */
 const edit = (content: InlineContent): Promise<void> =>
   playground.show(
     [
@@ -36,7 +36,7 @@ const type = (value: string) => playground.page.keyboard.type(value)
 
 const toolbar = () => playground.page.getByRole("toolbar")
 
-/** Each piece of the first line with its looks; links to notes by their labels. */
+/** The pieces of the first line with their formatting, and links by their labels. */
 const written = async (): Promise<string[]> => {
   const [block] = await playground.read()
   return block!.content.map(node => {

@@ -1,4 +1,4 @@
-/** What leaves the device as a file. */
+/** Exported files. */
 import { readFile } from "node:fs/promises"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
@@ -81,7 +81,7 @@ test("an export tells what it would lack, and may be repeated then", async () =>
 test("a first visit whose connection ends soon gives out what it has, and says what it lacks", async () => {
   const notes = [{ title: "Near", lines: ["Passport"] }, { title: "Far" }]
   const { device, ids } = await openWithNotes(app, "Ivy", notes)
-  // Before the browser has had time for what nobody waits for.
+  // Code that is only loaded when the browser is idle is still missing.
   await device.addInitScript(() => {
     globalThis.requestIdleCallback = () => 0
   })

@@ -15,11 +15,14 @@ const codes: Readonly<Record<string, number>> = {
 }
 const modifiers = { Control: 2, Shift: 8 }
 
-/** Like a hand that never waits for the page: the next key is on its way before this one is done. */
+/**
+ * Presses a key without waiting for the page, so that the next one may be on its way before this
+ * one is handled.
+ */
 export const press = (
   devtools: CDPSession,
   name: string,
-  /** In milliseconds, for a key that was pressed earlier than it arrives. */
+  /** In milliseconds; may be in the past, for a key that arrives late. */
   time = Date.now(),
 ): Promise<unknown>[] => {
   const parts = name.split("+")
@@ -44,7 +47,7 @@ export const press = (
   ]
 }
 
-/** With a pause between the keys as the page counts it, however slow the machine is. */
+/** Types with an exact pause between the keys as the page sees it, even on a slow machine. */
 export const typeAtPace = async (
   devtools: CDPSession,
   text: string,
@@ -55,7 +58,7 @@ export const typeAtPace = async (
   await Promise.all(keys)
 }
 
-/** Writes a text with an input method, by way of what is on the keys. */
+/** Types a text with an input method, for which the letters in `keys` are pressed. */
 export const compose = async (devtools: CDPSession, keys: string, text: string): Promise<void> => {
   for (let end = 1; end <= keys.length; end++) {
     const range = { selectionStart: end, selectionEnd: end }
@@ -99,8 +102,8 @@ const nextAction = (random: Random): Action => {
 }
 
 /**
- * Presses keys at full speed, and in between writes with an input method, `pause` milliseconds after the last
- * key. Answers the keys.
+ * Presses random keys at full speed, and sometimes uses an input method, `pause` milliseconds after
+ * the last key. Answers the keys.
  */
 export const typeRandomly = async (
   devtools: CDPSession,

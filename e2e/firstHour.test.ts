@@ -1,4 +1,4 @@
-/** What somebody does first, in each browser that people have. */
+/** What new users do first, in all common browsers. */
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { openNetwork } from "../harness/network.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
@@ -64,7 +64,7 @@ const pastePicture = (page: AnyPage) =>
     const files = new DataTransfer()
     files.items.add(new File([picture!], "sea.png", { type: "image/png" }))
     const event = new ClipboardEvent("paste", { bubbles: true, cancelable: true })
-    // Firefox takes none that a page has made.
+    // Firefox ignores clipboard data that was created by a page.
     Object.defineProperty(event, "clipboardData", { value: files })
     document.activeElement!.dispatchEvent(event)
   })
@@ -99,7 +99,7 @@ for (const name of names) {
         await seeLines(page, ...lines, "todo")
         await write(page, "Control+z")
         await seeLines(page, ...lines)
-        // Whoever presses below the text writes, and gives no commands.
+        // A press below the text begins to write, so letters aren't commands.
         await page.click("[data-outline-tail]")
         await write(page, "dad had a map")
         await seeLines(page, ...lines, "dad had a map")

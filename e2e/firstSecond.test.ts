@@ -1,4 +1,7 @@
-/** The first second after opening: code is still on its way, and one writes, pastes and goes elsewhere. */
+/**
+ * The first second after opening: the user types, pastes and opens other pages while code is still
+ * loading.
+ */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { openApp, openReady, outline, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
@@ -11,7 +14,7 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
-/** Answers how to let it through. */
+/** Delays a file of the application. Answers a function that lets it through. */
 const holdCode = async (page: Page, file: string): Promise<() => Promise<void>> => {
   let release = () => {}
   const released = new Promise<void>(resolve => {

@@ -10,7 +10,7 @@ beforeAll(async () => {
 
 afterAll(() => playground?.close())
 
-/** Pastes behind "a", types a letter behind that and returns the first block's text. */
+/** Pastes after "a", types another letter, and answers the text of the first block. */
 const paste = async (
   flavours: Readonly<Record<string, string>>,
   kind?: BlockKind,
@@ -50,7 +50,8 @@ test("nothing that is pasted runs or loads", async () => {
 test("a line of megabytes is pasted and edited without standing still", {
   timeout: 60_000,
 }, async () => {
-  // Each would take minutes: one as a single kerned word, the others as a million elements.
+  // Each of these once took minutes: the first as a single long word, the others as a million
+  // elements.
   const lines = ["31415926".repeat(4e5), "https://e.com/a ".repeat(2e5), "**a** b ".repeat(4e5)]
   for (const line of lines) {
     const started = performance.now()

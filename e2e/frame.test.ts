@@ -30,7 +30,10 @@ const panel = (page: Page) => page.getByRole("complementary", { name: "Right pan
 const mainTabs = (page: Page) => page.getByRole("tablist", { name: "Tabs", exact: true })
 const panelTabs = (page: Page) => page.getByRole("tablist", { name: "Panel tabs" })
 
-/** The names of the tabs, the active one in brackets; a pinned main tab shows only its icon. */
+/**
+ * The names of the tabs, with the active one in brackets. Of a pinned main tab only the icon is
+ * visible.
+ */
 const namesOf = (tabs: Locator): Promise<string[]> =>
   tabs.getByRole("tab").evaluateAll(all =>
     all.map(tab => {
@@ -81,7 +84,7 @@ describe("tabs", () => {
     const first = mainTabs(page).getByRole("tab", { name: "Alpha" })
     await first.dblclick()
     await heading(mainColumn(page), "Alpha").waitFor()
-    // Beside a pinned tab the next place gets a tab of its own.
+    // If the tab is pinned, the next page opens in a new one.
     await mainColumn(page).getByRole("link", { name: "Gamma" }).click()
     await expectTabs(mainTabs(page), "Alpha", "Beta", "[Gamma]")
     await first.click({ button: "middle" })
@@ -108,7 +111,7 @@ describe("tabs", () => {
       .getByRole("link", { name: "Beta" })
       .click({ modifiers: ["Shift"] })
     await expectTabs(panelTabs(page), "[Beta]")
-    // What is left when the notes cannot be listed: none of those that the tabs show.
+    // The state of a page that can't list the notes: those in the tabs are missing.
     await page.evaluate(() => {
       const { __outline } = globalThis as never as { __outline: DebugStore }
       const objects = __outline.getState().objects.constructor.empty()
@@ -140,7 +143,7 @@ describe("tabs", () => {
         store.writeRow("objects", { ...note, version, purged_at: created_at! })
         if (!target_id) return
         store.writeRow("object_redirects", { id, space_id: space_id!, target_id })
-        // It may be as new to the device as the merge.
+        // The target of the merge may also be new to the device.
         const target = store.readRow("objects", target_id) ?? { ...note, title: "Delta" }
         store.writeRow("objects", { ...target, id: target_id, version })
       })
@@ -174,14 +177,14 @@ describe("tabs", () => {
     await expectTabs(panelTabs(page), "[Beta]")
     await expectTabs(mainTabs(page), "[Gamma]", "Alpha")
 
-    // A pinned tab stays where it is and is open on both sides.
+    // A pinned tab stays in its place, and its note is open on both sides.
     await tab("Alpha").dblclick()
     await drag(page, tab("Alpha"), overPanel)
     await page.mouse.up()
     await expectTabs(panelTabs(page), "Beta", "[Alpha]")
     await expectTabs(mainTabs(page), "Gamma", "[Alpha]")
 
-    // The panel shows notes only.
+    // Only notes can be dropped on the panel.
     await page.getByRole("link", { name: "Journal" }).click()
     await drag(page, tab("Journal"), overPanel)
     expect(await page.locator("[data-tab-ghost]").count()).toBe(0)
@@ -237,7 +240,7 @@ describe("the place where somebody reads", () => {
     await scrollTo(page, 500)
     await tab("Keyboard shortcuts").dblclick()
 
-    // A link to a block shows it once.
+    // The block of a link is shown only once.
     await go(`${path}/b/${blockId}`)
     await expect.poll(() => offset(page)).toBeGreaterThan(2000)
     await scrollTo(page, 100)
@@ -393,14 +396,14 @@ describe("keys", () => {
   test("go places, and act on the note and its tab", async () => {
     const { page } = await openNotes("keys")
     const errors = collectErrors(page)
-    /** Right behind another one it would be part of a word. */
+    /** Without the pause the letter would be part of a word. */
     const command = async (key: string) => {
       await page.waitForTimeout(300)
       await page.keyboard.press(key)
     }
     await command("s")
     await page.getByRole("button", { name: "Remove from favorites" }).waitFor()
-    // The second of two keys is no command of its own.
+    // The second key of a sequence doesn't run a command of its own.
     await command("g")
     await page.keyboard.press("s")
     await heading(mainColumn(page), "Keyboard shortcuts").waitFor()
@@ -435,10 +438,11 @@ describe("keys", () => {
       await page.keyboard.type("s")
     }
     expect(await line.innerText()).toMatch(/ssss$/)
-    // The panel has a button of its own, and in a narrow window it hides the text.
+    // The button that closes the panel is inside of it. In a narrow window the panel also covers
+    // the text.
     for (const width of [1280, 700]) {
       await page.setViewportSize({ width, height: 800 })
-      // A hand holds the button for a moment.
+      // With a short delay between pressing and releasing, as with a real mouse.
       await page.getByRole("button", { name: "Open the right panel" }).click({ delay: 80 })
       await panel(page).getByRole("button", { name: "Close the right panel" }).click({ delay: 80 })
       await expect.poll(() => page.locator(":focus").count()).toBe(1)
@@ -528,7 +532,7 @@ describe("keys", () => {
       // The palette is opened while writing.
       if (key === "Control+k") await line.click()
       await page.keyboard.press(key)
-      // Called off before it is there, the palette is opened by the next press.
+      // If the palette is closed before it has loaded, the next press opens it.
       if (key === "Control+k") {
         await page.keyboard.press("Escape")
         await page.keyboard.press(key)
@@ -538,12 +542,12 @@ describe("keys", () => {
       await expect.poll(() => page.locator("input:focus").inputValue()).toBe("gamma")
       if (key !== "Control+k") await page.keyboard.press("Escape")
     }
-    // Opened again at once it begins anew.
+    // Opened again at once, the search field is empty.
     for (const key of ["Escape", "Control+k", "b"]) await page.keyboard.press(key)
     await expect.poll(() => page.getByRole("combobox").inputValue()).toBe("b")
     await page.keyboard.press("Escape")
     await line.locator(":focus").waitFor()
-    // The caret is where it was.
+    // The caret is in its old place.
     await page.keyboard.type("!")
     expect(await line.innerText()).toBe("First words!")
   })
@@ -595,9 +599,9 @@ describe("keys", () => {
 })
 
 describe("everything has a name and can be read", () => {
-  /** What an automated check finds serious, with the elements that it means. */
+  /** Serious problems of accessibility that can be found automatically, with their elements. */
   const findSerious = async (page: Page): Promise<string[]> => {
-    // Colours are measured, so nothing may be fading any more.
+    // Waits for animations to end, since the colours are measured.
     await page.waitForFunction(() =>
       document
         .getAnimations()

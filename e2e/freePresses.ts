@@ -1,4 +1,4 @@
-/** A hand that presses free places of a page and types a few words there, as a person does. */
+/** Presses free places of a page at random, and types a few words there. */
 import type { Page } from "playwright-core"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { Random } from "../harness/random.ts"
@@ -16,7 +16,7 @@ const sentences = [
   "xx, goggles",
 ]
 
-/** What commands change. */
+/** Everything that commands of the page could have changed. */
 const look = (page: Page) =>
   page.evaluate(() => ({
     place: location.hash,
@@ -27,7 +27,7 @@ const look = (page: Page) =>
     favorites: document.querySelectorAll("[data-sidebar-favorite]").length,
   }))
 
-/** How often one can read the words in the page's own text, or in a title that came under the hand. */
+/** How often the words appear in the page's own text, or in a title that was pressed. */
 const timesWritten = async (page: Page, words: string): Promise<number> => {
   const lines = page.locator("[data-outline]:not([data-nested]) [data-block-text]")
   const title = titleField(page).filter({ visible: true })
@@ -38,7 +38,7 @@ const timesWritten = async (page: Page, words: string): Promise<number> => {
   return texts.join("\n").split(words).length - 1
 }
 
-/** A place of the main column that has nothing to press. */
+/** A place in the main column with nothing to press. */
 const freePlace = (page: Page, random: Random) =>
   page.evaluate(
     ([across, down]) => {
@@ -57,7 +57,7 @@ const freePlace = (page: Page, random: Random) =>
 
 type Hand = (page: Page, random: Random) => Promise<string | null>
 
-/** Answers what was pressed; null where there is nothing free. */
+/** Answers a description of the pressed place; null if there is no free one. */
 const pressFree: Hand = async (page, random) => {
   const free = await freePlace(page, random)
   if (!free) return null
@@ -65,7 +65,7 @@ const pressFree: Hand = async (page, random) => {
   return `${free.x},${free.y} on ${free.hit}`
 }
 
-/** The words that follow take their place. */
+/** The typed words replace the selected lines. */
 const selectLines: Hand = async (page, random) => {
   const rows = page.locator(`${outline} [data-block-text]`).filter({ hasText: /^Line / })
   const count = await rows.count()
@@ -77,7 +77,9 @@ const selectLines: Hand = async (page, random) => {
   return `${steps} lines from ${index} on, selected`
 }
 
-/** Answers what went wrong; undefined where there is nothing to press. */
+/**
+ * Answers a description of the fault, or undefined if there is none or nothing could be pressed.
+ */
 const pressAndWrite = async (
   page: Page,
   random: Random,
@@ -94,12 +96,13 @@ const pressAndWrite = async (
     await typeAtPace(devtools, words, pause)
     await devtools.detach()
   } else await page.keyboard.type(words, { delay: pause })
-  // A text that is still being read shows the words once it is there, on a busy machine after ten seconds.
+  // If the text is still loading, the words only appear once it is there, which may take ten
+  // seconds on a busy machine.
   const isWaiting = () => page.locator("textarea:focus:not(main *)").count()
   for (let tries = 0; tries < 600 && (await isWaiting()); tries++) await page.waitForTimeout(100)
   let after = ""
   let times = 0
-  // After a reload the rest of the page comes later than its text.
+  // After a reload the rest of the page appears later than its text.
   for (let tries = 0; tries < 50 && (after !== before || times !== 1); tries++) {
     await page.waitForTimeout(100)
     after = JSON.stringify(await look(page))
@@ -119,7 +122,7 @@ const notes = [
   { title: "Sea", classId: classIds.book, lines: [] },
 ]
 
-/** Answers what went wrong, and where. */
+/** Answers descriptions of all faults. */
 export const pressRandomly = async (
   app: TestApp,
   random: Random,
@@ -128,7 +131,7 @@ export const pressRandomly = async (
 ): Promise<string[]> => {
   const viewport = { width: 1280, height: 900 }
   const { device, ids } = await openWithNotes(app, `Presser ${Date.now()}`, notes, { viewport })
-  /** Code comes late now and then, as on a slow line. */
+  /** Sometimes delays code, as on a slow connection. */
   const openTab = async () => {
     const tab = await openReady(device)
     await tab.route("**/assets/*.js", async route => {
@@ -145,7 +148,7 @@ export const pressRandomly = async (
     page.evaluate(hash => {
       location.hash = hash
     }, place)
-  /** Some close a tab right behind the last letter; the other one has the words then. */
+  /** Closes the tab right after the last letter. The words must then appear in the other one. */
   const closeTab = async (place: string, words: string): Promise<string | null> => {
     await page.close()
     page = other
@@ -160,7 +163,10 @@ export const pressRandomly = async (
   }
   const faults: string[] = []
   let pressed = 0
-  /** How one comes to a page, and how long one looks at it. Some press before the text is there. */
+  /**
+   * The ways to open a page, and how long the user looks at it. Some press before the text is
+   * there.
+   */
   const arrivals = {
     "a link": () => page.waitForTimeout(random.pick([80, 400])),
     "a reload": async () => {

@@ -16,7 +16,7 @@ import {
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
-/** Answers in the place of the server; null lets a request through. */
+/** Answers requests instead of the server; null passes the request on. */
 let answer: (path: string) => Reply | null
 
 beforeAll(async () => {
@@ -39,7 +39,7 @@ const unreachable = json(502, {})
 
 const dayMs = 86_400_000
 
-/** As an earlier visit left it. */
+/** The account that an earlier visit has stored. */
 const knownAccount = (confirmedDaysAgo: number) => ({
   access: "ok",
   user: { id: "5f0c", displayName: "Ann", email: null, phone: null },
@@ -56,7 +56,7 @@ const openWithStorage = async (
   return openPage(device)
 }
 
-/** Requests to the path wait until the function that this returns is called. */
+/** Delays requests to the path until the returned function is called. */
 const holdRequests = async (device: BrowserContext, path: string) => {
   let goOn = () => {}
   const held = new Promise<void>(resolve => {
@@ -110,7 +110,7 @@ describe("before the notes open", () => {
     await page.getByRole("button", { name: "Show password" }).click()
     await page.locator("[name=password][type=text]").waitFor()
     await page.getByRole("button", { name: "Sign in" }).click()
-    // A second Enter creates nothing.
+    // A second Enter must not create the account.
     await page.locator("h1:focus", { hasText: "Create a new account?" }).waitFor()
     await page.getByRole("button", { name: "Create account" }).click()
     await page.locator(outline).waitFor()
@@ -158,7 +158,7 @@ describe("before the notes open", () => {
     const page = await openPage(device)
     await page.locator("[data-login]").waitFor()
     await signIn(device, app.server, "Ann")
-    // Browsers keep no page for Back while a test drives them.
+    // Simulated, since browsers don't keep pages for their back button during tests.
     await page.evaluate(() =>
       dispatchEvent(new PageTransitionEvent("pageshow", { persisted: true })),
     )
@@ -168,7 +168,7 @@ describe("before the notes open", () => {
 
   test("a page that the browser runs ahead opens its notes once it shows", async () => {
     const device = await app.openDevice("Ann")
-    // Browsers run no page ahead while a test drives them.
+    // Simulated, since browsers don't open pages in advance during tests.
     await device.addInitScript(() => {
       let isAhead = true
       Object.defineProperty(document, "prerendering", { get: () => isAhead })
@@ -294,7 +294,7 @@ describe("with notes on the device", () => {
 
   test("an expired session keeps what is written until the person is back", async () => {
     const device = await app.openDevice("Cleo")
-    // Today's note is made once the server has said that no other device has one.
+    // Today's note is only created once the server has said that there is none yet.
     const page = await openReady(device)
     await waitUntilSaved(page)
     await page.evaluate(() => fetch("/api/auth/logout", { method: "POST" }))
@@ -325,7 +325,7 @@ describe("with notes on the device", () => {
     await password.fill("password of Kim")
     await page.keyboard.press("Enter")
     await page.getByText("Has the server lost its data?").waitFor()
-    // There is no way back from a mistyped one.
+    // A mistyped password can't be reset.
     await page.getByRole("button", { name: "Show password" }).click()
     expect(await password.getAttribute("type")).toBe("text")
     expect(await password.inputValue()).toBe("password of Kim")
@@ -397,7 +397,7 @@ describe("with notes on the device", () => {
     answer = refuseUploads
     await writeLine(page, "Never uploaded")
     await signIn(device, app.server, "Emil")
-    // The tab that is still open must not send them to the new account.
+    // The other open tab must not upload the changes to the new account.
     answer = () => null
     await page.getByText(/Your sign-in has expired/).waitFor()
     answer = refuseUploads
@@ -407,7 +407,7 @@ describe("with notes on the device", () => {
     expect(await accessProblems(page)).toEqual([])
     expect(await page.locator('[data-slot="sidebar-wrapper"]').getAttribute("inert")).not.toBeNull()
 
-    // Back to the one who wrote them.
+    // Goes back to the account that has written the notes.
     await page.getByRole("button", { name: "Back to the other account" }).click()
     await page.getByText("This device holds the notes of Dora").waitFor()
     await signIn(device, app.server, "Dora")

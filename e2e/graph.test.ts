@@ -23,9 +23,9 @@ afterAll(() => app.close())
 const countOf = (page: Page) => page.locator("[data-graph-count]").textContent()
 
 const openGraph = async (page: Page) => {
-  // After the first sync.
+  // Ready once the first sync is complete.
   await page.locator("[data-graph-ready=true]").waitFor({ timeout: 40_000 })
-  // A button of the hint would lie over the notes.
+  // The button in the hint would cover the notes.
   await page.getByRole("button", { name: "Got it" }).click()
 }
 
@@ -35,7 +35,7 @@ const chooseShape = async (page: Page, shape: string) => {
   await page.keyboard.press("Escape")
 }
 
-/** The layout is at rest when it stores where the notes are. */
+/** The layout has come to rest when it stores the positions of the notes. */
 const places = async (page: Page, shape = ""): Promise<Record<string, readonly number[]>> => {
   const stored = `localStorage["plenk-os:graph-positions${shape}"]`
   await expect.poll(() => page.evaluate(stored), { timeout: 30_000 }).toBeTruthy()
@@ -65,14 +65,14 @@ test("a link that is written appears in the graph, and a note opens from there",
   await graph.keyboard.type("isl")
   await graph.getByRole("option", { name: "Island" }).click()
   await graph.locator("[data-right-panel]").getByText("over the").waitFor()
-  // There Escape lets go of the note, and no tooltip of the button stays over the graph.
+  // The graph has the focus, so Escape works there, and the button's tooltip is gone.
   const hasKeys = graph.getByRole("application").evaluate(it => it === document.activeElement)
   expect(await hasKeys).toBe(true)
   expect(await graph.getByRole("tooltip").count()).toBe(0)
   expect(Object.keys(await places(graph))).toContain(ids.Island)
   expect(await accessProblems(graph)).toEqual([])
 
-  // Nothing is left of a graph that was closed.
+  // The worker of the closed graph has ended.
   expect(graph.workers().filter(worker => worker.url().includes("layoutWorker"))).toHaveLength(1)
   await graph.getByRole("link", { name: "Journal" }).click()
   await graph.locator("[data-graph-canvas]").waitFor({ state: "detached" })
@@ -95,7 +95,7 @@ test("the graph gains its depth, opens notes there and lies flat again", async (
   await page.locator("[data-graph-3d][data-graph-ready=true]").waitFor()
   expect(Object.keys(await places(page, ":3d"))).toContain(ids.Reef)
 
-  // What is found comes to the middle of the picture.
+  // A found note moves to the middle of the picture.
   await page.getByRole("button", { name: "Find" }).click()
   await page.keyboard.type("reef")
   await page.getByRole("option", { name: "Reef" }).click()
@@ -115,8 +115,8 @@ test("the graph gains its depth, opens notes there and lies flat again", async (
 })
 
 test("one flies into the graph from a note, by keys that do nothing else, and lands", async () => {
-  // Without a graphics card a larger window has too few frames on a busy machine: a step of the flight
-  // takes at most a tenth of a second.
+  // In a small window, since tests have no graphics card, and a step of the flight may take at most
+  // a tenth of a second.
   const { device, ids } = await openWithNotes(
     app,
     "Pilot",
@@ -134,7 +134,7 @@ test("one flies into the graph from a note, by keys that do nothing else, and la
   const moves = (isMoving: boolean) => page.locator(`[data-camera-moving=${isMoving}]`).waitFor()
   await hint.waitFor()
   await moves(false)
-  // Elsewhere A changes the theme.
+  // Outside of the flight the key A changes the theme.
   const look = () => page.locator("html").getAttribute("data-theme")
   const before = await look()
   await page.keyboard.down("KeyA")
@@ -142,7 +142,7 @@ test("one flies into the graph from a note, by keys that do nothing else, and la
   await page.keyboard.up("KeyA")
   expect(await look()).toBe(before)
 
-  // Past the last note one learns how to come back. Alt gets there three times as fast.
+  // Beyond the last note a hint says how to turn back. Alt makes the flight three times as fast.
   await page.keyboard.down("AltLeft")
   await page.keyboard.down("KeyW")
   await page.getByText("No notes ahead").waitFor()
@@ -188,9 +188,9 @@ test("two fingers zoom the graph", async () => {
   const { device } = await openWithNotes(app, "Pincher", notes, { hasTouch: true })
   const page = await openPage(device, "/graph")
   await openGraph(page)
-  // A note that still moves would leave the fingers.
+  // Waits until the notes have stopped moving.
   await places(page)
-  // What is found comes to the middle of the picture.
+  // A found note moves to the middle of the picture.
   await page.getByRole("button", { name: "Find" }).click()
   await page.keyboard.type("star")
   await page.getByRole("option", { name: "Star" }).first().click()

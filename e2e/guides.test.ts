@@ -82,7 +82,7 @@ test("a guide that comes by itself waits for whoever is writing, and until nothi
   await page.getByRole("button", { name: "Account menu of busy" }).click()
   await page.getByRole("menuitem", { name: "Settings" }).click()
   await page.locator("[data-settings]").waitFor()
-  // Longer than the pause after which nobody is thought to be writing.
+  // Longer than the pause after which the user counts as not writing.
   await page.waitForTimeout(6000)
   expect(await page.locator(modal).count()).toBe(0)
   await page.keyboard.press("Escape")

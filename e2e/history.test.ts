@@ -24,7 +24,9 @@ afterAll(() => app.close())
 
 const texts = (page: Page) => page.locator(`${outline} [data-block-text]`).allInnerTexts()
 
-/** Edits within some minutes are one moment of the history. */
+/**
+ * Makes the earlier edits look older, since edits within some minutes belong to the same version.
+ */
 const letTimePass = () =>
   app.server.store!.db.exec(`UPDATE history_points SET
     started_at = strftime('%Y-%m-%dT%H:%M:%fZ', started_at, '-1 hour'),

@@ -60,7 +60,7 @@ test("a folder of notes is picked, looked through and imported", async () => {
   await page.locator(outline).getByText("They climb.").waitFor()
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/note.png` })
 
-  // Whoever looks at a drawing for the first time hasn't worked on it.
+  // Viewing a drawing for the first time must not change the date of its note.
   await page.goto("/app/?debug#/notes")
   await page.getByRole("link", { name: "Beds" }).first().click()
   await page.locator("[data-diagram-frame]").waitFor()

@@ -20,19 +20,21 @@ afterAll(() => app.close())
 
 const dayMs = 86_400_000
 
-/** The day of the devices, which are in Shanghai. */
+/** A date in Shanghai, the time zone of the devices. */
 const dayFromNow = (distance: number): string =>
   new Date(Date.now() + distance * dayMs).toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
 
 const today = dayFromNow(0)
 
-/** The lines of a day stand below its review, and those out of sight aren't drawn. */
+/**
+ * High enough to show the lines of a day below its cards, since lines out of sight aren't drawn.
+ */
 const tall = { viewport: { width: 1280, height: 1000 } }
 
-/** The day's title stands there before its notes. */
+/** Waits for the notes, as the title of a day appears before them. */
 const notesRead = (page: Page) => page.locator("main [role=status]").waitFor({ state: "detached" })
 
-/** The page's clock can be set forward, as that of a device that wakes. */
+/** Opens the journal with a clock that can be set forward, as on a device that wakes up. */
 const openJournal = async (device: BrowserContext, route = "/journal"): Promise<Page> => {
   await device.addInitScript(`{
     const RealDate = Date
@@ -51,7 +53,7 @@ const openJournal = async (device: BrowserContext, route = "/journal"): Promise<
   const page = await openPage(device, route)
   await page.locator("main h1").waitFor()
   await notesRead(page)
-  // Until it has faded out, no key reaches the page.
+  // Waits until the overlay has faded out, since it catches all keys.
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
   return page
 }
@@ -72,7 +74,7 @@ const write = async (page: Page, text: string) => {
   await page.keyboard.type(text)
 }
 
-/** The notes of a day, by way of the store that the page shows for debugging. */
+/** The notes of the day in the page's store. */
 const notesOf = (page: Page, day: string): Promise<{ id: string; text: string }[]> =>
   page.evaluate(date => {
     type Tree = { blocks: Map<string, { content: { text?: string }[] }> }
@@ -90,7 +92,10 @@ const notesOf = (page: Page, day: string): Promise<{ id: string; text: string }[
       })
   }, day)
 
-/** Where the calendar and the day's title stand, frame after frame, until asked for. */
+/**
+ * Records the positions of the calendar and the title in every frame, until the returned function
+ * is called.
+ */
 const watchHead = async (page: Page): Promise<() => Promise<string[]>> => {
   await page.evaluate(`
     globalThis.places = new Set()
@@ -112,7 +117,7 @@ test("today is there on a fresh account, and the next day and back moves nothing
   const page = await openJournal(device)
   const errors = collectErrors(page)
   await waitUntilSaved(page)
-  // Nobody has to press anywhere first.
+  // The line has the caret without any press.
   await page.locator(`${outline} [contenteditable]:focus`).waitFor()
   await page.keyboard.type("first words")
   await page.locator(outline).getByText("first words").waitFor()
@@ -146,7 +151,7 @@ test("a newcomer who types at once writes in today's note, and gives no commands
   const page = await openPage(device)
   await page.locator(`[data-start-writing], ${outline}`).first().waitFor()
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
-  // No hand is faster.
+  // As soon as a person could type.
   await page.waitForTimeout(100)
   await page.keyboard.type("note to self", { delay: 60 })
   await page.locator(outline).getByText("note to self").waitFor()
@@ -169,7 +174,7 @@ test("a low window opens today at its top, and follows the caret from the first 
 test("a finger presses what it sees, not the buttons of the page's head", async () => {
   const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
   const page = await openJournal(await app.openDevice("Finger", phone))
-  // The note of a new day takes the place of the page that shows until it is there.
+  // The note of a new day replaces the page that was shown until it was created.
   await page.locator(outline).waitFor()
   await waitUntilSaved(page)
   const unseen = page.getByRole("button", { name: "Add cover" })
@@ -183,17 +188,17 @@ test("a finger presses what it sees, not the buttons of the page's head", async 
   await waitForDay(page, today)
   expect(await page.locator("[data-object-cover]").count()).toBe(0)
 
-  // Once they can be seen, one press is enough.
+  // Now that the buttons are visible, one tap is enough.
   const head = (await unseen.boundingBox())!
   const beside = [head.x + head.width + 20, head.y + head.height / 2] as const
-  // A phone leaves the pointer where it was tapped; here it goes back to where the mouse is.
+  // On a phone the pointer stays where it was tapped; in this test it returns to the mouse.
   await page.mouse.move(...beside)
   await page.touchscreen.tap(...beside)
   await page.getByRole("button", { name: "Add icon" }).tap()
   await page.getByRole("dialog").waitFor()
   await page.touchscreen.tap(350, 430)
   await page.getByRole("dialog").waitFor({ state: "detached" })
-  // A day's title brings them out as any other does.
+  // A tap on the title of a day shows the buttons, like a tap on any other title.
   await page.locator(outline).tap({ position: { x: 100, y: 10 } })
   await page.getByRole("button", { name: `Title ${today}` }).tap()
   await unseen.tap()
@@ -235,7 +240,7 @@ test("the keyboard of a phone covers neither the line that is written nor the en
     await page.keyboard.press("Enter")
     await page.keyboard.type(`${line}`)
   }
-  // Browsers without a screen have no such keyboard, but tell of it like this.
+  // Simulated, since browsers in tests have no on-screen keyboard.
   const visible = 500
   const openKeyboard = (height: number) =>
     page.evaluate(shown => {
@@ -243,7 +248,7 @@ test("the keyboard of a phone covers neither the line that is written nor the en
       visualViewport!.dispatchEvent(new Event("resize"))
     }, height)
   const bottom = () => page.evaluate(() => document.activeElement!.getBoundingClientRect().bottom)
-  // Some browsers can push the whole page up while the keyboard is open.
+  // Some browsers push the whole page up while the keyboard is open.
   await page.evaluate("globalThis.pushes = []; scrollBy = (...by) => pushes.push(by)")
   expect(await bottom()).toBeGreaterThan(visible)
   await openKeyboard(visible)
@@ -272,7 +277,7 @@ test("another day gets its note only when asked for, with the keyboard alone", a
   const device = await app.openDevice("Keys")
   const page = await openJournal(device, "/journal/2026-01-31")
   await waitForDay(page, "2026-01-31")
-  // The month is looked through from its first day, or January would be followed by March.
+  // From a 31st, the next month must be February and not March.
   await page.getByRole("button", { name: "January 2026" }).press("Enter")
   await page.getByRole("button", { name: "Next month" }).press("Enter")
   await page.getByRole("button", { name: "February 2026" }).waitFor()
@@ -298,7 +303,7 @@ test("another day gets its note only when asked for, with the keyboard alone", a
   expect(await notesOf(page, "2026-02-02")).toMatchObject([{ text: "typed at once" }])
   expect(await notesOf(page, "2026-02-01")).toEqual([])
 
-  // Before the caret stands.
+  // The user types before the caret is there.
   await page.goto(page.url().replace(/#.*/, "#/journal/2026-02-03"))
   await waitForDay(page, "2026-02-03")
   await page.locator("[data-start-writing]").dblclick()
@@ -349,7 +354,7 @@ test("two notes of one day become one, around the caret of whoever writes in it"
     await device.setOffline(true)
     pages.push(page)
   }
-  // The connection that the browser shares between its tabs may outlive its being offline for a while.
+  // Waits for the connection that the tabs share, which may still be offline for a while.
   await Promise.all(pages.map(page => page.getByRole("button", { name: "Start writing" }).click()))
   for (const [index, page] of pages.entries()) {
     await page.locator(`${outline} [contenteditable]:focus`).waitFor()
@@ -360,7 +365,7 @@ test("two notes of one day become one, around the caret of whoever writes in it"
     const isThere = store!.db.prepare("SELECT 1 FROM blocks WHERE content LIKE ?")
     await expect.poll(() => isThere.get(`%writer ${index + 1}%`)).toBeTruthy()
   }
-  // What the server does once nobody has written for a while.
+  // What the server does when nobody has written for a while.
   foldDuplicates(app.server.store!, new Date(Date.now() + 61_000))
   const [first, second] = pages as [Page, Page]
   for (const page of pages) {

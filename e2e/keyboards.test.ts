@@ -14,7 +14,7 @@ afterAll(() => app.close())
 const shiftBit = 8
 const controlBit = 2
 
-/** Presses the key that types the character on that keyboard. */
+/** Presses the key that types the character on this keyboard. */
 const press = async (
   devtools: CDPSession,
   layout: KeyboardLayout,

@@ -1,4 +1,4 @@
-/** What stands in a field is kept, however the field is left. */
+/** Text in a field is kept, however the user leaves it. */
 import type { Locator, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
@@ -18,7 +18,7 @@ const endHidden = async (page: Page) => {
   await page.evaluate(() => {
     Object.defineProperty(document, "visibilityState", { value: "hidden" })
     document.dispatchEvent(new Event("visibilitychange"))
-    // The page hears nothing of its end.
+    // Hides the event that tells the page that it is being closed.
     addEventListener("pagehide", event => event.stopImmediatePropagation(), { capture: true })
   })
   await page.close()
@@ -67,7 +67,7 @@ test("a task and an option that are being typed outlive a page that ends while h
 
 type Open = (page: Page) => Promise<Locator>
 
-/** Opens the field where it isn't open yet. */
+/** Presses the button that opens the field, unless it is open already. */
 const fieldBehind =
   (button: string | RegExp, name: string): Open =>
   async page => {

@@ -1,4 +1,4 @@
-/** Pictures, files and videos in notes, on the device where they are added and on another one. */
+/** Pictures, files and videos in notes, on the device that adds them and on another one. */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { collectErrors, openApp, openNote, type TestApp, waitUntilSaved } from "./browser.ts"
@@ -48,7 +48,7 @@ test("what is added shows here and on another device", async () => {
   const width = String(Math.round((await frame.boundingBox())!.width))
   expect(await frame.getAttribute("data-image-width")).toBe(width)
 
-  // A letter takes the picture along, since nobody else has the notes' files.
+  // Copied pictures contain their data, since other programs have no access to the files.
   await page.getByText("A line").click()
   for (const key of ["Escape", "ControlOrMeta+a"]) await page.keyboard.press(key)
   await page.evaluate(() => {
@@ -67,7 +67,7 @@ test("what is added shows here and on another device", async () => {
   await addFiles(page, "File", [attachedPage, silence(), await recordVideo(page, 320, 180)])
   await page.locator("video").waitFor()
   await page.locator("[data-file-block]").getByRole("button", { name: "More" }).click()
-  // A page that someone attached must never run with the rights of the application.
+  // An attached web page must never run with the rights of the application.
   const open = page.getByRole("menuitem", { name: "Open" })
   const type = await open.evaluate(async link =>
     (await fetch((link as HTMLAnchorElement).href)).headers.get("content-type"),
@@ -83,7 +83,7 @@ test("what is added shows here and on another device", async () => {
   await there.getByRole("button", { name: "Download and play" }).click()
   await there.locator("video").waitFor()
   expect(errors).toEqual([])
-  // Two devices, and files that travel between them.
+  // The limit is long, as two devices exchange files.
 }, 120_000)
 
 test("who adds a file that is no good hears why, and writes on", async () => {
@@ -131,7 +131,7 @@ test("a time in the text takes the video above it there", async () => {
   await page.keyboard.type("At 12:30")
   const video = page.locator("[data-video-box]")
   await video.waitFor()
-  // Nobody has to wait for its title.
+  // The video is inserted before its title is known.
   await asked
   answerAbout()
   await video.getByText("A walk").waitFor()
@@ -145,7 +145,7 @@ test("a time in the text takes the video above it there", async () => {
         await page.locator("[data-timestamp]").click()
         return said.map(text => JSON.parse(text).func)
       },
-      // A player that is still loading begins anew.
+      // Repeated, since a player that is still loading ignores the first messages.
       { interval: 2000 },
     )
     .toContain("playVideo")

@@ -1,4 +1,4 @@
-/** Small files to put into notes, made without any tools. */
+/** Small files for notes, made without additional tools. */
 import type { Page } from "playwright-core"
 
 export interface TestFile {
@@ -7,7 +7,7 @@ export interface TestFile {
   readonly buffer: Buffer
 }
 
-/** A picture of this size, drawn by the browser. */
+/** Draws a picture of this size in the browser. */
 export const drawPicture = async (page: Page, w: number, h: number): Promise<TestFile> => {
   const address = await page.evaluate(
     ([width, height]) => {
@@ -26,7 +26,7 @@ export const drawPicture = async (page: Page, w: number, h: number): Promise<Tes
   return { name: `picture ${w}.png`, mimeType: "image/png", buffer }
 }
 
-/** Half a second of a moving picture, recorded by the browser. */
+/** Records half a second of video in the browser. */
 export const recordVideo = async (page: Page, w: number, h: number): Promise<TestFile> => {
   const bytes = await page.evaluate(
     async ([width, height]) => {
@@ -52,7 +52,7 @@ export const recordVideo = async (page: Page, w: number, h: number): Promise<Tes
   return { name: "clip.webm", mimeType: "video/webm", buffer: Buffer.from(bytes) }
 }
 
-/** Three seconds of silence. */
+/** Three seconds of silence as a sound file. */
 export const silence = (): TestFile => {
   const rate = 8000
   const samples = Buffer.alloc(rate * 3, 128)

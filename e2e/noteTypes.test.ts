@@ -48,7 +48,7 @@ test("a property made under a title has its values on every device, and says who
   const errors = collectErrors(page)
   await page.getByRole("button", { name: "Expand properties" }).click()
   await page.getByRole("button", { name: "Add property" }).click()
-  // Letters are its name also while the form still loads.
+  // Letters that are typed while the form is loading belong to the name.
   await page.keyboard.type("Course")
   load()
   await page.getByRole("button", { name: "Multiple choice" }).click()
@@ -85,7 +85,7 @@ test("a property made under a title has its values on every device, and says who
   await chips.filter({ hasText: "Vegan" }).waitFor({ state: "detached" })
   expect(await chips.allInnerTexts()).toEqual(["Starter"])
 
-  // The Escape key closes the settings and gives up the name that was begun.
+  // Escape closes the settings and discards the new name.
   await page.getByRole("textbox", { name: "Property name" }).fill("Given up")
   await page.keyboard.press("Escape")
   await page.getByRole("button", { name: "Property “Course”" }).waitFor()
@@ -101,7 +101,7 @@ test("a new note is a key, a title and Enter away, and is written in at once", a
   await page.keyboard.press("n")
   const title = page.getByRole("textbox", { name: "Title of the new note" })
   await title.fill("Apple")
-  // A press there leaves the keys to the title.
+  // After pressing a type, keys still go to the title.
   await page.getByRole("radio", { name: "Concept" }).click()
   await page.keyboard.press("Shift+Tab")
   await page.keyboard.type(" cake")
@@ -120,7 +120,7 @@ test("a new note is a key, a title and Enter away, and is written in at once", a
   await page.locator(outline).getByText("A line").waitFor()
   expect(page.url()).toContain(ids.Bread)
   await title.waitFor({ state: "detached" })
-  // The next Enter goes into the note, and not to the button that asked for a title.
+  // The next Enter is typed into the note, and doesn't press the button again.
   await page.keyboard.press("Enter")
   await page.keyboard.type("Rye: ")
   await page.locator(outline).getByText("Rye: ").waitFor()

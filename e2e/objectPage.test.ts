@@ -67,7 +67,7 @@ test("a name that is taken stays in the field, with the note that has it", async
   await titleField(page).fill("taken")
   await page.keyboard.press("Enter")
   await page.getByRole("alert").getByText("“Taken”").waitFor()
-  // What is typed next belongs to the name, too.
+  // After a refused title the caret stays in it.
   await page.keyboard.type("s")
   expect(await titleField(page).inputValue()).toBe("takens")
   await page.keyboard.press("Backspace")
@@ -153,7 +153,7 @@ test("a title is kept when the page goes away under the caret", async () => {
 
   await titleField(page).click()
   await page.keyboard.type(" and ")
-  // A look at another window.
+  // The user looks at another window and comes back.
   await page.evaluate(() => {
     Object.defineProperty(document, "visibilityState", { value: "hidden", configurable: true })
     document.dispatchEvent(new Event("visibilitychange"))
@@ -191,7 +191,7 @@ test("a path and a day read as such until they are edited, without moving", asyn
   await page.goBack()
   await page.getByRole("heading", { name: "Trips/Japan/Packing list" }).waitFor()
 
-  // What is begun at a day's path is the note that the journal has for that day.
+  // A note that is begun on the page of a date's path is the journal's note of that day.
   await goToNote(page, ids["2026-02-01/Menu"]!)
   await page.getByRole("heading").getByRole("link", { name: "2026-02-01" }).click()
   await page.getByRole("button", { name: "Start writing" }).click()
@@ -203,12 +203,12 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   const { device, ids } = await openWithNotes(app, "Parts", notes)
   const page = await openNote(device, ids.Gardening)
   const errors = collectErrors(page)
-  // The second press is for none of what stands there by then.
+  // The second press must not hit what has moved below the pointer.
   await page.getByRole("button", { name: "Start writing agency" }).dblclick({ delay: 60 })
-  // The part comes with headings, and the caret stands on the first line under them.
+  // The part has headings, and the caret is in the first line below them.
   await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
   await page.keyboard.type("Water the")
-  // The caret goes along into the zoom and out of it.
+  // The caret stays in the line when zooming in and out.
   await page.keyboard.press("Control+Alt+.")
   await page.locator("[data-zoom-bar]").waitFor()
   await page.keyboard.type(" see")
@@ -225,18 +225,18 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   await page.getByRole("button", { name: "Expand agency" }).click()
   await page.locator('[data-part="agency"]').getByText("Water the seeds").waitFor()
 
-  // An empty line more is nothing written.
+  // An additional empty line doesn't count as content.
   await page.getByRole("button", { name: "Start writing reference" }).click()
   await page.locator('[data-part="reference"] [contenteditable]:focus').waitFor()
   await page.keyboard.press("Enter")
-  // By now every press folds or unfolds, however fast.
+  // After a while every press folds or unfolds, however fast.
   await page.getByRole("button", { name: "Collapse reference" }).click()
   await page.getByRole("button", { name: "Expand reference" }).dispatchEvent("click", { detail: 2 })
   await page.getByRole("button", { name: "Collapse reference" }).waitFor()
   await waitUntilSaved(page)
   await page.reload()
 
-  // Enter has taken the line out from under its heading, and one goes on there, not in the heading.
+  // Enter has moved the line out from under its heading, and the user goes on there.
   const lines = page.locator('[data-part="reference"] [data-block-text]')
   await page.getByRole("button", { name: "Start writing reference" }).click()
   await page.locator('[data-part="reference"] [contenteditable]:focus').waitFor()
@@ -245,7 +245,7 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   await page.keyboard.press("Control+a")
   await page.keyboard.press("Backspace")
 
-  // Also what is written into a heading is seen from then on.
+  // Text in a heading counts as content as well.
   await lines.getByText("inbox").click()
   await page.keyboard.press("End")
   await page.keyboard.type(" of seeds")

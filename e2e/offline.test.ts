@@ -14,7 +14,7 @@ import {
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
-/** What a later build has changed, by path. */
+/** Files of a later build, by path. */
 let laterBuild: Readonly<Record<string, string>> = {}
 
 beforeAll(async () => {
@@ -35,7 +35,9 @@ const waitForWorker = (page: Page) =>
     while (!navigator.serviceWorker.controller) await new Promise(done => setTimeout(done, 20))
   })
 
-/** The lines of a day stand below its review, and the browser skips those out of sight. */
+/**
+ * High enough to show the lines of a day below its cards, since lines out of sight aren't drawn.
+ */
 const tall = { viewport: { width: 1280, height: 1000 } }
 const withCopy = { ...tall, serviceWorkers: "allow" } as const
 
@@ -69,7 +71,7 @@ test("words that get a line of their own take the caret along, and an input meth
   const devtools = await device.newCDPSession(laptop)
   await device.setOffline(false)
   const words: string[] = []
-  // Typed on until the other text is there, and a little longer.
+  // Types until the text from the other device has arrived, and a little longer.
   for (let left = 3; left > 0; left -= Number((await textsOf(laptop).count()) > 2)) {
     const word = `word${words.length}`
     for (let end = 1; end <= word.length; end++) {
@@ -80,7 +82,7 @@ test("words that get a line of their own take the caret along, and an input meth
     await devtools.send("Input.insertText", { text: word })
     await laptop.keyboard.type(", ")
     words.push(word)
-    // What comes from others waits for a pause that is long enough to send what was typed.
+    // The text of others only appears after a pause in which the typed text could be sent.
     await laptop.waitForTimeout(300 * words.length)
   }
   await laptop.keyboard.type("end")
@@ -188,7 +190,7 @@ test("a note that isn't here says so until it is, whatever is written in it", as
   await structure.getByText("This note has not reached this device yet").waitFor()
   await writeLine(page, "Written meanwhile")
   await waitUntilSaved(page)
-  // The notes on the device are counted anew every two seconds.
+  // Longer than the two seconds after which the notes on the device are counted again.
   await page.waitForTimeout(2500)
   await goTo("Near")
   await page.getByText("Near line").waitFor()
@@ -220,7 +222,7 @@ test("what is typed for a day that has no note yet stays out of the one that is 
   await waitUntilSaved(first)
   await waitForWorker(first)
   await first.close()
-  // The day's note waits for what other devices may have written.
+  // Without the server, the day's note isn't created for a while.
   await app.server.stop()
   const page = await openPage(device)
   await page.locator("[data-start-writing]").waitFor()

@@ -1,6 +1,6 @@
 /**
- * Starts Firefox and WebKit, the engine of Safari, as they are installed. Both are driven by WebDriver
- * alone, which sends many keys at once: one by one they take long on a busy machine.
+ * Starts Firefox and WebKit, the engine of Safari. Both are controlled by WebDriver, which sends
+ * many keys at once, since single keys take long on a busy machine.
  */
 import { type ChildProcess, spawn } from "node:child_process"
 import { once } from "node:events"
@@ -17,20 +17,20 @@ import { pause } from "#shared/lib/pause.ts"
 import { findFirefox, findWebKit } from "../scripts/findBrowsers.mjs"
 import { chromiumPath } from "./chromiumPath.ts"
 
-/** What every browser can do, named as Playwright names it. */
+/** Functions that all browsers have, with the names of Playwright. */
 export interface AnyPage {
   goto(url: string): Promise<unknown>
   reload(): Promise<unknown>
-  /** Runs the function in the page, which knows nothing of what stands around it. */
+  /** Runs the function in the page, without access to the variables around it. */
   evaluate<Result>(work: () => Result | Promise<Result>): Promise<Result>
   evaluate<Result, Value>(
     work: (value: Value) => Result | Promise<Result>,
     value: Value,
   ): Promise<Result>
-  /** Waits for the element, which is named in CSS. */
+  /** Waits for the element with this CSS selector, and clicks it. */
   click(selector: string): Promise<void>
   readonly keyboard: {
-    /** Such as "Control+z". */
+    /** A key such as "Control+z". */
     press(keys: string): Promise<void>
     type(text: string): Promise<void>
   }
@@ -38,14 +38,17 @@ export interface AnyPage {
 }
 
 export interface AnyBrowser {
-  /** Of a profile that is as new as the browser. */
+  /** A page of a new profile. */
   readonly page: AnyPage
   close(): Promise<void>
 }
 
 const viewport = { width: 1280, height: 900 }
 
-/** A first visit to the application takes three seconds, and on a busy machine a hundred. */
+/**
+ * Long enough for a first visit, which takes three seconds, but may take a hundred on a busy
+ * machine.
+ */
 export const patience = 150_000
 
 const openChromium = async (): Promise<AnyBrowser> => {
@@ -55,20 +58,23 @@ const openChromium = async (): Promise<AnyBrowser> => {
   return { page, close: () => browser.close() }
 }
 
-// Pages of the others
+// Pages of Firefox and WebKit
 
-/** What the two protocols have in common. */
+/** What the protocols of both browsers can do. */
 interface Driver {
   goto(url: string): Promise<unknown>
   reload(): Promise<unknown>
-  /** Calls the function, which is given as text, with the text; answers the text that it returns. */
+  /**
+   * Calls the function, whose code is given as text, with a string. Answers the string that it
+   * returns.
+   */
   call(work: string, argument: string): Promise<string>
   act(sources: readonly object[]): Promise<unknown>
-  /** A picture as Base64. */
+  /** A screenshot as Base64. */
   capture(): Promise<string>
 }
 
-/** As the protocols name them. */
+/** Special keys by the characters that stand for them in the protocols. */
 const keyCodes: Readonly<Record<string, string>> = {
   Backspace: "\ue003",
   Tab: "\ue004",
@@ -141,12 +147,12 @@ const createPage = ({ goto, reload, call, act, capture }: Driver): AnyPage => {
   }
 }
 
-// Processes of the others
+// Processes of Firefox and WebKit
 
 interface Processes {
-  /** A folder that is gone with them. */
+  /** A temporary folder, deleted at the end. */
   readonly home: string
-  /** A screen that nobody sees; answers its name. */
+  /** Starts a virtual screen, and answers its name. */
   openScreen(): Promise<string>
   start(command: readonly string[], env?: Readonly<Record<string, string>>): ChildProcess
   end(): Promise<void>
@@ -157,7 +163,8 @@ const openProcesses = async (): Promise<Processes> => {
   const places = { HOME: home, XDG_DATA_HOME: home, XDG_CACHE_HOME: home, XDG_CONFIG_HOME: home }
   const children: ChildProcess[] = []
   const start: Processes["start"] = (command, env) => {
-    // It ends with all that it has started as soon as nobody holds its input, however we end.
+    // The shell ends all its processes as soon as its input is closed, which also happens if the
+    // test crashes.
     const child = spawn("sh", ["-c", '"$@" & cat; kill -KILL 0', "sh", ...command], {
       detached: true,
       stdio: ["pipe", "ignore", "pipe", "pipe"],
@@ -200,7 +207,7 @@ const openFirefox = async (prefs: Readonly<Record<string, unknown>> = {}): Promi
   )
   await writeFile(join(processes.home, "user.js"), lines.join("\n"))
   const size = [`--width=${viewport.width}`, `--height=${viewport.height}`]
-  // Without a screen its clipboard knows nothing but text.
+  // Without a screen Firefox's clipboard only supports text.
   const DISPLAY = await processes.openScreen()
   const place = ["--no-remote", "--profile", processes.home, "--remote-debugging-port=0"]
   const { stderr } = processes.start([findFirefox(), ...size, ...place], { DISPLAY })
@@ -283,10 +290,10 @@ const sendTo =
     return value as Result
   }
 
-/** What Safari has, and the Linux port of its engine only when it is told to. */
+/** Features of Safari that the Linux port of WebKit only has when it is told so. */
 const safariFeatures = "--features=+StorageAPI,+FileSystem,+AccessHandle"
 
-/** As it is driven here it keeps nothing, like a private window. */
+/** Controlled in this way, WebKit stores nothing, like a private window. */
 const openWebKit = async (): Promise<AnyBrowser> => {
   const processes = await openProcesses()
   const DISPLAY = await processes.openScreen()
@@ -313,7 +320,7 @@ const openWebKit = async (): Promise<AnyBrowser> => {
   return { page, close: processes.end }
 }
 
-// All of them
+// All browsers
 
 const always = () => true
 
@@ -329,7 +336,7 @@ const browsers = {
 
 export type BrowserName = keyof typeof browsers
 
-/** Installs it where that is allowed. */
+/** Installs the browser if that is allowed. */
 export const isInstalled = (name: BrowserName): boolean => Boolean(browsers[name].find())
 
 export const openBrowser = (name: BrowserName): Promise<AnyBrowser> => browsers[name].open()

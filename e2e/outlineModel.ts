@@ -5,7 +5,7 @@ interface Row {
   depth: number
 }
 
-/** What an outline of plain lines must look like after the keys that were pressed in it. */
+/** Computes what an outline of simple lines must look like after pressing keys in it. */
 export class OutlineModel {
   rows: Row[]
   row = 0
@@ -19,7 +19,7 @@ export class OutlineModel {
     return this.rows[this.row]!
   }
 
-  /** The row behind everything under the given one. */
+  /** The first row after all children of the given one. */
   #endOf(row: number): number {
     const { depth } = this.rows[row]!
     const end = this.rows.findIndex((other, index) => index > row && other.depth <= depth)
@@ -82,7 +82,10 @@ export class OutlineModel {
     for (const row of this.rows.slice(this.row, this.#endOf(this.row))) row.depth++
   }
 
-  /** No line moves: those that followed the block under its parent are under it from now on. */
+  /**
+   * The order of the lines stays the same, so the following siblings become children of the moved
+   * line.
+   */
   outdent(): void {
     if (!this.#here.depth) return
     for (const row of this.rows.slice(this.row, this.#endOf(this.row))) row.depth--
@@ -98,7 +101,7 @@ export class OutlineModel {
     else if (this.row < this.rows.length - 1) this.#goTo(this.row + 1, 0)
   }
 
-  /** An arrow key up or down and then the key for the end of the line. */
+  /** Moves by an arrow key up or down, and then to the end of the line. */
   endOfLine(step: -1 | 0 | 1): void {
     const row = Math.min(Math.max(this.row + step, 0), this.rows.length - 1)
     this.#goTo(row, this.rows[row]!.text.length)
@@ -109,7 +112,7 @@ export class OutlineModel {
   }
 }
 
-/** The stored outline in the same form. */
+/** Draws the stored outline in the same form. */
 export const drawSpecs = (specs: readonly BlockSpec[], depth = 0): string[] =>
   specs.flatMap(({ content, children = [] }) => [
     "  ".repeat(depth) + content.map(node => (node.type === "text" ? node.text : "?")).join(""),

@@ -146,7 +146,7 @@ test("what others refer to stays as wide as it was", async () => {
   const before = await widths()
   await refer(2)
   await page.locator(".row-references").nth(3).waitFor()
-  // But for the count beside it.
+  // Except for the space of the number beside it.
   for (const [at, width] of (await widths()).entries())
     expect(width).toBeGreaterThan(before[at]! - 40)
 })
@@ -365,7 +365,7 @@ test("the caret stays in a row from which the page was just scrolled away", asyn
   await show(Array.from({ length: 660 }, (_, index) => line(`r${index}`)))
   await row("r1").waitFor()
   await page.waitForTimeout(300)
-  // The rows at the top are told to go, and have not gone yet.
+  // The upper rows are about to be removed, but still on the page.
   await inPage(`
     const box = document.querySelector("[data-scroll]")
     box.scrollTop = box.scrollHeight

@@ -43,7 +43,7 @@ let ids: SeededDevice["ids"]
 beforeAll(async () => {
   app = await openApp()
   const permissions = ["clipboard-read", "clipboard-write"]
-  // Rows near the edge of the window would scroll whatever is dragged there.
+  // A high window, since dragging near its edge scrolls.
   const viewport = { width: 1280, height: 1000 }
   const seeded = await openWithNotes(app, "Ann", notes, { permissions, viewport })
   ids = seeded.ids
@@ -60,7 +60,7 @@ const showNote = async (title: string) => {
   }, `/o/${ids[title]}`)
   await page.locator("main").getByRole("textbox", { name: "Title" }).waitFor()
   await expect.poll(() => page.evaluate("__outline.getState().objectId")).toBe(ids[title])
-  // An empty line stands there until the text has come.
+  // Waits for the text, since an empty line stands in for it.
   const [first] = notes.find(note => note.title === title)!.lines
   const text = typeof first === "string" ? first : "To"
   await page.locator(outline).getByText(text, { exact: true }).first().waitFor()
@@ -93,7 +93,7 @@ const blockIds = (): Promise<(string | null)[]> =>
     .locator(`${outline} [data-block-id]`)
     .evaluateAll(blocks => blocks.map(block => block.getAttribute("data-block-id")))
 
-/** A point of the text, as shares of its width and height. */
+/** A point in the text, given as parts of its width and height. */
 const pointIn = async (text: string, x: number, y = 0.5) => {
   const place = (await row(text).locator("[data-block-text]").boundingBox())!
   return [place.x + place.width * x, place.y + place.height * y] as const
@@ -157,9 +157,9 @@ test("the middle button opens links and leaves the notes as they are", async () 
   await showNote("Middle")
   const { keyboard } = page
   await row("a").getByText("a").click()
-  // What was selected last is what this button pastes on some systems.
+  // On some systems the middle button pastes the text that was selected last.
   await keyboard.press("Shift+Home")
-  // Beside the toolbar of the selected text.
+  // Beside the toolbar for selected text.
   await row("To")
     .locator("[data-block-text]")
     .click({ position: { x: 600, y: 9 } })
@@ -259,7 +259,7 @@ test("cut blocks move to another note, through twenty steps back and forth and a
   expect(new Set(await blockIds()).size).toBe(6)
 
   const keys = ["t", "2", "h", "Tab", "0", "Shift+Tab", "Alt+Shift+ArrowUp", "t", "h", "3"]
-  // Letters that follow each other faster are words.
+  // Faster letters would be taken for a word.
   for (const key of [...keys, ...keys]) {
     await page.waitForTimeout(260)
     await page.keyboard.press(key)
@@ -308,7 +308,7 @@ test("undo shows the selected blocks that it changes", async () => {
   expect(await isInSight("Line 3")).toBe(false)
   await page.keyboard.press("Control+z")
   await expect.poll(() => isInSight("Line 3")).toBe(true)
-  // Of a selection that reaches beyond the window enough is in sight already.
+  // If enough of a long selection is visible, the page doesn't scroll.
   for (const key of ["Control+a", "Control+a", "Delete", "Control+z"])
     await page.keyboard.press(key)
   await row("Line 3").waitFor()
@@ -390,7 +390,7 @@ test("the key of the main part leaves the zoom and writes in the first line", as
   await showNote("Zoomed")
   await row("y").locator("[data-block-text]").click()
   await page.keyboard.press("Control+Alt+.")
-  // Whoever was writing goes on.
+  // The user can go on writing without a press.
   await page.keyboard.type("!")
   await expectLines("y!")
   await page.keyboard.press("Backspace")

@@ -6,39 +6,45 @@ import { openNetwork } from "../harness/network.ts"
 import type { TestServer } from "../harness/testServer.ts"
 import { chromiumPath } from "./chromiumPath.ts"
 
-/** A device whose browser is a process of its own: it can be closed or die, and start again. */
+/**
+ * A device whose browser is a separate process, which can be closed or killed and started again.
+ */
 export interface OwnBrowser {
   readonly context: BrowserContext
-  /** What went wrong in any of its pages, but for requests without a network. */
+  /** Errors on its pages, except for requests that failed without a network. */
   readonly faults: string[]
-  /** What moved on them without anybody having asked for it. */
+  /** Elements that have moved although the user had done nothing. */
   readonly jumps: readonly string[]
   setOffline(isOffline: boolean): Promise<void>
-  /** Closes the browser as a person does, and opens it again. */
+  /** Closes the browser normally, and starts it again. */
   restart(): Promise<void>
-  /** Kills the browser, as a power cut does, and opens it again. */
+  /** Kills the browser, as in a power cut, and starts it again. */
   crash(): Promise<void>
-  /** Closes it for good. */
+  /** Closes the browser for good. */
   close(): Promise<void>
 }
 
 /**
- * What pages say of a missing network, some of it only when it is there again. The sync client gives no
- * reason for a web socket that didn't open.
+ * Messages about a missing network, some of which only come when it is back. The sync client gives
+ * no reason when a web socket doesn't open.
  */
 const offlineFault =
   /net::ERR_|Failed to (fetch|connect)|The web socket closed|Socket closed unexpectedly|Sync error$/
 
-/** The browser allows half a second for an answer to a key; a busy machine needs more. */
+/**
+ * Longer than the half second for which browsers excuse movements after a key, since a busy machine
+ * needs more.
+ */
 const watchLayout = `{
   let touchedAt = -Infinity
   const touch = () => { touchedAt = performance.now() }
   for (const type of ["keydown", "pointerdown", "pointerup"]) addEventListener(type, touch, true)
   new PerformanceObserver(list => {
     for (const { value, startTime, sources } of list.getEntries()) {
-      // A mark or the page's tools that grow in their corner are less.
+      // Smaller movements don't count, such as a mark that appears or tools that grow in their
+      // corner.
       if (startTime < touchedAt + 3000 || value < 0.003) continue
-      // It has to say that without a connection the text may lack something.
+      // This notice is allowed to move the text, as it says that some of it may be missing.
       if (document.querySelector("[data-offline-uncached-notice]")) continue
       const placeOf = ({ x, y, width, height }) => [x, y, width, height].map(Math.round).join(" ")
       const moved = sources.map(({ node, previousRect, currentRect }) =>
@@ -96,13 +102,13 @@ export const openOwnBrowser = async (
     setOffline: async next => {
       offline = next
       wasOffline = true
-      // The browser alone would leave open connections as they are.
+      // The browser's own setting leaves open connections as they are.
       if (offline) network.cut()
       else network.restore()
       await context.setOffline(next)
     },
     restart: async () => {
-      // Driven as it is here, the browser alone would end without a word to its pages.
+      // Closed one by one, since the browser would otherwise end without telling its pages.
       for (const page of context.pages()) await page.close()
       await context.close()
       context = await start()

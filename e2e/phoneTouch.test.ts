@@ -53,7 +53,7 @@ test("in a shell a finger writes, selects and moves lines as in the phone's own 
     heard.map(({ type }) => type).filter(type => ["haptic", "blockMenu"].includes(type))
   const isHeld = () => page.locator("[data-block-hold]").waitFor({ state: "attached" })
 
-  // The keyboard of the phone makes the page lower, and the line comes to stand above it.
+  // The keyboard makes the page lower, and the line stays visible above it.
   await textOf("line 11").tap()
   await page.setViewportSize({ width: 393, height: 420 })
   const caretBottom = () =>
@@ -63,7 +63,7 @@ test("in a shell a finger writes, selects and moves lines as in the phone's own 
   await page.keyboard.type("!")
   await page.setViewportSize(phone.viewport)
 
-  // A long press on what is being written is the system's, which selects a word.
+  // A long press in the edited text belongs to the system, which selects a word.
   await touch("touchStart", await pointIn("line 11!"))
   await page.waitForTimeout(600)
   await touch("touchEnd")
@@ -103,7 +103,7 @@ test("in Safari, which tells nothing of a long press, it opens the menu of a lin
   await page.getByRole("menu").waitFor()
   const address = page.url()
   await devtools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] })
-  // Letting go neither chooses from the menu nor goes into the line.
+  // Lifting the finger must neither choose an entry nor open the line.
   await page.waitForTimeout(300)
   expect(await page.getByRole("menu").isVisible()).toBe(true)
   expect(page.url()).toBe(address)
@@ -155,7 +155,7 @@ test("a phone that is turned on its side shows the lines that were being read", 
   await waitUntilSaved(page)
   const row = page.locator(`${outline} [data-block-text]`).getByText("line 90 ")
   await row.evaluate(element => element.scrollIntoView({ block: "start" }))
-  // Whoever reads rests a while.
+  // Waits like a reader.
   await page.waitForTimeout(600)
   const { width, height } = phone.viewport
   const isRead = async () => {

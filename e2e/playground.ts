@@ -10,7 +10,7 @@ import type { CaretRequest } from "../src/model/store/outlineState.ts"
 import { chromiumPath } from "./chromiumPath.ts"
 import { compose } from "./fastHand.ts"
 
-/** What the page offers on `globalThis`. */
+/** Functions that the page provides on `globalThis`. */
 interface PageTools {
   readonly showSpecs: (specs: readonly BlockSpec[]) => void
   readonly readSpecs: () => BlockSpec[]
@@ -18,15 +18,15 @@ interface PageTools {
   readonly dispatch: (op: TreeOp) => unknown
 }
 
-/** The editor in an outline that lives in the memory of the page. */
+/** The editor with an outline in the page's memory. */
 export interface Playground {
   readonly page: Page
   readonly devtools: CDPSession
   readonly show: (specs: readonly BlockSpec[], id: string, caret?: CaretRequest) => Promise<void>
   readonly read: () => Promise<BlockSpec[]>
-  /** Changes the outline without a key, as a menu or another device does. */
+  /** Changes the outline without a key, like a menu or another device. */
   readonly dispatch: (op: TreeOp) => Promise<unknown>
-  /** Writes a text with an input method, by way of what is on the keys. */
+  /** Types a text with an input method, for which the letters in `keys` are pressed. */
   readonly compose: (keys: string, text: string) => Promise<void>
   readonly close: () => Promise<void>
 }
@@ -37,17 +37,20 @@ const inPage = <Argument, Result>(
   argument: Argument,
 ): Promise<Result> => page.evaluate(`(${run})(playground, ${JSON.stringify(argument)})`)
 
-/** Where the page has the application's modules from; it would have a second one from elsewhere. */
+/**
+ * The address of the modules that the page has loaded. Any other address would load them a second
+ * time.
+ */
 export const sources = `/@fs${fileURLToPath(new URL("../src", import.meta.url))}`
 
-/** Carets and selections move as they do on a Mac. */
+/** Moves carets and selections as on a Mac. */
 export const asOnMac = ["--blink-settings=editingBehaviorType=0"]
 
 export const openPlayground = async (
   query = "",
   browserOptions: string[] = [],
 ): Promise<Playground> => {
-  // Several test files start at once, and two servers must not prepare packages in one folder.
+  // A folder for each server, since several test files start at the same time.
   const cacheDir = await mkdtemp(join(tmpdir(), "morvi-playground-"))
   const server = await createServer({
     cacheDir,

@@ -13,7 +13,7 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
-/** To look longer, or again. */
+/** Set these to test for longer, or to repeat a failed run. */
 const { PRESSES = 40, SEED = Date.now() % 1_000_000 } = process.env
 
 test(`whoever presses a page and types, writes (seed ${SEED})`, async () => {
@@ -21,7 +21,7 @@ test(`whoever presses a page and types, writes (seed ${SEED})`, async () => {
 }, 3_600_000)
 
 test("what is typed while the page loads on an old phone's processor is written", async () => {
-  // Whoever repeats this begins with an empty day.
+  // A new account, so that a repeated test begins with an empty day.
   const { device, ids } = await openWithNotes(app, `Slow ${Date.now()}`, [{ title: "Garden" }])
   const page = await openReady(device)
   await waitUntilSaved(page)
@@ -259,7 +259,7 @@ test("whoever writes elsewhere by the time that a new note is made stays there",
   await page.keyboard.press("Control+k")
   await page.getByRole("dialog").getByRole("combobox").fill("Slow one")
   await page.getByRole("option", { name: "New Concept" }).waitFor()
-  // The worker with the database has other things to do.
+  // Keeps the worker with the database busy.
   const busy = page.workers().map(worker =>
     worker.evaluate(() => {
       for (const end = Date.now() + 3000; Date.now() < end; );

@@ -91,7 +91,7 @@ test("a note is printed whole, and nothing of the print stays in the page", asyn
   const page = await openNote(device, id)
   const errors = collectErrors(page)
   await page.getByText("Mind the tram").waitFor()
-  // Without a window the browser's own print would never end.
+  // Replaced, since the browser's own function never returns without a window.
   await page.evaluate(() => {
     globalThis.print = () => {
       document.body.dataset.printed = document.title

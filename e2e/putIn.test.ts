@@ -1,4 +1,7 @@
-/** Whoever has put something into a note goes on writing there, with no key or press in between. */
+/**
+ * After inserting something into a note the user can go on writing, without a key or press in
+ * between.
+ */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { collectErrors, openApp, openNote, outline, type TestApp, writeLine } from "./browser.ts"
@@ -8,13 +11,16 @@ import { openWithNotes, type SeededDevice } from "./seedNotes.ts"
 type Hand = "mouse" | "keys"
 
 interface Way {
-  /** What is typed and pressed to get it. */
+  /** Inserts it by typing and pressing. */
   readonly put: (page: Page, hand: Hand) => Promise<unknown>
-  /** Of the block that is there then. */
+  /** The kind of the new block. */
   readonly kind?: string
-  /** Only an empty line takes it. */
+  /** Whether it can only be inserted in an empty line. */
   readonly onlyAlone?: boolean
-  /** The mouse leaves the focus elsewhere than the keys do; the others take turns. */
+  /**
+   * Tests mouse and keyboard, since they leave the focus in different places. Other cases only use
+   * one of them.
+   */
   readonly byBoth?: boolean
 }
 
@@ -29,7 +35,7 @@ const pick = async (page: Page, hand: Hand, name: string) => {
 }
 
 const slash = async (page: Page, hand: Hand, name: string) => {
-  // A blank would end the command.
+  // Only the first word, as a space would end the command.
   await page.keyboard.type(`/${name.toLowerCase().split(" ")[0]}`)
   await pick(page, hand, name)
 }
@@ -142,7 +148,7 @@ beforeAll(async () => {
   const headers = { "access-control-allow-origin": "*" }
   await seeded.device.route(/cats\.example/, route => route.fulfill({ headers, body: "" }))
   await seeded.device.route(/youtube\.com|loom\.com/, async route => {
-    // Nobody waits for the title of a video.
+    // The title of a video arrives late.
     await page.waitForTimeout(1500)
     await route.fulfill({ headers, json: { title: "A walk" } })
   })
@@ -151,7 +157,7 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
-/** What single keys change. */
+/** Everything that single keys could have changed. */
 const surroundings = () =>
   page.evaluate(() => ({
     place: location.hash,

@@ -15,7 +15,7 @@ import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
 let page: Page
-/** Of the home note. */
+/** The id of the home note. */
 let home: string
 
 beforeAll(async () => {

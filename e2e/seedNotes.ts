@@ -10,7 +10,7 @@ export interface SeededNote {
   readonly title: string
   readonly classId?: string
   readonly properties?: Readonly<Record<string, unknown>>
-  /** One line of the note for each text or link, a link being the title of another of the notes. */
+  /** The lines of the note: a text, or a link to the note with this title. */
   readonly lines?: readonly (string | { readonly to: string })[]
 }
 
@@ -20,7 +20,7 @@ export interface SeededDevice {
   readonly ids: Readonly<Record<string, string>>
 }
 
-/** A new device of a new account that has written these notes elsewhere. */
+/** A new device of a new account that has these notes on the server. */
 export const openWithNotes = async (
   app: TestApp,
   name: string,

@@ -14,7 +14,7 @@ import {
 import { openWithNotes, type SeededNote } from "./seedNotes.ts"
 
 let app: TestApp
-/** The server takes no requests of pages that send this any more. */
+/** The header of pages that the server refuses as outdated. */
 const oldPage = "x-old-page"
 
 beforeAll(async () => {
@@ -45,7 +45,7 @@ const openNotes = async (name: string, system: PhoneSystem = "android", route = 
   return { shell, page: shell.page, ids: ids as { Alpha: string; Beta: string }, errors }
 }
 
-/** Of the note in the main pane, as it is drawn. */
+/** The lines of the note in the main pane. */
 const linesOf = (page: Page) => page.locator(`${outline} [data-block-text]`).allInnerTexts()
 
 const pathOf = (page: Page) => new URL(page.url()).hash.slice(1)
@@ -79,9 +79,10 @@ type Rows = { readonly total: number; readonly rows: readonly Summary[] }
 
 const titles = (rows: readonly { readonly title: string }[]) => rows.map(({ title }) => title)
 
-// Each has a device of its own, which takes its time to load: several do so at once, the longest first.
+// Each test has its own device, which takes a while to open. So several run at once, the longest
+// first.
 
-/** All but the last, which signs out. */
+/** All calls except the last, which signs out. */
 const callNames =
   `me notes favorites recent tags types wengu widgetHeat search calendar week isFavorite
   toggleFavorite open openDay capture createOptions createNote taskPreview createTask pageInfo
@@ -112,7 +113,7 @@ test.concurrent("nothing that a shell should never say harms the page", async ({
   }
   expect(await fails({ name: "me" })).toContain("没有这个传话")
 
-  // All calls with the wrong value in all places. Nobody waits for the answers of the last ones.
+  // Passes wrong values for all arguments. The answers of the last calls aren't awaited.
   await page.evaluate(
     async ({ names, fields, values, id }) => {
       const { morviShell } = globalThis as never as {
@@ -124,7 +125,7 @@ test.concurrent("nothing that a shell should never say harms the page", async ({
         const args = Object.fromEntries(fields.map(field => [field, value]))
         for (const name of names) {
           await settle(name, value)
-          // These would make a task and a line of that text.
+          // Left out, since these would create a task or a line with that text.
           const writes = typeof value !== "object" && /^(create|capture)/.test(name)
           if (!writes) await settle(name, args)
         }
@@ -176,13 +177,13 @@ describe.concurrent.each<PhoneSystem>(["android", "ios"])("the shell for %s", sy
     const link = page.locator(`${outline} [data-wiki-link]`)
     expect(await shell.hear("route", () => link.click())).toMatchObject({ route: beta })
     expect(await shell.hear("route", () => page.goBack())).toMatchObject({ route: alpha })
-    // What the shell has opened itself is no news, and hides none.
+    // Pages that the shell opens itself aren't reported, and don't suppress later reports.
     await shell.hear("shown", () => shell.call("open", { route: beta }))
     await shell.call("open", { route: beta })
     expect(pathOf(page)).toBe(beta)
     await shell.hear("route", () => page.goBack())
     expect(routes()).toEqual([beta, alpha, alpha])
-    // The journal of a day and the note of that day are one place.
+    // A day of the journal and the note of that day count as the same page.
     const { objectId } = await shell.call<{ objectId: string }>("capture", { text: "here" })
     const lead = (hash: string) => page.evaluate(hash => void (location.hash = hash), hash)
     await shell.hear("route", () => lead("/journal"))
@@ -387,7 +388,7 @@ test.concurrent("a shell has the menu of a page, and signs out", async ({ expect
   expect(await call("pageInfo")).toMatchObject({ deleted: true, canMerge: false })
   await expect.poll(() => shell.call("signOut")).toEqual({ signedOut: true, pending: 0 })
   expect(errors).toEqual([])
-  // The shell starts the page anew itself.
+  // The shell reloads the page itself.
   expect(await page.locator("main").count()).toBe(1)
   await page.reload()
   await page.locator("[data-login]").waitFor()
@@ -414,7 +415,7 @@ test.concurrent("a shell hears once that the page is too old, and says how far i
 
 test.concurrent("neither frames nor what was pasted speak as a shell", async ({ expect }) => {
   const { device, ids } = await openWithNotes(app, "frames", notes, phone)
-  /** A player that has been taken over tries all doors. */
+  /** A frame with hostile code tries everything to reach the application. */
   const hostile = `<script>
     const tried = []
     const attempt = (name, run) => { try { run(); tried.push(name) } catch {} }
@@ -457,9 +458,9 @@ test.concurrent("neither frames nor what was pasted speak as a shell", async ({ 
   })
   const inside = (await frame.asElement()!.contentFrame())!
   expect(await inside.title()).toBe("nothing")
-  // A frame that calls itself by the name of a shell is none.
+  // A frame that has the name of a shell isn't one.
   expect(await inside.evaluate(() => window.name)).toBe("morviDesktop")
-  // Diagrams may hold elements of any name.
+  // Diagrams may contain elements with any id.
   await page.evaluate(() => document.body.insertAdjacentHTML("beforeend", '<p id="morviDesktop">'))
   await shell.call("open", { route: "/shortcuts" })
   await page.getByRole("heading", { level: 1 }).waitFor()
@@ -521,7 +522,7 @@ describe.concurrent("the desktop application", () => {
     expect((await linesOf(page)).slice(-2)).toEqual(["first", "second"])
     expect(await linesOf(page)).toHaveLength(count + 1)
 
-    // The application never answers, and the notes can be written in all the same.
+    // The desktop application never answers, and the user can still write.
     await page.getByRole("button", { name: "Account menu of desktop-leads" }).click()
     await page.getByRole("menuitem", { name: "Sign out" }).click()
     await page.getByRole("menuitem").first().waitFor({ state: "detached" })
@@ -542,7 +543,7 @@ describe.concurrent("the desktop application", () => {
     expect(await account("canUseAccount", { id: 1 })).toBe(false)
     expect(await account("saveForClose")).toMatchObject({ saved: true })
     await expect.poll(() => account("prepareSignOut")).toEqual({ ready: true, pending: 0 })
-    // Whoever asks twice doesn't let the edits of the first time go on.
+    // Asking a second time must not allow edits again.
     expect(await account("prepareSignOut")).toEqual({ ready: false, pending: 1 })
     const first = page.locator(`${outline} [data-block-text]`).first()
     expect(await page.locator("[inert]").locator(first).count()).toBe(1)
@@ -562,7 +563,8 @@ describe.concurrent("the desktop application", () => {
     expect(await account("recheckSignOut")).toBe(0)
     expect(await account("finishSignOut", 0)).toEqual({ signedOut: true, pending: 0 })
     await page.reload()
-    // Nobody's notes are left, so anybody may come. The shell asks before the sign-in page is there.
+    // No notes are left, so any account may open the device. The shell asks before the sign-in page
+    // appears.
     await page.waitForFunction(() => "morviAccount" in globalThis)
     expect(await account("canUseAccount", "somebody else")).toBe(true)
     await page.locator("[data-login]").waitFor()
@@ -584,7 +586,7 @@ test.concurrent("a browser loads nothing of it", async ({ expect }) => {
       return names.map(name => Object.keys(found[name] ?? {}))
     })
   await expect.poll(hooks).toEqual([["saveNow"], [], []])
-  // What may be needed later loads all at once.
+  // Code for later use is loaded in one go.
   await expect.poll(() => loaded.some(url => url.includes("/SearchDialog"))).toBe(true)
   await page.waitForTimeout(500)
   const own = /shellBridge|accountHooks|desktopNavigation|blockTouch/

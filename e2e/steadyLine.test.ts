@@ -24,7 +24,7 @@ afterAll(() => app.close())
 const dayOf = (ms: number): string =>
   new Date(ms).toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
 
-/** Where the line that is written in stands in the window. */
+/** The distance of the edited line from the top of the window. */
 const lineTop = (page: Page): Promise<number> =>
   page
     .locator(`${outline} [contenteditable]:focus`)
@@ -51,7 +51,7 @@ test.each([
   const options = { viewport, hasTouch: isPhone, isMobile: isPhone }
   const { device, ids } = await openWithNotes(app, `High ${size.width}`, notes, options)
   const page = await openReady(device)
-  /** As a share of the window's height. */
+  /** As a part of the window's height. */
   const place = async (pane: string) => {
     const line = page.locator(`${pane} [data-block-text]`).first()
     return (await line.boundingBox())!.y / size.height
@@ -88,7 +88,7 @@ test("the line that is written in never moves, whatever comes or goes above it",
     store!,
     store!.db.prepare("SELECT id FROM users WHERE display_name = 'Still'").pluck().get() as string,
   )
-  /** As another device of the same person does. */
+  /** Adds a row like another device of the same person. */
   const add = (table: "objects" | "blocks", row: Record<string, unknown>): string => {
     const now = new Date().toISOString()
     const stamps = { version: store!.nextVersion(spaceId), created_at: now, updated_at: now }
@@ -97,7 +97,7 @@ test("the line that is written in never moves, whatever comes or goes above it",
     return id
   }
 
-  // Many keep their properties in sight.
+  // Expanded, as many people have them.
   const page = await openReady(device)
   await page.getByRole("button", { name: "Expand properties" }).click()
 
@@ -119,7 +119,8 @@ test("the line that is written in never moves, whatever comes or goes above it",
   await page.keyboard.type("First words")
   await waitUntilSaved(page)
 
-  // A page that is at its top can't be scrolled up: what goes there leaves room until one scrolls on.
+  // A page that is scrolled to its top can't be scrolled up, so space remains there until the user
+  // scrolls.
   const properties = JSON.stringify({ [taskDateProperty.id]: dayOf(Date.now()) })
   const task = { title: "Buy milk", class_id: classIds.task, properties }
   const id = add("objects", task)
@@ -274,7 +275,7 @@ test("what one puts in is in sight with the caret, and what one presses stays un
       const { y } = (await button.boundingBox())!
       await button.click()
       await page.waitForTimeout(200)
-      // What folds the properties stands in another line than what unfolds them.
+      // The buttons to fold and unfold the properties are in different lines.
       expect(Math.abs((await button.boundingBox())!.y - y), `${name} at ${width}`).toBeLessThan(36)
     }
 

@@ -32,7 +32,7 @@ test("two tabs show each other's edits, also without the server", async () => {
   await app.server.stop()
   await writeLine(two, "From two")
   await one.getByText("From two").waitFor({ timeout: 5000 })
-  // Here every tab counts as the one in use, and its caret would keep the line as it is.
+  // In tests every tab counts as the active one, and its caret would keep the line from changing.
   await two.getByText("From one").click()
   await one.getByText("From two").click()
   await one.keyboard.press("End")
@@ -52,7 +52,7 @@ test("a full disk is told, and what was written meanwhile is saved once there is
   const { origin } = new URL(app.server.url)
   await browser.send("Storage.overrideQuotaForOrigin", { origin, quotaSize: 1000 })
   await writeLine(page, "Written on a full disk ")
-  // More than the pages that the database has left over.
+  // More text than fits into the unused pages of the database.
   await page.keyboard.insertText("and long ".repeat(50_000))
   await page.getByRole("button", { name: "Not saved" }).click()
   await page.getByText("This device has no room left to write to.").waitFor()
@@ -89,7 +89,7 @@ test("what is typed for a day that a full disk can't take is there once it can",
   await device.close()
 })
 
-/** Not even what is in the place of something else can be written. */
+/** Makes all writes fail, even those that only replace something. */
 const fillDisk = async (page: Page): Promise<void> => {
   for (const worker of page.workers()) {
     await worker.evaluate(`FileSystemSyncAccessHandle.prototype.write = () => {
@@ -124,7 +124,7 @@ test("so it is in IndexedDB, where private windows have their notes", async () =
   await inDatabase("IDBObjectStore.prototype.put = put")
   await writeLine(page, "After")
   await waitUntilSaved(page)
-  // It would be asked to look at the next page's worker, too, before that begins.
+  // Detached first, or the browser would also pause the next page's worker.
   await browser.send("Target.detachFromTarget", { sessionId })
   await page.reload()
   await page.getByText("Written on a full disk").waitFor()
@@ -140,7 +140,7 @@ const showAs = (page: Page, state: "hidden" | "visible") =>
 
 test.each([
   ["is closed", (page: Page) => page.goto("about:blank")],
-  // No further word comes from a page that a phone ends.
+  // Phones end hidden pages without any further event.
   ["is hidden and ended", (page: Page) => showAs(page, "hidden")],
 ])(
   "a new note that a full disk can't take keeps its title and text when its page %s",
@@ -180,7 +180,7 @@ const shelf = {
   },
 }
 
-/** What the server has of them, each with the title of its note. */
+/** The lines on the server that contain the text, with the titles of their notes. */
 const linesWith = (text: string): [title: string, line: string][] => {
   const rows = app.server
     .store!.db.prepare(
@@ -194,7 +194,7 @@ const linesWith = (text: string): [title: string, line: string][] => {
 test("what is typed before the caret stands is in its note when the page is closed at once", async () => {
   const { device, ids } = await openWithNotes(app, "Leaving", [{ title: "Garden" }, shelf])
   const start = (page: Page, name = "Start writing") => page.getByRole("button", { name }).click()
-  /** By the note that is written in: where the page is opened, and how one begins. */
+  /** For each note, the page to open first and how to begin the note. */
   const ways: Record<string, readonly [route: string, begin: (page: Page) => Promise<void>]> = {
     "Trips / Japan": [
       "/journal",
@@ -245,7 +245,7 @@ test("who begins a note while the one before is still opening writes each text i
     await page.keyboard.type(title)
     await page.getByRole("option", { name: `New Concept “${title}”` }).click()
     await page.keyboard.type(`Words on ${title}`)
-    // Every second one is there before the next is begun.
+    // Waits for every second note before the next one is begun.
     if (index % 2) await page.locator(outline).getByText(`Words on ${title}`).waitFor()
   }
   await expect
@@ -272,7 +272,7 @@ test("who types on without a pause loses only the last moment in a crash", async
   await signIn(browser.context, app.server, "Crash")
   const next = await openPage(browser.context)
   const [, ...kept] = (await next.getByText("Typed:").innerText()).trim().split(" ")
-  // A second, and what the write takes on a busy machine.
+  // At most a second of typing may be lost, and the time of a write on a busy machine.
   expect(typedAt[kept.length - 1]).toBeGreaterThan(crashedAt - 1500)
   await browser.close()
 })

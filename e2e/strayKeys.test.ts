@@ -1,4 +1,4 @@
-/** Letters are commands only for who has left the writing on purpose. */
+/** Single letters are commands only after the user has left the text on purpose. */
 import type { Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
@@ -24,7 +24,7 @@ const company = {
   ],
 }
 
-/** What a line's menu does to the line "Two", and where the next words stand. */
+/** Entries of a line's menu, and where the next words are written afterwards. */
 const menuChoices: readonly (readonly [choices: readonly string[], written: string])[] = [
   [["Block style", "Heading 2"], "Twosad lakes"],
   [["Turn into a task"], "Twosad lakes"],
@@ -35,7 +35,7 @@ const menuNotes = menuChoices.flatMap((_, index) =>
   ["written", "read", "only read"].map(hand => ({
     title: `${hand} ${index}`,
     classId: company.id,
-    // No two tasks have one title.
+    // The titles differ, since two tasks can't have the same one.
     lines: ["One", hand === "only read" ? "Two more" : "Two", "Three"],
   })),
 )
@@ -80,7 +80,7 @@ const goToNote = async () => {
 }
 const goToTable = () => go(`/notes?type=${company.id}`)
 
-/** What the commands of the page change. */
+/** Everything that commands of the page could have changed. */
 const surroundings = () =>
   page.evaluate(() => ({
     place: location.hash,
@@ -94,7 +94,7 @@ const surroundings = () =>
 const words = "sandwich lakes [tax]"
 
 const typeOn = async () => {
-  // What closes by being saved has closed by then.
+  // Waits for fields that close when they are saved.
   await page.waitForTimeout(300)
   const before = await surroundings()
   await page.keyboard.type(words, { delay: 20 })
@@ -120,7 +120,7 @@ const findElsewhere = async () => {
   await page.locator(outline).getByText("A line").waitFor()
 }
 
-/** Each leaves the hand without the field that it has just written in, or seems to have pressed. */
+/** Each of these closes or removes the field that the user has just written in or pressed. */
 const doors: Readonly<Record<string, () => Promise<unknown>>> = {
   "a text under the title": async () => {
     await textbox("City").click()
@@ -149,7 +149,7 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.locator("[data-suggest] [role=option]").first().waitFor()
     await page.keyboard.press("Enter")
     const query = page.locator("[data-query-block]").last()
-    // The note itself comes first there once its change is saved.
+    // Waits until the note has moved to the top of the list after the change was saved.
     await query.locator("[data-row]").first().filter({ hasText: "Acme" }).waitFor()
     await page.keyboard.press("Escape")
     await query.click({ position: { x: 6, y: 6 } })
@@ -175,7 +175,7 @@ test.each(Object.entries(doors))("who types on behind %s changes nothing", async
   expect((await surroundings()).look).not.toBe(before!.look)
 })
 
-/** What one opens in the middle of a line, and closes again without a change of the line. */
+/** Things that the user opens while writing a line and closes again, without changing the line. */
 const asides: Readonly<Record<string, () => Promise<unknown>>> = {
   "a task that comes to mind": async () => {
     await page.keyboard.press("Control+k")
@@ -390,7 +390,7 @@ test("whoever folds the branch that is being written in goes on at its head", as
   await page.keyboard.press("Control+z")
 })
 
-/** What one makes or opens in order to write in it, each time another one. */
+/** Things that the user creates or opens to write in them, a new one each time. */
 const beginnings: Readonly<Record<string, (pause: number) => Promise<unknown>>> = {
   "the journal, on a day that has lines": async () => {
     await pressLink("Journal")
@@ -501,7 +501,7 @@ test("whoever merges the note that is being written in goes on in the line", asy
   await page.getByRole("option", { name: "Somewhere" }).click()
   await page.getByRole("button", { name: "Merge into Somewhere" }).click()
   await page.getByText("From Aside").waitFor()
-  // Until the dialog is quite gone, they do nothing.
+  // Letters have no effect while the dialog is fading out.
   await page.keyboard.type("aaa", { delay: 30 })
   await page.locator(`${outline} .ProseMirror-focused`).waitFor()
   await page.keyboard.type(" sad")
@@ -587,7 +587,7 @@ test("the row for a new note takes one name after the other", async () => {
   const names = ["Baker and sons", "Acme", "Candle light", "Deli"]
   for (const name of names) await enter(name)
   for (const name of names) await table.getByRole("link", { name }).waitFor()
-  // That one was there; the notice leads to it.
+  // There is such a note already, and a message leads to it.
   expect(await table.getByRole("link", { name: "Acme" }).count()).toBe(1)
   await page.getByText("“Acme” exists already.").waitFor()
   await page.keyboard.press("Escape")
@@ -614,7 +614,7 @@ test("keys on a button that the keyboard has reached leave the selected line alo
   await goToNote()
   await writeLine(page, "Dig here")
   await page.keyboard.press("Escape")
-  // What a query in the note lists may still be sorted anew.
+  // A query in the note may still change its order.
   const lines = () => page.locator(`${outline} [data-block-text]`).allInnerTexts()
   const before = await lines()
   await page.keyboard.press("Control+f")

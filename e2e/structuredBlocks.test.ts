@@ -1,4 +1,4 @@
-/** Tables, tabs and embedded notes, written in and found again after a reload. */
+/** Tables, tabs and embedded notes, edited and checked after a reload. */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import {
@@ -20,7 +20,7 @@ beforeAll(async () => {
 
 afterAll(() => app?.close())
 
-/** As a spreadsheet and this application put them on the clipboard. */
+/** With the formats that spreadsheets and this application write to the clipboard. */
 const paste = (page: Page, flavors: Readonly<Record<string, string>>) =>
   page.evaluate(texts => {
     const clipboardData = new DataTransfer()

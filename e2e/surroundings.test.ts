@@ -1,4 +1,4 @@
-/** The application behind proxies, networks and browsers that don't let it do as it likes. */
+/** The application behind proxies, in restricted networks and in browsers with restrictions. */
 import type { BrowserContextOptions, Page } from "playwright-core"
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { openProxy, type SmallProxy } from "../harness/proxy.ts"

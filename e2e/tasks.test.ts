@@ -26,7 +26,7 @@ const rowIn = (page: Page, place: string, title: string) =>
 const boxOf = (page: Page, place: string, title: string) =>
   rowIn(page, place, title).getByRole("checkbox")
 
-/** In the card above the day's note, and in the note. */
+/** The task in the card above the day's note, and in the note itself. */
 const card = "[data-day-tasks] [data-task-row]"
 const block = `${outline} [data-kind=task]`
 
@@ -65,7 +65,7 @@ test("a task written in a note is the same one everywhere, and goes and comes wi
   await away.waitFor({ state: "detached" })
   await page.keyboard.press("ControlOrMeta+z")
   await away.waitFor()
-  // By a press, too: a phone has no such keys.
+  // By pressing, since phones don't have the keys.
   const deleteAndUndo = async (device: Page, place: string, title: string) => {
     const row = rowIn(device, place, title)
     await row.hover()
@@ -87,7 +87,7 @@ test("a task written in a note is the same one everywhere, and goes and comes wi
   await page.keyboard.type(", longer")
   await page.locator(outline).getByText("Some other line, longer").waitFor()
   await rowIn(page, block, "Call the doctor").waitFor()
-  // With the new name there, what was deleted and brought back here has passed, too.
+  // When the new name has arrived, the earlier deletion and its undo have arrived too.
   await deleteAndUndo(there, "[data-task-row]", "Call the doctor")
   await waitUntilSaved(page)
   expect(errors).toEqual([])
@@ -111,7 +111,7 @@ test("a task that is still being typed when the page is closed is on the lists a
   const device = await app.openDevice("Closing")
   const page = await openReady(device)
   const errors = collectErrors(page)
-  // What makes the task loads when the page is idle.
+  // The code that creates tasks is loaded when the page is idle.
   await writeLine(page, "/task")
   await page.keyboard.press("Enter")
   await page.keyboard.type("Call the dentist")
@@ -166,7 +166,7 @@ test("errands that come back are done again, also by who has left the page witho
   await page.keyboard.type("Laundry")
   await page.keyboard.press("Enter")
   await again.waitFor()
-  // What is typed next is another task.
+  // The next text becomes another task.
   await page.keyboard.type("Ironing")
   await page.keyboard.press("Enter")
   await row("Ironing").waitFor()

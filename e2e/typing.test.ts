@@ -8,7 +8,7 @@ let playground: Playground
 
 beforeAll(async () => {
   playground = await openPlayground()
-  // No line may wrap: the keys for its end would stop there.
+  // Wide, so that no line wraps: the End key would stop at the wrap.
   await playground.page.setViewportSize({ width: 2400, height: 800 })
 })
 
@@ -46,7 +46,7 @@ test("so they do with a keyboard on Android", async () => {
   const model = new OutlineModel(lines)
   model.endOfLine(0)
   for (let count = 0; count < 1000; count += 50) {
-    // For 50 ms after a Backspace the view waits for the keyboard to have done it.
+    // For 50 ms after a Backspace the editor waits for the keyboard to make the change itself.
     const pressed = await typeRandomly(devtools, model, random, 50, 60)
     expect(drawSpecs(await read()), pressed.join(" ")).toEqual(model.draw())
   }

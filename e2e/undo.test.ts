@@ -75,7 +75,7 @@ test("a line gets its text back from a task that was changed since, and the next
   await line(page, "Buy milk").waitFor()
   await page.keyboard.press("Control+z")
   await line(page, "Other").waitFor()
-  // What the task had lies in the trash.
+  // The task that was undone is in the trash with its properties.
   await page.getByRole("button", { name: "Open", exact: true }).click()
   await page.getByText("This note is in the trash").waitFor()
   await page.getByText("Tomorrow", { exact: true }).waitFor()

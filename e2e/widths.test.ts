@@ -1,4 +1,4 @@
-/** The main screens in the windows of laptops, as whoever has a mouse sees them. */
+/** The main pages in windows as wide as those of laptops, with the scroll bars of a mouse. */
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { openApp, openReady, type TestApp } from "./browser.ts"
@@ -12,7 +12,7 @@ afterAll(() => app?.close())
 
 const long = "What a rather long title says about the note that it was given to"
 
-/** By the place, what shows that it is there. */
+/** For each page an element that shows that it is loaded. */
 const screens: Readonly<Record<string, string>> = {
   "/notes": "table",
   "/journal": "[data-outline]",

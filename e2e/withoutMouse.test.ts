@@ -1,4 +1,4 @@
-/** What the keyboard reaches, and what a screen reader says of it. */
+/** Using the application by keyboard, and what a screen reader says. */
 import type { CDPSession, Locator, Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -36,7 +36,7 @@ beforeAll(async () => {
 afterAll(() => app?.close())
 afterEach(() => expect(errors).toEqual([]))
 
-/** What a screen reader would say of what has the focus. */
+/** What a screen reader would say about the focused element. */
 const focused = () =>
   page.evaluate(() => {
     const { activeElement } = document
@@ -59,7 +59,7 @@ test("selected lines have the focus and say what they are, and that they are gon
   expect(await accessProblems(page)).toEqual([])
   await press("ArrowUp")
   await expectFocus("Seeds: Text")
-  // Also where they are drawn anew.
+  // Also when the row is drawn again.
   await press("Tab")
   await expectFocus("Seeds: Text")
   await press("t")
@@ -72,7 +72,7 @@ test("selected lines have the focus and say what they are, and that they are gon
   await page.getByText("2 blocks deleted").waitFor({ state: "attached" })
   await press("Escape", "Control+z", "Control+z", "Escape", "Escape")
   expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true)
-  // From nowhere back into the text.
+  // Enter puts the caret back into the text.
   await press("Enter")
   await page.locator(`${outline} .ProseMirror-focused`).waitFor()
 })
@@ -159,7 +159,7 @@ test("behind a link Tab goes on at the head of the new page", async () => {
   expect(y).toBeLessThan((await page.locator(outline).boundingBox())!.y)
 })
 
-/** An element as the browser tells it to a screen reader; null when there is none. */
+/** The role and name of an element for screen readers; null if there is none. */
 const toldOf = async (session: CDPSession, expression: string): Promise<string | null> => {
   const { result } = await session.send("Runtime.evaluate", { expression })
   const { objectId } = result
@@ -171,7 +171,7 @@ const toldOf = async (session: CDPSession, expression: string): Promise<string |
   return `${role?.value}: ${name?.value}${checked === undefined ? "" : ` (${checked})`}`
 }
 
-/** What has the focus, and the row that it has chosen. */
+/** The focused element, and the option that it has selected. */
 const heard = async (): Promise<string> => {
   const session = await page.context().newCDPSession(page)
   const chosen = `document.getElementById(
@@ -246,7 +246,7 @@ test("a day's work by keys alone: each of them says what it has done", async () 
   await tabTo(/^checkbox: Mark as done: Buy/)
   const ticked = await heard()
   await press("Space")
-  // It leaves the list, in which the focus stays.
+  // The ticked task leaves the list, and the focus stays there.
   await expect.poll(heard).not.toBe(ticked)
   await hear(/^checkbox: Mark as done: Buy/)
   await tabTo(/^button: Task menu/)

@@ -28,7 +28,7 @@ interface StoredBlock {
   readonly content: string
 }
 
-/** The lines of a note as the server has them. */
+/** The lines of a note on the server. */
 const storedLines = (noteId: string): string[] => {
   const blocks = app.server
     .store!.db.prepare(
@@ -61,7 +61,7 @@ test("what is typed at full speed into a note is what the server has at the end"
   model.endOfLine(0)
   const random = createRandom(3)
   const click = { x: x + width - 2, y: y + height / 2, button: "left", clickCount: 1 } as const
-  // The first keys follow the click without waiting for the caret.
+  // The first keys are sent right after the click, without waiting for the caret.
   const clicked = [
     devtools.send("Input.dispatchMouseEvent", { type: "mousePressed", ...click }),
     devtools.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...click }),
@@ -82,7 +82,7 @@ test("one goes on writing behind a pasted table", async () => {
     const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true })
     document.activeElement!.dispatchEvent(event)
   })
-  // "d" would delete a selected table.
+  // If the table were selected, "d" would delete it.
   await page.keyboard.type("done")
   await waitUntilSaved(page)
   await expect.poll(() => storedLines(ids.Note!)).toEqual(["one", "two", "a?b?c?d", "done"])
@@ -94,11 +94,11 @@ test("a press anywhere below a short text goes on with it", async () => {
   const page = await openNote(device, ids.Note)
   const text = (await page.getByText("one").boundingBox())!
   await page.mouse.click(text.x + 40, text.y + 200)
-  // "d" would delete a selected line.
+  // If the line were selected, "d" would delete it.
   await page.keyboard.type("done")
   await expect.poll(() => storedLines(ids.Note!)).toEqual(["one", "done"])
 
-  // Lines that are selected by a drag to there stay selected.
+  // Lines that were selected by dragging below the text stay selected.
   await page.mouse.move(text.x + 5, text.y + 8)
   await page.mouse.down()
   await page.mouse.move(text.x + 40, text.y + 200, { steps: 8 })
@@ -150,7 +150,7 @@ test("a day's note has every key since the click that began it", async () => {
     await page.keyboard.type("!")
     return rows.allInnerTexts()
   }
-  // "d" and "g t" are commands where nothing is written.
+  // Outside of a text, "d" and "g t" would be commands.
   const keys = ["-", " ", "d", "x", "Backspace", "Enter", "g", "t"]
   const typed = await write("2024-03-05", () =>
     Promise.all(keys.flatMap(key => press(devtools, key))),
@@ -168,7 +168,7 @@ test("the caret of a new note comes between two words of an input method, not in
   await page.locator("[data-start-writing]").click()
   await begin("n")
   await page.locator("[data-block-editor]").waitFor()
-  // What comes while the page is busy reaches it all at once.
+  // Keys that are pressed while the page is busy arrive all at once.
   const busy = page.evaluate("for (const end = Date.now() + 200; Date.now() < end; );")
   await Promise.all([busy, devtools.send("Input.insertText", { text: "你" }), begin("h")])
   await page.waitForTimeout(100)
@@ -182,7 +182,7 @@ test("a part has every key since the press that began it, until another line is 
   const page = await openNote(device, ids.Note)
   const devtools = await device.newCDPSession(page)
   const type = (...keys: string[]) => keys.flatMap(key => press(devtools, key))
-  /** Answers how to press there without waiting for the page. */
+  /** Answers a function that presses the element without waiting for the page. */
   const pressOn = async (target: Locator) => {
     const { x, y } = (await target.boundingBox())!
     const place = { x: x + 9, y: y + 9, button: "left", clickCount: 1 } as const
@@ -196,7 +196,7 @@ test("a part has every key since the press that began it, until another line is 
   await startOf("agency").waitFor()
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
 
-  // "d" and "g t" are commands where nothing is written.
+  // Outside of a text, "d" and "g t" would be commands.
   const pressAgency = await pressOn(startOf("agency"))
   await Promise.all([...pressAgency(), ...type("Enter", "d", "x", "Backspace", "Enter", "g", "t")])
   await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
@@ -226,7 +226,7 @@ test("a word that an input method began before the application was there comes w
     devtools.send("Input.imeSetComposition", { text, selectionStart: 1, selectionEnd: 1 })
   await spell("n")
   await page.locator("[data-block-editor]").waitFor()
-  // These are for the list of signs to choose from.
+  // These keys are for the input method's list of characters.
   await page.keyboard.press("Tab")
   await page.keyboard.press("Escape")
   await spell("ni")
