@@ -13,7 +13,7 @@ import {
 import type { Place } from "#core/navigation/routes/createRouter.ts"
 import {
   getRouter,
-  isLeftForNote,
+  isNoteOnItsWay,
   useLocationHref,
   useLocationPath,
   useRoute,
@@ -174,7 +174,7 @@ const MainColumn = () => {
   const path = useLocationPath()
   const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
   const isZen = useIsZen("main")
-  const isLeft = useRoute(isLeftForNote)
+  const isStale = useRoute(isNoteOnItsWay)
   const isGraph = path === "/graph"
   const column = columnWidthClass[noteColumnWidth(path, isWide)]
   return (
@@ -191,8 +191,8 @@ const MainColumn = () => {
         )}
       >
         <div
-          inert={isLeft}
-          data-stale={isLeft ? "" : undefined}
+          inert={isStale}
+          data-stale={isStale ? "" : undefined}
           className={classNames(isGraph ? "h-full" : "note-column mx-auto", !isGraph && column)}
         >
           <LazyBoundary

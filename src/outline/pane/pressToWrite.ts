@@ -5,7 +5,7 @@
 import { flushSync } from "react-dom"
 import { clickTolerance } from "#core/navigation/links/textLinks.ts"
 import { mainNoteId } from "#core/navigation/notes/currentNote.ts"
-import { getRouter, isLeftForNote } from "#core/navigation/routes/router.ts"
+import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/panel.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
@@ -120,7 +120,7 @@ const awaitText = (page: Element, expectNote: () => void): void => {
 }
 
 const isLeft = (page: Element): boolean =>
-  page.matches(attributeSelector("scroll")) && isLeftForNote(getRouter().state)
+  page.matches(attributeSelector("scroll")) && isNoteOnItsWay(getRouter().state)
 
 const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): void => {
   if (isLeft(page)) {

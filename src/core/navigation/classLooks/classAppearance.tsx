@@ -41,7 +41,7 @@ import { classDefinition, isCustomClass } from "#model/objects/classRegistry.ts"
 
 // Icons
 
-/** Offered for the user's own classes. */
+/** Icons that users can choose for their own classes. */
 const classIconSet = {
   file: FileText,
   book: Book,
@@ -70,7 +70,7 @@ const classIconSet = {
   star: Star,
 } as const satisfies Readonly<Record<string, LucideIcon>>
 
-/** Only for built-in classes. */
+/** Icons of built-in classes, which users can't choose. */
 const reservedIcons = {
   sparkles: Sparkles,
   lightbulb: Lightbulb,
@@ -84,10 +84,9 @@ const reservedIcons = {
 type ChosenIconName = keyof typeof classIconSet
 export type ClassIconName = ChosenIconName | keyof typeof reservedIcons
 
-/** In the order in which they are offered. */
+/** The icons that users can choose, in the order in which they are offered. */
 export const classIconChoices = Object.keys(classIconSet) as readonly ChosenIconName[]
 
-/** By the icon's name. */
 export const classIcons: Readonly<Record<ClassIconName, LucideIcon>> = {
   ...classIconSet,
   ...reservedIcons,
@@ -99,9 +98,9 @@ interface LightAndDark {
 }
 
 interface BuiltinLook extends LightAndDark {
-  /** What its colours are called in the style sheets. */
+  /** The name of the class in the style sheets' colours. */
   readonly type: string
-  /** Where the class has one whatever its definition says. */
+  /** The icon of a built-in class. It wins over the icon in the class's definition. */
   readonly icon?: ClassIconName
 }
 
@@ -147,7 +146,10 @@ export const ClassIcon = ({ classId, ...rest }: LucideProps & { readonly classId
 // Colours
 
 interface PaletteColor extends LightAndDark {
-  /** The style classes of option chips and class icons, written out for the style sheet to find. */
+  /**
+   * The style classes of option chips and class icons. They are written out, so that the style
+   * sheet's builder finds them.
+   */
   readonly chip: string
   readonly icon: string
 }
@@ -265,10 +267,10 @@ const palette = {
 
 export type PaletteColorName = keyof typeof palette
 
-/** For the user's classes and for options, in the order in which they are offered. */
+/** The colours for options and the user's classes, in the order in which they are offered. */
 export const paletteColors = Object.keys(palette) as readonly PaletteColorName[]
 
-/** Of the next option of a label. Gray, the first of the palette, comes last. */
+/** The colour for the next option of a label. Gray comes last, though it is the first of the palette. */
 export const nextOptionColor = ({
   options = [],
 }: {
@@ -278,7 +280,7 @@ export const nextOptionColor = ({
 const inPalette = (name: string | undefined): PaletteColorName | null =>
   name !== undefined && Object.hasOwn(palette, name) ? (name as PaletteColorName) : null
 
-/** The colour of a class of the user's; null for an unknown class without a colour. */
+/** The colour of one of the user's classes. Null for an unknown class without a colour. */
 const customColor = (classId: string): PaletteColorName | null => {
   const color = classDefinition(classId)?.color
   return color || isCustomClass(classId) ? (inPalette(color) ?? "blue") : null
@@ -286,7 +288,7 @@ const customColor = (classId: string): PaletteColorName | null => {
 
 const pageLook = builtinLooks[classIds.page]
 
-/** For what is drawn without the page's style sheets: native shells, images, print. */
+/** For things that are drawn without the page's style sheets: native shells, images, print. */
 export const classColors = (classId: string): LightAndDark => {
   const color = customColor(classId)
   const { light, dark } = builtinLook(classId) ?? (color ? palette[color] : pageLook)
@@ -309,7 +311,7 @@ export const classIconColor = (classId: string): string => {
 
 export const chipClassOfColor = (color: string): string => palette[inPalette(color) ?? "gray"].chip
 
-/** The options of maturity and importance form scales with colours of their own. */
+/** The style classes of an option's chip. Maturity and importance are scales with colours of their own. */
 export const chipClassOfOption = (option: {
   readonly id: string
   readonly color: string

@@ -6,24 +6,27 @@ import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 
 interface AwaitedModule {
-  /** Settles when there is something to show, be it a failure. */
+  /** Resolves when the module has loaded or has failed to load. */
   readonly preload: () => Promise<void>
   readonly loaded: () => unknown
-  /** What was typed for it when it could not be loaded. */
-  leftText: string
+  /** Text that was typed for the module when it failed to load. The next try begins with it. */
+  heldText: string
 }
 
 interface HeldKeysProps {
   readonly module: AwaitedModule
-  /** Draws what takes the focus, in place of this. */
+  /** Draws the loaded component, which takes the focus, in place of this one. */
   readonly show: () => void
-  /** It remembers where the focus was and gives it back as it closes. */
+  /** A dialog remembers where the focus was, and gives it back when it closes. */
   readonly isDialog?: boolean
   /** For Escape, while nothing of the dialog is there yet that would hear it. */
   readonly close?: (() => void) | undefined
 }
 
-/** How to give the focus back to whoever has it now, with the caret in its place. */
+/**
+ * Returns a function that gives the focus back to the element that has it now, with
+ * the caret in its old place.
+ */
 const keepFocusPlace = (): (() => void) => {
   const { activeElement } = document
   const selection = document.getSelection()
@@ -37,7 +40,7 @@ const keepFocusPlace = (): (() => void) => {
   }
 }
 
-/** Once the field has drawn its answer to the text, as it would have for a quick hand. */
+/** Presses Enter in a field, after the field has drawn its answer to the text that was just inserted. */
 const pressEnter = async (field: Element): Promise<void> => {
   await new Promise(resolve => setTimeout(resolve))
   if (document.activeElement !== field) return
@@ -47,8 +50,8 @@ const pressEnter = async (field: Element): Promise<void> => {
 }
 
 /**
- * Stands in for something that one types into while its code still loads: a field out of sight has
- * the focus, so that letters are text and no commands, and hands them on.
+ * Stands in for a component with a text field while its code loads. A field out of sight has the focus,
+ * so that typed letters are text and no commands, and hands its text over.
  */
 export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProps) => {
   const place = useRef<HTMLSpanElement>(null)
@@ -58,8 +61,8 @@ export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProp
     const field = makeHiddenField()
     Object.assign(field.style, { width: "1px", pointerEvents: "none" })
     field.ariaLabel = translate("graphTools.loadingView")
-    field.value = module.leftText
-    /** The text that Enter was pressed after. */
+    field.value = module.heldText
+    /** The text in the field when Enter was pressed. */
     let entered: string | null = null
     field.addEventListener("keydown", event => {
       const { key, ctrlKey, metaKey, shiftKey } = event
@@ -78,26 +81,27 @@ export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProp
     const returnFocus = () => {
       if (!isDialog || document.activeElement !== field) return
       goBack()
-      // Where nothing had it, or that is gone, the dialog must not take this field for the place.
+      // The dialog takes the focused element as the place to return to, which must not be this field.
       if (document.activeElement === field) field.blur()
     }
     const handOver = () => {
       if (isOver) return
       isOver = true
       const { value } = field
-      module.leftText = module.loaded() ? "" : value
+      module.heldText = module.loaded() ? "" : value
       returnFocus()
-      // Together with its effects, which focus it: no key can come in between.
+      // Drawn at once, together with the effect that gives it the focus: no key can come in between.
       flushSync(show)
       const { activeElement } = document
       if (!value || !activeElement || !isInside(activeElement, ["input", "textarea"])) return
       document.execCommand("insertText", false, value)
-      // Who has typed on since then sees it all in the field.
+      // After Enter, more text may have been typed. Then the user sees all of it in the
+      // field, and nothing is sent.
       if (entered === value) void pressEnter(activeElement)
     }
     const load = async () => {
       await module.preload()
-      // The failure may be that of the last time.
+      // The failure may be an old one, from the last time.
       if (!module.loaded()) await module.preload()
       afterWord(field, handOver)
     }
@@ -108,6 +112,6 @@ export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProp
     }
   }, [])
 
-  // Who was writing goes on when the dialog closes.
+  // The attribute marks an open popup, so that the text keeps its caret until the dialog closes.
   return <span ref={place} data-editor-popup={isDialog ? "" : undefined} />
 }

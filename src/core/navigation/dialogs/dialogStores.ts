@@ -1,4 +1,4 @@
-/** Which of the application's dialogs are open, and on what. The dialogs themselves load later. */
+/** Which dialogs are open, and about which object. The dialogs themselves load later. */
 import type { SettingsSection } from "#exchange/settingsSectionIds.ts"
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
 
@@ -8,7 +8,7 @@ interface DialogTarget<Field extends string> {
   readonly close: () => void
 }
 
-/** For a dialog on one object; the field says what the object's id is to the dialog. */
+/** The state of a dialog about one object. `field` is the name of that object's id in the state. */
 export const dialogTargetStore = <Field extends string>(field: Field): DialogTarget<Field> => {
   type State = { readonly [Name in Field]: string | null }
   const stateOf = (target: string | null) => ({ [field]: target }) as State
@@ -25,10 +25,10 @@ export const dialogTargetStore = <Field extends string>(field: Field): DialogTar
 interface SettingsDialogState {
   readonly open: boolean
   readonly section: SettingsSection
-  /** The class that the section of types shows, and one of its properties. */
+  /** The class that the section of note types shows. */
   readonly classId: string | null
   readonly propertyId: string | null
-  /** The class was just made, so its name is selected for typing over. */
+  /** The class is new, so its name is selected and can be typed over. */
   readonly naming: boolean
 }
 
@@ -40,7 +40,7 @@ export const settingsDialogStore = createStateStore<SettingsDialogState>({
   naming: false,
 })
 
-/** Without a section it opens on the one that was shown last. */
+/** Without a section, the dialog opens at the one that was shown last. */
 export const openSettingsDialog = (
   section?: SettingsSection,
   classId: string | null = null,
@@ -56,14 +56,14 @@ export const closeSettingsDialog = (): void => settingsDialogStore.setState({ op
 export const selectSettingsSection = (section: SettingsSection): void =>
   settingsDialogStore.setState({ section })
 
-/** Does not open the dialog. */
+/** Chooses what the section of note types shows. Doesn't open the dialog. */
 export const focusSettingsClass = (
   classId: string | null,
   propertyId: string | null = null,
   naming = false,
 ): void => settingsDialogStore.setState({ section: "types", classId, propertyId, naming })
 
-/** The user's theme that is open in the editor. */
+/** The user's theme that is open in the theme editor. */
 export const themeEditor = dialogTargetStore("themeId")
 
 // Earlier versions
@@ -77,14 +77,14 @@ export const closeHistoryDialog = historyDialog.close
 
 // Templates
 
-/** The note that is to begin from another template. */
+/** The note that is to get another template. */
 export const templateSwitch = dialogTargetStore("objectId")
 
 // Merging
 
 const mergePicker = dialogTargetStore("objectId")
 
-/** The object to find a partner for. */
+/** The object that is to be merged with another one. */
 export const mergePickerStore = mergePicker.store
 export const openMergePicker = mergePicker.open
 export const closeMergePicker = mergePicker.close

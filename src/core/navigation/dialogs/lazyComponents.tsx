@@ -21,7 +21,7 @@ const preloads: Loader[] = []
 let isPreloading = false
 const preloading = createStateStore({ hasBegun: false })
 
-/** True once the browser has time for what nobody waits for. */
+/** Whether the browser has time for components that nobody waits for. */
 export const useHasPreloadingBegun = (): boolean =>
   useStateStore(preloading, ({ hasBegun }) => hasBegun)
 
@@ -31,7 +31,7 @@ export const registerPreload = (load: Loader): void => {
 
 const runPreloads = () => {
   for (const load of preloads) {
-    // A screen that could not be loaded is loaded again when it is opened, and reports then.
+    // A screen that fails to load here is loaded again when it is opened, and shows the failure then.
     void Promise.resolve()
       .then(load)
       .catch(() => {})
@@ -39,7 +39,7 @@ const runPreloads = () => {
   preloading.setState({ hasBegun: true })
 }
 
-/** Once the first note is on the screen. */
+/** Called once the first note is on the screen. */
 export const startPreloading = (): void => {
   if (isPreloading) return
   isPreloading = true
@@ -50,17 +50,17 @@ export const startPreloading = (): void => {
 // Lazy components
 
 interface LazyModule<Props> {
-  /** Everyone gets the same promise. */
+  /** All callers get the same promise. */
   readonly load: () => Promise<ComponentType<Props>>
   /** Once a promise has failed, the next call of `load` tries again. */
   readonly forgetFailure: (promise: Promise<ComponentType<Props>>) => Promise<void>
   readonly preload: () => Promise<void>
   readonly loaded: () => ComponentType<Props> | null
-  leftText: string
+  heldText: string
 }
 
 interface LazyOptions {
-  /** Not before it is opened, for what many people never open. */
+  /** The module loads only when it is opened, since many people never open it. */
   readonly onDemand?: boolean
 }
 
@@ -83,7 +83,7 @@ const lazyModule = <Props,>(
   }
   const preload = () => forgetFailure(load())
   if (!onDemand) registerPreload(preload)
-  return { load, forgetFailure, preload, loaded: () => component, leftText: "" }
+  return { load, forgetFailure, preload, loaded: () => component, heldText: "" }
 }
 
 interface AwaitedProps<Props> {
@@ -93,15 +93,15 @@ interface AwaitedProps<Props> {
 
 const Awaited = <Props,>({ component, props }: AwaitedProps<Props>) => {
   const Component = use(component)
-  // A component's props may be anything, which the types of JSX cannot say.
+  // JSX can't express that a component's props may be anything.
   return <Component {...(props as Props & object)} />
 }
 
 type Fallback<Props> = ReactNode | ((props: Props) => ReactNode)
 
 /**
- * React may draw several times before anything is on the screen, and must meet the same failure each
- * time, or it would load without end. So a failure is forgotten only by a view that is there.
+ * React may draw a view several times before it is on the screen, and every time it must meet the same
+ * failure, or it would load for ever. So only a view on the screen forgets a failure.
  */
 const lazyView =
   <Props,>(
@@ -131,13 +131,13 @@ export const lazyComponent = <Props,>(
 ): ComponentType<Props> => lazyView(lazyModule(loader, options), fallback)
 
 interface TypedOption {
-  /** Keys are for it as soon as it is opened; until it is there they are held. */
+  /** The component takes typed text as soon as it is opened. Keys are held until it has loaded. */
   readonly typed?: boolean
 }
 
 /**
- * What is opened after the module has loaded is there at once, without a flash of the fallback. What
- * shows beside the first note loads unasked, `after` something that needs the connection more.
+ * A component that is drawn at once if its module has loaded before, without a flash of the fallback.
+ * With `after`, it loads unasked once something more important has arrived.
  */
 export const lazyComponentKeepLoaded = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
@@ -148,14 +148,14 @@ export const lazyComponentKeepLoaded = <Props,>(
   void after?.then(module.preload)
   const View = lazyView(module, fallback)
   return props => {
-    // Not changed later on, since that would draw the component anew and lose its state.
+    // Never changed later on, since React would draw the component anew and lose its state.
     const [Shown, setShown] = useState(() => module.loaded() ?? (typed ? null : View))
     if (Shown) return <Shown {...(props as Props & object)} />
     return <HeldKeys module={module} show={() => setShown(() => module.loaded() ?? View)} />
   }
 }
 
-/** Loads when it is first opened and stays from then on, so that a dialog can close gracefully. */
+/** A component that loads when it is first opened. It stays from then on, so that a dialog can fade out. */
 export const lazyWhenOpened = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
   useIsOpen: () => boolean,
@@ -176,12 +176,12 @@ export const lazyWhenOpened = <Props,>(
   }
 }
 
-/** How long after a failure what nobody has asked for is tried again. */
+/** How long after a failure `lazyInBackground` tries again. */
 const quietRetryDelay = 5000
 
 /**
- * For what is there without being opened: nobody waits for it, so a failure shows nothing, and it comes
- * once the server answers again.
+ * A component that shows without being opened. Nobody waits for it, so a failure is silent, and it
+ * loads again until the server answers.
  */
 export const lazyInBackground = <Props,>(
   loader: () => Promise<ComponentType<Props>>,
@@ -212,8 +212,8 @@ export const lazyInBackground = <Props,>(
 }
 
 /**
- * The screen of a route. The router waits for `preload` before it leaves the previous screen. Its own
- * lazy component would reload the page when a module is gone, with whatever is not saved yet.
+ * The screen of a route. The router waits for `preload` before it shows the screen. A lazy component of
+ * the router's own would reload the page when a module is missing, and lose unsaved changes.
  */
 export const lazyRoute = <Name extends string>(
   loader: () => Promise<{ readonly [Export in Name]: ComponentType }>,

@@ -1,7 +1,7 @@
 /**
  * Every command of the application and every other key that does something, in the order in which keys
- * are matched and the page of shortcuts lists them. Several share keys; whoever receives the key decides
- * by what is selected or being edited.
+ * are matched and the page of shortcuts lists them. Several commands may share a key: what is selected or
+ * edited then decides.
  *
  * A new command is a row here: its name, its keys, and where else it is offered. For a row that is `inApp`
  * the compiler then asks `app/commands/commands.ts` what the command does.
@@ -48,18 +48,18 @@ export type ShortcutLayer = "selection" | "page"
 
 interface PaletteEntry {
   readonly id: string
-  /** The palette lists them by this number; the gaps are for others. */
+  /** The order in the palette. The gaps are for entries that are no commands. */
   readonly place: number
-  /** Where it has another name than on the page of shortcuts. */
+  /** The name in the palette, if it isn't that of the page of shortcuts. */
   readonly label?: MessageKey
-  /** For what it switches on and off: how it looks while that is on. */
+  /** For a switch: how it looks while it is on. */
   readonly whenOn?: { readonly label: MessageKey; readonly icon?: LucideIcon }
-  /** That it is found by as well. */
+  /** Further words by which the command is found. */
   readonly words: readonly string[]
-  /** These too, in all languages; else those of the label. */
+  /** Texts whose words also find the command, in all languages. By default that is the label. */
   readonly wordKeys?: readonly MessageKey[]
   readonly hidesKeys?: true
-  /** Acts on the selected lines or the one that is written in, or gives the caret back to it. */
+  /** The command acts on the selected lines or on the line with the caret, or gives the caret back to it. */
   readonly needsCaret?: true
 }
 
@@ -72,43 +72,49 @@ export interface CommandRow {
    * pressed one after the other.
    */
   readonly keys: readonly string[]
-  /** Instead of `keys` on keyboards without a command key; an empty list for no shortcut. */
+  /** Used instead of `keys` on keyboards without a command key. An empty list means no shortcut. */
   readonly windows?: readonly string[]
-  /** Instead of `keys` in the desktop shell on a Mac. */
+  /** Used instead of `keys` in the desktop shell on a Mac. */
   readonly app?: readonly string[]
-  /** With `context` for the page of shortcuts, which lists no command without keys. */
+  /**
+   * The heading on the page of shortcuts, together with `context`. A command
+   * without keys isn't listed there.
+   */
   readonly group?: MessageKey
   readonly context?: MessageKey
-  /** The outline runs the command on the current block or selection. */
+  /** The outline runs the command on the current block or the selection. */
   readonly handled?: boolean
-  /** A single key, pressed while nothing is being edited; or a combination that counts anywhere. */
+  /**
+   * For a single key: where it counts while no text is edited. "anywhere" is for
+   * combinations that always count.
+   */
   readonly where?: ShortcutLayer | "both" | "anywhere"
   readonly sequence?: boolean
-  /** By the places that the keys have on an American keyboard, whatever stands on them. */
+  /** The keys count by their places on an American keyboard, whatever is printed on them. */
   readonly byPlace?: true
-  /** Of the desktop shell's own. */
+  /** Only the desktop shell has the command. */
   readonly appOnly?: boolean
   /** Offered only while this part of the application is switched on. */
   readonly feature?: "related"
 }
 
-/** What the application does itself, and may offer in other places than the keyboard. */
+/** A command that the application runs itself, and may offer in other places than the keyboard. */
 export interface AppCommandRow extends CommandRow {
   readonly inApp: true
   readonly icon?: LucideIcon
   readonly palette?: PaletteEntry
-  /** Its place in the menu of a note, where each ten is a group. */
+  /** The order in the menu of a note, where every ten is a group. */
   readonly noteMenu?: number
-  /** What is said where there is nothing to do it with. */
+  /** The message when there is nothing that the command could act on. */
   readonly missing?: MessageKey
 }
 
 type More = Partial<CommandRow>
-/** What is seen anywhere has an icon. */
+/** A command that is offered in a menu or in the palette needs an icon. */
 type AppMore = Partial<AppCommandRow> &
   ({ readonly icon: LucideIcon } | { readonly palette?: undefined; readonly noteMenu?: undefined })
 
-/** The entries of one group: label, keys, context and whatever else differs. */
+/** Makes the rows of one group from label, keys, context and further members. */
 const inGroup =
   (group: MessageKey) =>
   (
@@ -124,7 +130,7 @@ const inGroup =
     ...more,
   })
 
-/** What it does stands in `app/commands/commands.ts`. */
+/** A row whose command is defined in `app/commands/commands.ts`. */
 const inApp = (row: CommandRow, more?: AppMore): AppCommandRow => ({ ...row, ...more, inApp: true })
 
 const structure = inGroup("registry.outlineStructure")
@@ -135,7 +141,7 @@ const links = inGroup("backlinks.link")
 const clipboard = inGroup("registry.undoAndClipboard")
 const flying = inGroup("graphFly.group")
 
-/** Single keys all have the same context. */
+/** A single key for selected lines. */
 const onSelection = (label: MessageKey, key: string, more?: More): CommandRow =>
   inGroup("singleKeys.groupSelection")(label, key, "singleKeys.ctxSelection", {
     where: "selection",
@@ -148,7 +154,7 @@ const onPage = (label: MessageKey, key: string, more?: AppMore): AppCommandRow =
 const goTo = (label: MessageKey, keys: string, more?: AppMore): AppCommandRow =>
   inApp(inGroup("singleKeys.groupGo")(label, keys, "singleKeys.ctxGo", { sequence: true }), more)
 
-/** Counts while somebody types, too. */
+/** A combination that also counts while a text is edited. */
 const anywhere = (
   label: MessageKey,
   keys: string | readonly string[],
@@ -185,7 +191,7 @@ export const commandTable = {
     "registry.toggleBlockCollapse",
     "Mod+Semicolon",
     "registry.currentOrSelectedBlocksNoChangeIf",
-    // Ctrl+; chooses emoji on the desktops of Linux.
+    // On Linux, Ctrl+; opens the desktop's own emoji picker.
     isLinuxDesktop() ? { ...handled, windows: ["Ctrl+Alt+Semicolon"] } : handled,
   ),
   foldAll: inApp(

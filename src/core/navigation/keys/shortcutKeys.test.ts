@@ -27,7 +27,7 @@ import {
   singleKeyShortcutId,
 } from "./shortcutKeys.ts"
 
-/** What a keyboard can't type stays within reach through the list of commands. */
+/** Shortcuts that a keyboard can't type. Their commands can still be reached through the palette. */
 const unreachable: Readonly<Partial<Record<KeyboardLayout, readonly string[]>>> = {
   German: ["inlineCodeSelection `"],
   French: ["inlineCodeSelection `"],
@@ -52,21 +52,21 @@ const signs: Readonly<Record<string, string>> = {
   Semicolon: ";",
 }
 
-/** The key that a person presses who reads "Z", "2" or "?" in the list of shortcuts. */
+/** The key that somebody presses who reads "Z", "2" or "?" in the list of shortcuts. */
 const keyReading = (layout: KeyboardLayout, name: string): KeyOnLayout | undefined => {
   const sign = signs[name] ?? (name.length === 1 ? name : undefined)
   const code = name.replace("Shift+", "")
   const letter = /^Key(.)$/.exec(code)?.[1]?.toLowerCase()
   const isLatin = /[a-z]/.test(keyAt(layout, "KeyS").key)
   if (sign && (isLatin || keyTyping(layout, sign))) return keyTyping(layout, sign)
-  // Keys of other scripts have the American characters on them, too.
+  // Keys of other scripts also have American letters printed on them.
   if (!isLatin && (sign || letter)) return keyAt(layout, code)
   if (letter) return keyTyping(layout, letter)
   if (code.startsWith("Digit")) return keyAt(layout, code)
   return { key: code === "Space" ? " " : code, code, shift: false, altGr: false }
 }
 
-/** "Ctrl+Shift+KeyF" as a keyboard sends it. */
+/** The event that this keyboard sends for a combination such as "Ctrl+Shift+KeyF". */
 const pressOn = (layout: KeyboardLayout, keys: string): KeyboardEvent | undefined => {
   const held = keys.split("+").slice(0, -1)
   const name = keys.replace(/(Ctrl|Alt|Meta)\+/g, "")
@@ -80,7 +80,7 @@ const press = (keys: string, more: object = {}) =>
   Object.assign(pressOn("American", keys)!, more) as KeyboardEvent
 
 test.each(keyboardLayouts)("on a %s keyboard shortcuts go by what stands on the key", layout => {
-  // One flies by the places of the keys.
+  // Flying through the graph uses the places of the keys, and not their letters.
   const entries = buildShortcutRegistry(false, "windows").filter(({ id }) => id !== "graphFlyMove")
   const silent = entries.flatMap(({ id, keys, windows = keys }) =>
     windows

@@ -1,4 +1,4 @@
-/** From key events to the ids of shortcuts, and from shortcuts to the keys as people read them. */
+/** Finds the shortcut of a key event, and writes shortcuts as people read them. */
 import { type MessageParams, translate } from "#model/i18n/translate.ts"
 import { characterAt } from "#shared/lib/keyboardLayout.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -20,13 +20,13 @@ const commands = Object.entries(commandTable) as [CommandId, CommandRow][]
 
 // Matching
 
-/** What stands on the key at that place, where the browser tells. */
+/** What is printed on the key at this place, if the browser knows that. */
 const keyAtPlace = (code: string): string => {
   const letter = characterAt(code)?.toUpperCase() ?? ""
   return /^[A-Z]$/.test(letter) ? `Key${letter}` : code
 }
 
-/** The combinations in force on a keyboard. */
+/** The combinations of a command on this kind of keyboard. */
 export const platformKeys = (
   { keys, windows, app, byPlace }: Pick<CommandRow, "keys" | "windows" | "app" | "byPlace">,
   platform: KeyboardPlatform,
@@ -36,7 +36,7 @@ export const platformKeys = (
   return platform === "windows" ? (windows ?? keys) : inDesktop ? (app ?? keys) : keys
 }
 
-/** Exactly the modifiers of the combination must be held, no more and no fewer. */
+/** Whether the event has exactly the keys of the combination, without further modifiers. */
 const isCombination = (
   { name, ctrl, alt, meta }: PressedKey,
   combination: string,
@@ -82,13 +82,13 @@ const firstMatch = (
   return commands.find(([, row]) => test(row) && isOfRow(pressed, row, platform))?.[0] ?? null
 }
 
-/** A command that the outline runs on a block or a selection. */
+/** The command for a block or a selection that the keys stand for. */
 export const handledShortcutId = (
   event: KeyboardEvent,
   platform = currentPlatform(),
 ): CommandId | null => firstMatch(event, platform, row => row.handled)
 
-/** A command of the application that counts while somebody types, too. */
+/** The command that the keys stand for even while a text is edited. */
 export const anywhereShortcutId = (
   event: KeyboardEvent,
   platform = currentPlatform(),
@@ -108,11 +108,11 @@ export const singleKeyShortcutId = (
 
 const sequenceTime = 1000
 
-/** Until then a second key is expected. */
+/** A sequence waits for its second key until this time. */
 let sequenceDeadline = 0
 let sequenceStart = ""
 
-/** Meanwhile the single keys of the selection are not commands. */
+/** Whether a sequence waits for its second key. Single keys are no commands for the selection then. */
 export const sequencePending = (now = Date.now()): boolean => now < sequenceDeadline
 
 const sequenceSteps = (row: CommandRow, platform: KeyboardPlatform): string[][] =>
@@ -123,7 +123,7 @@ const isCompletedBy =
   ([start, end]: readonly string[]) =>
     start === begun && matchesCombination(event, end!, platform)
 
-/** Whether the key is the second of a command. */
+/** Whether the key completes a sequence of two keys. */
 export const endsSequence = (event: KeyboardEvent, platform = currentPlatform()): boolean =>
   sequencePending() &&
   commands.some(([, row]) =>
@@ -132,7 +132,7 @@ export const endsSequence = (event: KeyboardEvent, platform = currentPlatform())
 
 interface SequenceTracker {
   readonly reset: () => void
-  /** The context says where the user is; a sequence must begin and end in the same. */
+  /** `context` says where the user is. Both keys of a sequence must be pressed in the same context. */
   readonly press: (
     event: KeyboardEvent,
     context: string,
@@ -197,7 +197,7 @@ const modifierCaps: Readonly<Record<KeyboardPlatform, Readonly<Record<string, st
 const keyCap = (part: string, platform: KeyboardPlatform): string =>
   modifierCaps[platform][part] ?? keyCaps[part] ?? part.replace(/^(?:Key|Digit)/, "")
 
-/** The texts on the keys, for each step of a sequence. */
+/** The texts on the keys, in one list for each step of a sequence. */
 export const shortcutKeyParts = (
   combination: string,
   platform: KeyboardPlatform = currentPlatform(),
@@ -221,7 +221,7 @@ export const combinationLabelWithReturn = (
   platform: KeyboardPlatform = currentPlatform(),
 ): string => combinationLabel(combination, platform).replaceAll("Enter", "↵")
 
-/** All keys of a shortcut, for tooltips and menus; empty where it has none, or there is only a finger. */
+/** The keys of a shortcut, for tooltips and menus. Empty without a shortcut or without a keyboard. */
 export const shortcutHint = (id: CommandId, platform = currentPlatform()): string =>
   hasCoarsePointerOnly()
     ? ""
@@ -239,7 +239,7 @@ export interface ShortcutEntry extends Omit<CommandRow, "group" | "label" | "con
   readonly context: string
 }
 
-/** The texts that depend on other texts, or on the keyboard. */
+/** The values for texts that mention other texts or keys. */
 const textParams = (id: CommandId, platform: KeyboardPlatform): MessageParams =>
   id === "all"
     ? { key: combinationLabel("Mod+Shift+KeyA", platform) }
@@ -247,7 +247,7 @@ const textParams = (id: CommandId, platform: KeyboardPlatform): MessageParams =>
       ? { v0: translate("partTabs.notes") }
       : {}
 
-/** To be built when it is drawn, since the language may change. */
+/** Must be built whenever it is drawn, since the language may have changed. */
 export const buildShortcutRegistry = (
   inDesktop = inDesktopShell(),
   platform: KeyboardPlatform = currentPlatform(),

@@ -35,7 +35,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** Where the last click led. */
+/** Where the last click has led. */
 const outcome = (event: { defaultPrevented: boolean }) => {
   const { tabs, active } = panelStore.getState()
   const [panelTab] = tabs
@@ -123,7 +123,7 @@ test("links in texts open by what they are, and not when text is selected over t
   expect(open.mock.lastCall).toEqual(["https://example.com/", "_blank", "noopener,noreferrer"])
   expect(follow("https://example.com/", {}, 4)).toContain("browser tab")
   expect(follow("https://example.com/", {}, 5)).toBe("nothing")
-  // The keyboard's click after a drag elsewhere.
+  // A click by the keyboard, after a drag with the pointer somewhere else.
   expect(follow("https://example.com/", { detail: 0 }, 5)).toContain("browser tab")
   expect(follow("javascript:alert(1)")).toBe("nothing")
   const zoom = zoomPath(note, block)

@@ -1,4 +1,7 @@
-/** Links to notes and places, and what a click on them does, by the keys held and by where they stand. */
+/**
+ * Links to notes and places. What a click on them does depends on the keys that are held, and on the
+ * half of the window that the link is in.
+ */
 import type { ComponentProps, MouseEvent } from "react"
 import { elementOf, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { inAnyShell, isAppWindow } from "#shared/lib/platform.ts"
@@ -13,7 +16,7 @@ export interface ClickKeys {
   readonly shiftKey: boolean
   readonly metaKey: boolean
   readonly ctrlKey: boolean
-  /** Absent for keys. */
+  /** Absent when the click was made by a key. */
   readonly button?: number
 }
 
@@ -27,7 +30,7 @@ interface LinkClick extends ClickKeys {
 export const isNewTabGesture = ({ metaKey, ctrlKey, button }: Omit<ClickKeys, "shiftKey">) =>
   metaKey || ctrlKey || button === 1
 
-/** Only an ordinary browser has tabs of its own to open notes in. */
+/** Whether the page runs in an ordinary browser, with browser tabs in which notes can open. */
 const isPlainWeb = (): boolean => !inAnyShell() && !isAppWindow()
 
 const openPathInBrowserTab = (path: string): void => {
@@ -42,13 +45,13 @@ const openInBackgroundTab = (href: string): void => openMainTab(routeKey(href), 
 export const openObjectInBackgroundTab = (objectId: string): void =>
   openInBackgroundTab(objectPath(objectId))
 
-/** Opens notes in the half of the window that the element stands in now. */
+/** Opens notes in the half of the window that the element is in now. It may be gone when a note opens. */
 export const openObjectFrom = (element: Element | null): ((objectId: string) => void) => {
   if (!isInRightPanel(element)) return objectId => navigateToObject(objectId)
   return objectId => openInPanel(objectId, null, "current")
 }
 
-/** For rows and buttons that stand for a note without being a link, at the element if it is given. */
+/** Opens a note from a row or a button that isn't a link. */
 export const openObjectFromEvent = (
   objectId: string,
   event?: ClickKeys | null,
@@ -59,7 +62,7 @@ export const openObjectFromEvent = (
   else openObjectFrom(element)(objectId)
 }
 
-/** From within the panel, which on a phone hides the note that was opened. */
+/** For buttons in the right panel. On a phone the panel closes, since it would cover the opened note. */
 export const openObjectFromEventClosingPanel = (
   objectId: string,
   event?: ClickKeys | null,
@@ -73,7 +76,7 @@ const stop = (event: LinkClick) => {
   event.stopPropagation()
 }
 
-/** Opens a note where a click on the element with these keys does. */
+/** Opens a note as a click on the element with these keys would. */
 export const openObject = (
   objectId: string,
   blockId: string | null | undefined,
@@ -89,8 +92,8 @@ export const openObject = (
   else navigateToObject(objectId, blockId)
 }
 
-/** The browser opens real links in a tab of its own by itself. */
-export const isLeftToBrowser = (link: Element | null | undefined, keys: ClickKeys): boolean =>
+/** Whether the browser itself opens the link, in a new browser tab. */
+export const isOpenedByBrowser = (link: Element | null | undefined, keys: ClickKeys): boolean =>
   isNewTabGesture(keys) && isPlainWeb() && Boolean(link?.matches("a[href]"))
 
 export const handleObjectLinkClick = (
@@ -99,12 +102,12 @@ export const handleObjectLinkClick = (
   event: LinkClick,
 ): void => {
   const element = elementOf(event.target)
-  if (isLeftToBrowser(element?.closest("a[href]"), event)) return
+  if (isOpenedByBrowser(element?.closest("a[href]"), event)) return
   stop(event)
   openObject(objectId, blockId, element, event)
 }
 
-/** Answers false for an address that leads out of the application. */
+/** Returns false for an address outside of the application. */
 export const handleInternalLink = (
   href: string,
   element: Element | null,
@@ -124,7 +127,7 @@ export const handleInternalLink = (
   return true
 }
 
-/** A day without a note has only its page of the journal, which the panel cannot show. */
+/** Opens a day of the journal. The panel can't show a day that has no note yet. */
 export const handleJournalLinkClick = (
   event: LinkClick & { readonly currentTarget: EventTarget | null },
   date: string,
@@ -132,7 +135,7 @@ export const handleJournalLinkClick = (
   dailyNoteId?: string | null,
 ): void => {
   const href = journalDayHref(date, today, dailyNoteId)
-  if (isLeftToBrowser(elementOf(event.currentTarget), event)) return
+  if (isOpenedByBrowser(elementOf(event.currentTarget), event)) return
   const newTab = isNewTabGesture(event)
   if (newTab && isPlainWeb()) {
     stop(event)
@@ -152,11 +155,11 @@ export const handleJournalLinkClick = (
 interface ClickLinkProps extends Omit<ComponentProps<"a">, "href"> {
   /** A path of the application, with its query. */
   readonly to: string
-  /** What a click does, unless `onClick` has prevented it. */
+  /** What a click does, unless `onClick` calls `preventDefault`. */
   readonly open: (event: MouseEvent<HTMLAnchorElement>) => void
 }
 
-/** A real link, so that the browser can open it in a tab of its own. */
+/** An ordinary link, so that the browser can open it in a new browser tab. */
 const ClickLink = ({ to, open, onClick, onAuxClick, children, ...rest }: ClickLinkProps) => (
   <a
     {...rest}
@@ -165,7 +168,7 @@ const ClickLink = ({ to, open, onClick, onAuxClick, children, ...rest }: ClickLi
       onClick?.(event)
       if (!event.defaultPrevented) open(event)
     }}
-    // Middle clicks come as this event; the right button opens the browser's menu.
+    // Browsers report middle clicks by this event. A right click opens the browser's menu.
     onAuxClick={event => {
       onAuxClick?.(event)
       if (event.button === 1 && !event.defaultPrevented) open(event)
@@ -189,7 +192,7 @@ export const ObjectLink = ({ objectId, blockId, ...rest }: ObjectLinkProps) => (
 )
 
 interface RouteLinkProps extends Omit<ComponentProps<"a">, "href"> {
-  /** A place of the application that is not a note: a path with its query. */
+  /** The path of a place that isn't a note, with its query. */
   readonly to: string
 }
 

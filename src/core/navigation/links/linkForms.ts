@@ -1,4 +1,7 @@
-/** The addresses of notes: inside the application, to share, and to open the desktop application. */
+/**
+ * The forms of a note's address: inside the application, for sharing, and for
+ * opening the desktop application.
+ */
 import { deployment } from "#shared/lib/buildInfo.ts"
 
 export const objectPath = (objectId: string, blockId?: string | null): string =>
@@ -6,14 +9,14 @@ export const objectPath = (objectId: string, blockId?: string | null): string =>
 
 export const zoomPath = (objectId: string, zoomId: string): string => `/o/${objectId}/z/${zoomId}`
 
-/** The address of a path within the page. */
+/** The hash that leads to a path of the application. */
 export const hashLink = (path: string): string => `#${path}`
 
 type PageAddress = Pick<URL, "protocol" | "origin">
 
 const pageAddress = (): PageAddress => globalThis.location ?? { protocol: "", origin: "" }
 
-/** A page from a file or a shell's own scheme has no address that others could open. */
+/** The origin for shared links. Others can't open the address of a page from a file or in a native shell. */
 const webOrigin = (page = pageAddress()): string =>
   /^https?:$/.test(page.protocol) ? page.origin : deployment.webOrigin
 
@@ -32,7 +35,7 @@ export const appLink = (objectId: string, blockId?: string | null): string =>
 export interface InternalLink {
   readonly objectId: string
   readonly blockId?: string
-  /** The block is to be zoomed into, not just shown. */
+  /** The link zooms into the block instead of only showing it. */
   readonly zoom?: boolean
 }
 
@@ -50,7 +53,7 @@ const parseObjectPath = (path: string): InternalLink | null => {
   }
 }
 
-/** Links of earlier versions, which are still in people's notes. */
+/** Reads links of earlier versions, which people still have in their notes. */
 const parseLegacyAppLink = ({ host, searchParams }: URL): InternalLink | null => {
   const objectId = searchParams.get("id") ?? ""
   const isLink = host === "open" && searchParams.size === 1 && uuidPattern.test(objectId)
@@ -63,7 +66,7 @@ const parseWebLink = (url: URL, origins: readonly string[]): InternalLink | null
   return parseObjectPath(url.pathname + url.search + url.hash)
 }
 
-/** The note that a link leads to; null for links that leave the application. */
+/** The note that a link leads to, or null if it leads out of the application. */
 export const parseInternalLink = (
   text: string,
   origins: readonly string[] = allowedOrigins(),

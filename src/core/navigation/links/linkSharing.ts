@@ -1,4 +1,4 @@
-/** Links to notes for other people and other programs, and handing links over to the desktop app. */
+/** Copies links to notes for other people and programs, and hands links over to the desktop application. */
 import { safeSessionStorage, storedText } from "#data/prefs/localValues.ts"
 import { devicePref, textCodec } from "#data/prefs/preference.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -13,7 +13,7 @@ import {
   webLink,
 } from "./linkForms.ts"
 
-/** Answers whether the text is on the clipboard; the toast says so too. */
+/** Copies a text and shows a toast. Resolves to whether the text is on the clipboard. */
 export const copyText = async (text: string, toast?: string): Promise<boolean> => {
   try {
     await navigator.clipboard.writeText(text)
@@ -31,7 +31,7 @@ export const copyNoteWebLink = (objectId: string, blockId?: string | null): Prom
 export const copyNoteAppLink = (objectId: string, blockId?: string | null): Promise<boolean> =>
   copyText(appLink(objectId, blockId), translate("appLinks.appLinkCopied"))
 
-/** As one writes it in a text to refer to the block. */
+/** Copies the text that refers to the block when it is written in a note. */
 export const copyBlockReference = (blockId: string): Promise<boolean> =>
   copyText(`((${blockId}))`, translate("blockMenu.refCopied"))
 
@@ -39,7 +39,7 @@ export const copyBlockReference = (blockId: string): Promise<boolean> =>
 export const appLinksAvailable = (): boolean =>
   inDesktopShell() ? shellApiLevel() >= 4 : isDesktopBrowser()
 
-/** Whether the page runs where the desktop application could take over. */
+/** Whether the desktop application could take over from this page. */
 export const handOffAvailable = isDesktopBrowser
 
 export const openInDesktopApp = (objectId: string, blockId?: string | null): void => {
@@ -66,15 +66,18 @@ interface HandOffState {
   readonly handedOff: { readonly objectId: string; readonly blockId?: string } | null
 }
 
-/** The note that was handed over; while it is set the page stands back. */
+/** The note that was handed over. While it is set, the page only says so. */
 export const handOffStore = createStateStore<HandOffState>({ handedOff: null })
 
-/** The note to hand over: only for a link that the user just followed, once for each browser tab. */
+/**
+ * The note to hand over. Only a link that the user has just followed is handed over, and
+ * only once in each browser tab.
+ */
 export const handOffTarget = (page: {
   readonly pref: boolean
   readonly desktop: boolean
   readonly href: string
-  /** The type of the page's navigation as the browser's timing has it. */
+  /** The type of navigation that has loaded the page, from the browser's performance timing. */
   readonly navigation: string | undefined
   readonly alreadyDone: boolean
 }): InternalLink | null => {
@@ -84,7 +87,7 @@ export const handOffTarget = (page: {
   return address && parseInternalLink(page.href, allowedOrigins(address))
 }
 
-/** Where it can't be kept a reload may hand over once more. */
+/** If the browser stores nothing, a reload may hand over the link once more. */
 const handedOff = storedText("plenk-os:handed-off", safeSessionStorage)
 
 const navigationType = (): string | undefined => {
@@ -92,7 +95,7 @@ const navigationType = (): string | undefined => {
   return (entry as PerformanceNavigationTiming | undefined)?.type
 }
 
-/** At start, before the database opens. */
+/** Runs at start, before the database opens. */
 export const handOffToApp = (): void => {
   const target = handOffTarget({
     pref: openInAppPref.read(),

@@ -11,7 +11,7 @@ import { setRouter } from "../routes/router.ts"
 import { panelStore, parsePanelState } from "../tabs/panel.ts"
 import { followLinkTarget, plainClick } from "./textLinks.ts"
 
-/** What the user got to see. */
+/** What the user has seen. */
 const seen: string[] = []
 
 beforeEach(() => {

@@ -1,6 +1,6 @@
 /**
- * Links in the text of notes: which one an event is on, and following it to a note, a block, a file or
- * the web. One click handler serves them all, whether the text is being edited or only shown.
+ * Links in the text of notes: finds the link that was clicked and follows it to a note, a block, a file
+ * or the web. One click handler serves all of them, whether the text is edited or only shown.
  */
 import { findLivingNote } from "#data/store/refBlocks.ts"
 import type { LinkTarget } from "#model/content/inlineContent.ts"
@@ -13,12 +13,12 @@ import { attributeSelector, elementOf, readAttribute } from "#shared/lib/domAttr
 import { isInside } from "#shared/lib/overlays.ts"
 import { desktopBridge, inDesktopShell } from "#shared/lib/platform.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
-import { type ClickKeys, handleInternalLink, isLeftToBrowser, openObject } from "./linkClicks.tsx"
+import { type ClickKeys, handleInternalLink, isOpenedByBrowser, openObject } from "./linkClicks.tsx"
 import { copyText } from "./linkSharing.ts"
 
 export const plainClick: ClickKeys = { shiftKey: false, metaKey: false, ctrlKey: false, button: 0 }
 
-/** Opens an address. The element says in which half of the window a note opens. */
+/** Opens an address. Notes open in the half of the window that the element is in. */
 export const openLink = (
   href: string,
   element: Element | null,
@@ -44,7 +44,7 @@ const openBlock = async (id: string, source: Element | null, keys: ClickKeys): P
   }
 }
 
-/** Opens what a link leads to, as a click on the element with these keys does. */
+/** Opens the target of a link as a click on the element with these keys would. */
 export const followLinkTarget = async (
   target: LinkTarget | null,
   source: Element | null,
@@ -68,7 +68,7 @@ const textLinks = [
   attributeSelector("blockRef"),
 ].join()
 
-/** The innermost link around what an event happened on. */
+/** The innermost link around the element on which an event happened. */
 export const textLinkAt = (place: EventTarget | null): TextLink | null => {
   const element = elementOf(place)?.closest(textLinks)
   if (!element) return null
@@ -79,12 +79,12 @@ export const textLinkAt = (place: EventTarget | null): TextLink | null => {
   return { element, target: { type: "url", href: element.getAttribute("href") ?? "" } }
 }
 
-/** A press that moves farther selects text. */
+/** A press that moves farther than this, in pixels, selects text instead of clicking. */
 export const clickTolerance = 4
 
 let uninstall: (() => void) | null = null
 
-/** The links themselves have no handlers. */
+/** Handles clicks on all links in notes, which have no handlers of their own. */
 export const installLinkHandler = (): (() => void) => {
   if (uninstall) return uninstall
   let pressed = { x: 0, y: 0 }
@@ -103,10 +103,10 @@ export const installLinkHandler = (): (() => void) => {
     const link = textLinkAt(event.target)
     if (!link || isInside(link.element, ["inert"])) return
     const { element, target } = link
-    // The keyboard's clicks have no count, and no press before them.
+    // Clicks by the keyboard have a `detail` of 0, and no press comes before them.
     const hasSelected = isDrag && event.detail > 0
-    // An address may be one that the browser must not open.
-    if (!hasSelected && target.type !== "url" && isLeftToBrowser(element, event)) return
+    // Web addresses are opened here even then, since the browser must not open all of them.
+    if (!hasSelected && target.type !== "url" && isOpenedByBrowser(element, event)) return
     event.preventDefault()
     event.stopPropagation()
     if (!hasSelected) void followLinkTarget(target, element.parentElement, event)
@@ -133,7 +133,7 @@ export const canRevealFiles = (): boolean => Boolean(desktopBridge()?.openLocal)
 export const copyFilePath = (href: string): Promise<boolean> =>
   copyText(filePathOf(href), translate("fileLinks.pathCopied"))
 
-/** "reveal" shows the file in its folder. */
+/** Opens a file with its application, or with "reveal" shows it in its folder. */
 export const openLocalFile = async (
   href: string,
   mode: "open" | "reveal" = "open",

@@ -1,4 +1,4 @@
-/** Which note the user is looking at. */
+/** The note that the user is looking at. */
 import { todayString } from "#model/dates/timeZone.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -33,7 +33,7 @@ export const mainNoteId = (): string | null => {
 const currentNoteId = (side: Side): string | null =>
   side === "panel" ? (panelNoteId() ?? mainNoteId()) : (mainNoteId() ?? panelNoteId())
 
-/** What commands on "this note" act on. */
+/** The note on which commands for "this note" act. */
 export const currentNote = (side: Side = focusedSide()): ObjectRecord | null => {
   const id = currentNoteId(side)
   const object = id ? outlineStore.getState().objects.get(id) : undefined
@@ -41,7 +41,7 @@ export const currentNote = (side: Side = focusedSide()): ObjectRecord | null => 
 }
 
 interface PanelNoteTarget {
-  /** Mobile shells have no room for the panel on a phone. */
+  /** Whether the panel can be shown. Mobile shells have no room for it on a phone. */
   readonly visible: boolean
   readonly path: string
   readonly id: string | null
@@ -54,7 +54,7 @@ export const usePanelNoteTarget = (): PanelNoteTarget => {
   const currentDay = useToday()
   const journalId = useOutlineStore(({ objectId, objects }) => {
     const day = objectId && dailyNoteDay(objects.get(objectId))
-    // A new day's page may still hold the note of the day before.
+    // On a new day, the journal may still hold the note of the day before.
     return day && day === routeDay(path, null, currentDay) ? objectId : null
   })
   return { visible: !isPhone || !inAppShell(), path, id: objectIdOfPath(path) ?? journalId }

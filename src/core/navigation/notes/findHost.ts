@@ -1,4 +1,4 @@
-/** Where the find bar of a side looks, and what it looks for at first. */
+/** Where the find bar of each side searches, and which text it begins with. */
 import { treeKey } from "#model/blocks/block.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
@@ -35,7 +35,7 @@ const mainHost = (): FindHost | null => {
   return isRouteShown ? hostIn("main", "main", objectId) : null
 }
 
-/** Null while the side shows no note, or one that is still loading. */
+/** Null while the side shows no note, or while its note is still loading. */
 export const getFindHost = (side: Side): FindHost | null => {
   if (side === "main") return mainHost()
   const panel = panelStore.getState()
@@ -45,7 +45,7 @@ export const getFindHost = (side: Side): FindHost | null => {
 
 const longestQuery = 100
 
-/** A few words selected in the side's outline, or the empty text. */
+/** The text selected in the side's outline if it has only a few words, else an empty text. */
 export const selectedTextForFind = (side: Side): string => {
   const selection = getSelection()
   if (!selection || selection.isCollapsed || !selection.rangeCount) return ""

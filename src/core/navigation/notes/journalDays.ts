@@ -12,7 +12,7 @@ import type { OutlineState } from "#model/store/outlineState.ts"
 import { objectPath } from "../links/linkForms.ts"
 import { dayOfJournalPath, isObjectPath } from "../routes/routes.ts"
 
-/** Today has an address that stays the same from day to day. */
+/** The address of a day. Today's address is the same every day. */
 export const journalDayHref = (day: string, today: string, dailyNoteId?: string | null): string => {
   if (day === today) return "/journal"
   return dailyNoteId ? objectPath(dailyNoteId) : `/journal/${day}`
@@ -21,17 +21,17 @@ export const journalDayHref = (day: string, today: string, dailyNoteId?: string 
 /** The day of a daily note. */
 export const dailyNoteDay = (object: ObjectRecord | null | undefined): string | null => {
   const date = object?.objectClassId === classIds.dailyNote && object.properties.date
-  // Properties may come from anywhere, and no calendar can be drawn around another text.
+  // Stored properties may hold anything, and a calendar needs a real day.
   return isDayString(date) ? date : null
 }
 
-/** What decides which note a day has; null when the object is none. */
+/** What decides which note a day shows. Null for objects that are no daily notes. */
 const dayClaim = (object: ObjectRecord | undefined): string | null => {
   const day = object && isLive(object) && dailyNoteDay(object)
   return day ? `${day} ${object.createdAt} ${isTouched(object)}` : null
 }
 
-/** The same list while somebody just writes. */
+/** All daily notes. The list stays the same value while text is typed. */
 const datedNotes = madeOfObjects(
   (objects): readonly ObjectRecord[] =>
     [...liveOfClass(objects, classIds.dailyNote).values()].filter(dailyNoteDay),
@@ -53,7 +53,7 @@ const notesByDay = keepLast((notes: readonly ObjectRecord[]) =>
   }),
 )
 
-/** The id of each day's note. Of two notes of a day, the one that leads to the other doesn't count. */
+/** The id of each day's note. A note that was merged into another one doesn't count. */
 export const journalNotes = ({
   objects,
   redirects,
@@ -62,8 +62,11 @@ export const journalNotes = ({
 
 const periodTitle = /^(?:[wMQ]\d{4}|\d{4})$/
 
-/** The period of a note. In earlier versions it was an ordinary one, known by its title. */
-const notedPeriod = (object: ObjectRecord | undefined): string | null => {
+/**
+ * The period that a note belongs to. In earlier versions such notes were ordinary ones with
+ * the period as their title.
+ */
+const periodOfNote = (object: ObjectRecord | undefined): string | null => {
   if (!object || !isLive(object)) return null
   const { period } = object.properties
   if (object.objectClassId === classIds.period && period) return period
@@ -72,17 +75,17 @@ const notedPeriod = (object: ObjectRecord | undefined): string | null => {
 }
 
 const byPeriod = groupObjects(object => {
-  const period = notedPeriod(object)
+  const period = periodOfNote(object)
   return period ? [period] : []
 })
 
-/** The same set until a period gets its first note or loses its last. */
+/** The periods that have a note. The set stays the same value until that changes. */
 export const periodsWithNote = madeOfObjects(
   (objects): ReadonlySet<string> => new Set(byPeriod(objects).keys()),
-  (old, now) => notedPeriod(old) !== notedPeriod(now),
+  (old, now) => periodOfNote(old) !== periodOfNote(now),
 )
 
-/** The day that a path shows; that of an object's path is known only by its daily note. */
+/** The day that a path shows. For an object's path, that is the day of the daily note shown there. */
 export const routeDay = (
   path: string,
   shownDay: string | null | undefined,

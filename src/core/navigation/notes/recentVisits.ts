@@ -1,4 +1,4 @@
-/** The notes that the user went to, newest first, for the lists of recent notes. */
+/** The notes that the user has visited, newest first, for lists of recent notes. */
 import { onStoredElsewhere, storedJson } from "#data/prefs/localValues.ts"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
@@ -16,10 +16,10 @@ interface RecentVisit {
   readonly at: number
 }
 
-/** What the list is ordered by: the visits, the changes, or whichever came last. */
+/** The order of the list: by visits, by changes, or by whichever came last. */
 export type RecentMode = "viewed" | "modified" | "combined"
 
-/** The user asked to see an object. The number tells a new request from one already answered. */
+/** A request to show an object. The number tells a new request from one that was answered already. */
 interface VisitRequest {
   readonly id: string
   readonly sequence: number
@@ -28,11 +28,11 @@ interface VisitRequest {
 interface RecentVisitsState {
   readonly visits: readonly RecentVisit[]
   readonly mode: RecentMode
-  /** The object seen last, listed or not. */
+  /** The last object that was seen, even if it is of a class that isn't listed. */
   readonly last: string | null
   readonly mainIntent: VisitRequest | null
   readonly panelIntent: VisitRequest | null
-  /** The last requests that a shown note answered. */
+  /** The number of the last request that has led to a visit. */
   readonly mainHandled: number
   readonly handled: number
 }
@@ -80,7 +80,7 @@ subscribe((state, previous) => {
   if (state.mode !== previous.mode) recentModePref.write(state.mode)
 })
 
-// The last tab to write would otherwise drop the visits of the others.
+// Without this, the last browser tab that writes would drop the visits of the others.
 onStoredElsewhere(visitsKey, () => setState({ visits: storedVisits.read() }))
 
 const nextRequest = (id: string, previous: VisitRequest | null): VisitRequest => ({
@@ -88,7 +88,7 @@ const nextRequest = (id: string, previous: VisitRequest | null): VisitRequest =>
   sequence: (previous?.sequence ?? 0) + 1,
 })
 
-/** The visit itself is recorded once the object is on the screen. */
+/** Called when the user asks for an object. The visit is recorded once the object is shown. */
 export const requestMainVisit = (objectId: string): void =>
   setState(({ mainIntent }) => ({ mainIntent: nextRequest(objectId, mainIntent) }))
 
@@ -102,7 +102,7 @@ const counts = (object: ObjectRecord | undefined): object is ObjectRecord =>
   object.objectClassId !== classIds.tag &&
   object.objectClassId !== classIds.template
 
-/** Called while the object is on the screen; `force` when the user came back to it. */
+/** Called while the object is shown. `force` records a visit again when the user comes back to it. */
 export const recordVisit = (objectId: string, force = false): void => {
   if (document.visibilityState !== "visible") return
   const { last, visits } = getState()
@@ -112,7 +112,7 @@ export const recordVisit = (objectId: string, force = false): void => {
 }
 
 const withVisit = (visits: readonly RecentVisit[], id: string): RecentVisit[] => {
-  // Never the same time twice, so that the order survives storage.
+  // Every visit gets a later time than the one before, so that the stored order is clear.
   const at = Math.max(Date.now(), (visits[0]?.at ?? 0) + 1)
   return [{ id, at }, ...visits.filter(visit => visit.id !== id)].slice(0, longestList)
 }
@@ -126,7 +126,7 @@ const byChangeDay = groupObjects(
   homeObjectId,
 )
 
-/** Those that were changed last, and some more. */
+/** The objects that were changed last, and a few more. */
 const changedLast = (objects: Objects, limit: number): ObjectRecord[] => {
   const groups = byChangeDay(objects)
   const found: ObjectRecord[] = []
@@ -137,7 +137,10 @@ const changedLast = (objects: Objects, limit: number): ObjectRecord[] => {
   return found
 }
 
-/** The ids of a list of recent notes; visits of merged objects count for those they went into. */
+/**
+ * The ids for a list of recent notes. Visits of merged objects count for the objects
+ * that they were merged into.
+ */
 export const recentIds = (
   mode: RecentMode,
   visits: readonly RecentVisit[],

@@ -1,4 +1,4 @@
-/** Whether the user wants to see related notes, on all devices. */
+/** Whether the user wants to see related notes. The choice holds on all devices. */
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { sharedSetting } from "#data/prefs/sharedSetting.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"

@@ -1,4 +1,4 @@
-/** How the user last looked at structure trees and graphs. */
+/** How the user has set structure trees and graphs. */
 
 import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { type PrefCodec, setPref, textCodec } from "#data/prefs/preference.ts"
@@ -6,7 +6,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { openPanelTool } from "../tabs/panel.ts"
 
-/** One of a few words; any other text reads as the first. */
+/** Stores one of several words. Any other stored text is read as the first of them. */
 const choiceCodec = <Choice extends string>(
   choices: readonly [Choice, ...Choice[]],
 ): PrefCodec<Choice> =>
@@ -44,7 +44,7 @@ export const graphPacePref = accountPref<GraphPace>(
 export interface GraphFilter {
   readonly tags: boolean
   readonly blockRefs: boolean
-  /** The notes of days and periods. */
+  /** Whether the notes of days and periods are shown. */
   readonly time: boolean
 }
 
@@ -82,7 +82,7 @@ export type TreeForm = "outline" | "mindmap"
 
 export const treeFormPref = accountPref<TreeForm>("treeForm", choiceCodec(["outline", "mindmap"]))
 
-/** How many levels are unfolded, 0 for all of them; null as long as the user hasn't chosen. */
+/** How many levels are open, 0 for all of them. Null until the user has chosen. */
 type TreeLevel = 0 | 1 | 2 | 3 | 4 | null
 
 const treeLevels = [0, 1, 2, 3, 4] as const
@@ -103,7 +103,7 @@ const treeEvent = "plenk-os:tree"
 
 let requested: KnowledgeTreeMode | null = null
 
-/** The tree may have to load first; it asks for the mode when it is there. */
+/** Asks for the tree. If its code has yet to load, it reads the mode afterwards. */
 export const openKnowledgeTree = (fullscreen = false): void => {
   requested = fullscreen ? "fullscreen" : "focus"
   setPref(treeFormPref, "mindmap")

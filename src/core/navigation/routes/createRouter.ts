@@ -1,6 +1,6 @@
 /**
- * Leads from the page's address to the screen of a place. The place stands in the hash, so that the
- * page's own query with its flags (`?debug`) lives through every navigation.
+ * Shows the screen that belongs to the page's address. The place is in the hash, so that the page's own
+ * query (`?debug`) stays through all navigation.
  */
 import type { ComponentType } from "react"
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
@@ -10,41 +10,41 @@ interface Address {
   readonly pathname: string
   /** With its question mark, or empty. */
   readonly query: string
-  /** The place's own, which follows a second "#" in the page's address. */
+  /** The hash of the place itself. It follows a second "#" in the page's address. */
   readonly hash: string
 }
 
 export interface Place extends Address {
-  /** The place's row in the route table. */
+  /** The key of the place's route in the route table. */
   readonly pattern: string
   readonly params: Readonly<Record<string, string>>
   readonly search: object
 }
 
-/** Runs in the moment in which the place appears. */
+/** Runs at the moment when the place appears. */
 type OnShow = (() => unknown) | undefined
 
 export interface Route {
-  /** Missing where the place always leads elsewhere. */
+  /** Absent if the route always leads elsewhere. */
   readonly screen?: ComponentType & { readonly preload?: () => Promise<void> }
-  /** Where the place leads instead; null when it is to be shown. */
+  /** Where the place leads instead, or null if it is to be shown. */
   readonly leadsTo?: (place: Place) => string | null
-  /** What the screen is told of the query; all of it without this. */
+  /** The part of the query that the screen gets. Without this, the screen gets all of it. */
   readonly search?: (search: RouteSearch) => object
-  /** The place before stays on the screen until this has ended. */
+  /** Prepares the screen. The place before stays on the screen until this has ended. */
   readonly prepare?: (place: Place) => OnShow | Promise<OnShow>
 }
 
 /**
- * By pattern: `$name` stands for one step of the path, `$` alone for every path. The first row that
- * fits counts.
+ * Routes by pattern: `$name` stands for one step of the path, and `$` alone for every path. The
+ * first route that fits counts.
  */
 export type RouteTable = Readonly<Record<string, Route>>
 
 export interface RouterState {
-  /** Where the address points. Its screen may still be loading. */
+  /** The place of the address. Its screen may still be loading. */
   readonly location: Place
-  /** Null until the first place is there. */
+  /** The place on the screen. Null until the first one has loaded. */
   readonly shown: Place | null
 }
 
@@ -52,7 +52,7 @@ export interface Router {
   readonly routes: RouteTable
   readonly store: StateStore<RouterState>
   readonly state: RouterState
-  /** Resolves once the place is shown, or another has taken its turn. */
+  /** Resolves when the place is shown, or when the user has gone to another one meanwhile. */
   readonly navigate: (to: { readonly href: string; readonly replace?: boolean }) => Promise<void>
   /** Shows the place of the page's address, and follows the address from then on. */
   readonly load: () => Promise<void>
@@ -101,13 +101,13 @@ export const createRouter = (routes: RouteTable): Router => {
   const store = createStateStore<RouterState>({ location: findPlace(), shown: null })
 
   const load = async (): Promise<void> => {
-    // Once is enough, and adding it again changes nothing.
+    // Listening once is enough. Adding the same listener again changes nothing.
     window.addEventListener("popstate", load)
     let location = findPlace()
     for (;;) {
       const target = routes[location.pattern]!.leadsTo?.(location)
       if (!target) break
-      // Going back must not return to an address that leads here.
+      // The address is replaced, so that going back doesn't lead here again.
       setAddress(target, true)
       location = findPlace()
     }

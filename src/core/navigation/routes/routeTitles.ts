@@ -6,7 +6,7 @@ import { dayOfJournalPath, isNamedPlace, objectIdOfPath, placeNames, queryValue 
 
 type Objects = ReadonlyMap<string, ObjectRecord>
 
-/** What people call the place that an address leads to. */
+/** The name of the place that an address leads to. */
 export const routeTitle = (href: string, objects: Objects): string => {
   const objectId = objectIdOfPath(href)
   if (objectId) return objects.get(objectId)?.title ?? translate("mediaBlock.objectNotFound")

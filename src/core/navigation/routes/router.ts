@@ -1,4 +1,4 @@
-/** Going to places, and what components read of the place in view. */
+/** Functions that go to places, and what components read of the place that is shown. */
 import { normalizePart } from "#model/blocks/block.ts"
 import { isPanelPane, notePane } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
@@ -23,7 +23,7 @@ export const getRouter = (): Router => {
 
 const hrefOf = ({ location }: RouterState): string => location.pathname + location.query
 
-/** The path with its query; null while there is no page, as where only the data are open. */
+/** The path with its query. Null without a page, as in programs that only open the data. */
 export const currentHref = (): string | null => router && hrefOf(router.state)
 
 const go = (href: string, replace = false): void => void getRouter().navigate({ href, replace })
@@ -37,13 +37,13 @@ export const navigateToHref = (href: string, replace = false): void => {
 export const navigateToObject = (objectId: string, blockId?: string | null): void =>
   navigateToHref(objectPath(objectId, blockId))
 
-/** A zoom shows another part of the same note and is no new visit. */
+/** Zooming stays in the same note, and is no new visit. */
 const navigateToZoom = (objectId: string, zoomId?: string | null): void =>
   go(zoomId ? zoomPath(objectId, zoomId) : objectPath(objectId))
 
 /**
- * Zooms into a block, or out with null. In the main area this is a step of the browser's history; a
- * pane of the right panel has no address, and zooming into a part shows it in place of the notes.
+ * Zooms a pane into a block, or out with null. In the main area that is a step of the browser's
+ * history. Panes of the right panel have no address.
  */
 export const zoomPane = (pane: string, blockId: string | null): void => {
   const shown = outlineStore.getState().panes.get(pane)
@@ -56,10 +56,10 @@ export const zoomPane = (pane: string, blockId: string | null): void => {
 }
 
 /**
- * While the next note is on its way the screen before it stays, since an empty one would flash. It is
- * frozen: what is pressed there is meant for the note.
+ * Whether the user has gone to a note that is still loading. The old screen stays until then, so that
+ * no empty one flashes, but takes no presses: they are meant for the new note.
  */
-export const isLeftForNote = ({ location, shown }: RouterState): boolean =>
+export const isNoteOnItsWay = ({ location, shown }: RouterState): boolean =>
   location !== shown && isObjectPath(location.pathname)
 
 // For components
@@ -67,7 +67,7 @@ export const isLeftForNote = ({ location, shown }: RouterState): boolean =>
 export const useRoute = <Slice>(selector: (state: RouterState) => Slice): Slice =>
   useStateStore(getRouter().store, selector)
 
-/** The path parameters of the screen's own place; its row of the route table says which. */
+/** The parameters in the path of the screen's place, as its route names them. */
 export const useRouteParams = <Params extends object>(): Params =>
   useRoute(({ shown }) => shown?.params) as Params
 

@@ -1,4 +1,4 @@
-/** What the application's addresses, a path with its query, say about the place that they lead to. */
+/** Reads addresses, which are a path with its query, and says to which place they lead. */
 import type { EventPayloads } from "#model/events/eventsBus.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { classIds, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
@@ -9,13 +9,13 @@ const splitHref = (href: string): { path: string; query: string | null } => {
   return at < 0 ? { path: href, query: null } : { path: href.slice(0, at), query: href.slice(at) }
 }
 
-/** Earlier versions put every text in quotes that could be taken for a number. */
+/** Reads a value of the query. Earlier versions put texts in quotes that could be taken for a number. */
 const readValue = (written: string): string => {
   const parsed = written.startsWith('"') ? parseJsonText(written) : null
   return typeof parsed === "string" ? parsed : written
 }
 
-/** Empty when absent. */
+/** A value of the query; empty when it is absent. */
 export const queryValue = (href: string, name: string): string =>
   readValue(new URLSearchParams(splitHref(href).query ?? "").get(name) ?? "")
 
@@ -26,7 +26,7 @@ export const readSearch = (query: string): RouteSearch =>
     [...new URLSearchParams(query)].map(([name, value]) => [name, readValue(value)]),
   )
 
-/** The query of an address, with its question mark; empty when there is nothing to say. */
+/** The query of an address with its question mark, or an empty text when it has no values. */
 export const searchQuery = (search: Readonly<Record<string, string | true | undefined>>) => {
   const query = new URLSearchParams()
   for (const [name, value] of Object.entries(search)) {
@@ -52,7 +52,7 @@ const blockIdOfPath = (path: string): string | null => /\/[bz]\/([^/?#]+)$/.exec
 export const zoomIdOfPath = (path: string): string | null =>
   /\/z\/([^/?#]+)$/.exec(path)?.[1] ?? null
 
-/** The same path at another object, as after a merge; paths to other places stay as they are. */
+/** The same path for another object, as after a merge. Paths to other places stay as they are. */
 export const mapObjectPath = (
   path: string,
   idFor: (objectId: string, blockId: string | null) => string,
@@ -68,7 +68,7 @@ export interface RouteDescriptor {
   readonly href: string
   /** Two addresses with the same key are the same tab. */
   readonly key: string
-  /** Of the addresses of objects. */
+  /** Absent when the address doesn't lead to an object. */
   readonly objectId?: string
 }
 
@@ -85,7 +85,7 @@ export const routeKey = (href: string): RouteDescriptor => {
   return { href, key: path }
 }
 
-/** The places that always go by one name. A new one begins here. */
+/** The places that have a fixed name. A new page begins here. */
 export const placeNames = {
   "/journal": "topBar.journal",
   "/trash": "appSidebar.trash",
@@ -112,7 +112,7 @@ const queryRoutes: ReadonlySet<string> = new Set([
 
 const journalDayRoute = /^\/journal\/(\d{4}-\d\d-\d\d)$/
 
-/** Whether a tab from an earlier run may lead there. */
+/** Whether a tab from an earlier run may lead to this address. */
 export const isRestorableRoute = (href: string): boolean => {
   const { path, query } = splitHref(href)
   if (queryRoutes.has(path)) return true
@@ -122,14 +122,14 @@ export const isRestorableRoute = (href: string): boolean => {
 
 // Search parameters
 
-/** The notes page shows the notes of a tag or of a class, never both. */
+/** The notes page shows the notes of a tag or of a class, but never of both. */
 export interface NotesSearch {
   readonly tag?: string
   readonly type?: string
   /** The id of a view. */
   readonly v?: string
   readonly q?: string
-  /** The tags are being tidied up. */
+  /** The page shows the tools for tidying up tags. */
   readonly tidy?: true
 }
 
@@ -146,7 +146,7 @@ export const parseNotesSearch = (search: RouteSearch): NotesSearch => {
 
 const legacyPeriodClasses: readonly string[] = Object.values(legacyPeriodClassIds)
 
-/** For links of earlier versions, which had other parameters and a class for each kind of period. */
+/** Reads links of earlier versions, which had other parameters and a class for each kind of period. */
 export const legacyObjectsSearch = (search: RouteSearch): NotesSearch => {
   const { type, q } = parseNotesSearch({ type: search.type, q: search.q })
   const isPeriod = type !== undefined && legacyPeriodClasses.includes(type)
@@ -155,7 +155,7 @@ export const legacyObjectsSearch = (search: RouteSearch): NotesSearch => {
 
 // The journal
 
-/** The day as it is written in the path, or null. */
+/** The day in the path, or null. */
 export const dayOfJournalPath = (path: string): string | null =>
   journalDayRoute.exec(path)?.[1] ?? null
 
@@ -174,7 +174,7 @@ export const decodeId = (id: string): string => {
   }
 }
 
-/** What the guides are told of a visit; most places are no news. */
+/** The event that tells the guides of a visit. Most places have none. */
 export const routeUsageEvent = (
   path: string,
   today: string,

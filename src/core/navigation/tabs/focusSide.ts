@@ -6,16 +6,19 @@ import { zenStore } from "./zen.ts"
 
 let lastPressed: Side = "main"
 
-/** Null for what belongs to neither: a dialog, or the page itself when nothing has the focus. */
+/**
+ * The half of the window that the element is in. Null for a dialog, and for the page itself
+ * when nothing has the focus.
+ */
 export const sideOfElement = (element: EventTarget | null | undefined): Side | null => {
   if (!(element instanceof Element)) return null
   if (element === document.body || element === document.documentElement) return null
-  // One that is fading away too.
+  // Even a dialog that is fading out.
   if (element.closest('[role="dialog"], [role="alertdialog"]')) return null
   return isInRightPanel(element) ? "panel" : "main"
 }
 
-/** Remembers where the user pressed, for the time when nothing has the focus. */
+/** Remembers the half of the window where the user pressed last. It counts while nothing has the focus. */
 export const setFocusedSide = (side: Side): void => {
   lastPressed = side
 }

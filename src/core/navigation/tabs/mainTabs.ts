@@ -1,4 +1,7 @@
-/** The tabs of the main area. Each holds an address; the active one follows the user around. */
+/**
+ * The tabs of the main area. Each has an address, and the active tab changes its
+ * address as the user moves on.
+ */
 import { onNotesLeave } from "#data/account/accountSwitch.ts"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
@@ -28,7 +31,7 @@ import {
 
 export interface MainTabRecord extends TabRecord, RouteDescriptor {}
 
-/** Without tabs `active` is the empty text. */
+/** `active` is an empty text while there are no tabs. */
 export type MainTabsState = TabListState<MainTabRecord>
 
 export const parseMainTabs = (stored: unknown): MainTabsState => {
@@ -52,8 +55,8 @@ export const mainTabsStore = createStateStore(mainTabsPref.read())
 const { getState, setState } = mainTabsStore
 
 /**
- * The page of the one before may tell what they looked for. A link that the next one has just opened stands
- * in no tab yet, and stays.
+ * Another account must not see which page the last one had open. A page that is in no tab stays: it is
+ * a link that the new user has just opened.
  */
 onNotesLeave(() => {
   const place = currentHref()
@@ -69,7 +72,7 @@ storeTabs<MainTabRecord, MainTabsState>(
 const findTab = (tabId: string): MainTabRecord | undefined =>
   getState().tabs.find(({ id }) => id === tabId)
 
-/** Lists the place; going there is up to the caller. */
+/** Adds a tab for the place. The caller has to go there. */
 export const openMainTab = (
   route: RouteDescriptor,
   mode: TabMode = "current",
@@ -86,9 +89,8 @@ export const togglePinMainTab = (tabId: string): void =>
   setState(state => togglePinInList(state, tabId))
 
 /**
- * Keeps the list in step with the address and with the loaded objects. Called after every change of
- * either. A database that could not be read says nothing about which notes there are, so then no tab
- * is lost, not even the one whose missing note sent the user elsewhere.
+ * Keeps the tabs in step with the address and the loaded objects. Called after every change of either.
+ * While the database can't be read, missing notes prove nothing, and no tab is closed.
  */
 export const followRoute = (href: string): void => {
   const outline = outlineStore.getState()
@@ -111,12 +113,12 @@ export const followRoute = (href: string): void => {
   }
   if (inMemory) return
   for (const tab of getState().tabs) {
-    // A missing note in view sends the user to another place, which then takes over its tab.
+    // If the note in view is missing, the user is sent to another place, which takes over the tab.
     if (!isThere(tab) && tab.key !== route.key) removeMainTab(tab.id, true)
   }
 }
 
-/** Answers whether the tab was closed. */
+/** Resolves to whether the tab was closed. */
 export const closeMainTab = async (tabId: string): Promise<boolean> => {
   if (!(await readyToClose(() => findTab(tabId)))) return false
   const wasActive = getState().active === tabId
@@ -134,6 +136,6 @@ export const closeOtherMainTabs = async (): Promise<void> => {
   for (const { id } of tabs) if (id !== active) removeMainTab(id)
 }
 
-/** Under which its scroll position is kept. */
+/** The key of the tab's scroll position. */
 export const mainTabPositionKey = ({ id, key, href }: MainTabRecord): string =>
   `main:${id}:${key}:${href}`

@@ -16,7 +16,7 @@ test("the next account on a device sees no tabs of the one before", async () => 
   await page.data.resetSyncDatabase()
   expect(page.data.mainTabsStore.getState().tabs).toEqual([])
   expect(storedIn("tab-positions")).toBeNull()
-  // The page that is left may still follow its address.
+  // The page of the old account may still follow its address.
   page.data.openMainTab(routeKey("/search?q=hidden"))
   expect(stored()).not.toContain("hidden")
 

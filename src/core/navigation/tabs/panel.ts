@@ -1,4 +1,4 @@
-/** The right panel: its own note tabs, and views of the note in the main area. */
+/** The right panel: tabs with notes, and views of the note in the main area. */
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { isPartName, type ObjectPart } from "#model/blocks/block.ts"
@@ -31,13 +31,13 @@ import {
 } from "./tabList.ts"
 
 export interface PanelTabRecord extends TabRecord {
-  /** Also the tab's key: no two tabs show the same object. */
+  /** The object is also the key of the tab: no two tabs show the same one. */
   readonly objectId: string
   /** The block that the tab is zoomed into. */
   readonly scope: string | null
-  /** Absent for the notes. */
+  /** Absent for the notes, the main part. */
   readonly part?: ObjectPart
-  /** A block to reveal once. */
+  /** A block that is scrolled into view once. */
   readonly blockId?: string
 }
 
@@ -50,9 +50,9 @@ const isPanelTool = (name: unknown): name is PanelTool => panelTools.includes(na
 
 export interface PanelState extends TabListState<PanelTabRecord> {
   readonly open: boolean
-  /** A tab's id or the name of a view. */
+  /** The id of a tab, or the name of a view. */
   readonly active: string
-  /** The note tab that was active last. */
+  /** The tab that was active last. */
   readonly lastNote?: string
   /** The panel's share of the width. */
   readonly ratio: number
@@ -72,7 +72,10 @@ const parsePanelTab = (stored: unknown): PanelTabRecord | null => {
   }
 }
 
-/** The width is the one to reckon with for widths that earlier versions stored in pixels. */
+/**
+ * Reads the stored state. Earlier versions stored the width in pixels, which
+ * `totalWidth` turns into a share.
+ */
 export const parsePanelState = (stored: unknown, totalWidth: number): PanelState => {
   const state = isRecord(stored) ? stored : {}
   const found = new Map<string, PanelTabRecord>()
@@ -104,7 +107,7 @@ const panelPref = devicePref(
 
 const restoredPanel = (): PanelState => {
   const state = panelPref.read()
-  // There the panel covers the whole screen.
+  // On a phone the panel covers the whole screen, so it starts closed.
   return isPhoneWeb() ? { ...state, open: false } : state
 }
 
@@ -128,7 +131,7 @@ export const panelPaneKey = (tabId: string): string => `panel:${tabId}`
 export const panelTabPositionKey = ({ id, objectId, scope }: PanelTabRecord): string =>
   `panel:${id}:${objectId}${scope ? `:${scope}` : ""}`
 
-/** Mobile shells show one note at a time. */
+/** Mobile shells show only one note at a time. */
 export const panelAllowed = (): boolean => !isPhoneShell()
 
 export const panelView = (
@@ -140,15 +143,15 @@ export const panelView = (
   return isPanelTool(active) && (active !== "related" || relatedOn) ? active : "tree"
 }
 
-/** What the notes view opens on. */
+/** The tab that opens when the user turns from a view to the notes. */
 const lastNoteTab = (state: PanelTabs): string =>
   hasTab(state, state.lastNote) ? state.lastNote : (state.tabs[0]?.id ?? "notes")
 
-/** What a closed panel opens on. */
+/** What a closed panel shows when it opens. */
 const openingActive = ({ active, tabs }: PanelTabs): string =>
   active === "notes" && !tabs.length ? "tree" : active
 
-/** The active tab, unless one of the views is showing. */
+/** The active tab. Undefined while a view is shown. */
 export const activePanelTab = ({ tabs, active }: PanelTabs): PanelTabRecord | undefined =>
   tabs.find(({ id }) => id === active)
 
@@ -167,7 +170,7 @@ export const togglePanel = (): void => {
 
 export const openPanelTool = (tool: PanelTool): void => setState({ open: true, active: tool })
 
-/** The buttons of the views: the one that is showing closes the panel. */
+/** For the buttons of the views. A press on the button of the view that is shown closes the panel. */
 export const selectPanelView = (view: PanelView, showing: PanelView): void => {
   if (view === showing) togglePanel()
   else if (view !== "notes") openPanelTool(view)
@@ -210,13 +213,13 @@ export const openInPanel = (
   if (focus) requestPanelVisit(objectId)
 }
 
-/** The tab's own record changes, as when its note is zoomed or a block was revealed. */
+/** Changes the record of a tab, as when its note is zoomed or its block was shown. */
 export const updatePanelTab = (tabId: string, change: Partial<PanelTabRecord>): void =>
   setState(({ tabs }) => ({
     tabs: tabs.map(tab => (tab.id === tabId ? { ...tab, ...change } : tab)),
   }))
 
-/** The block that the tab is to show lies in another note, which may have a tab already. */
+/** The tab's block has moved to another note. That may already have a tab. */
 export const movePanelTab = (tabId: string, objectId: string): void =>
   setState(state => {
     const moved = state.tabs.find(({ id }) => id === tabId)
@@ -234,7 +237,7 @@ export const togglePinPanelTab = (tabId: string): void =>
 
 // Closing
 
-/** By force also a pinned tab, and at once, without waiting for what is to be saved. */
+/** Closes a tab. With `force` it closes at once and even if it is pinned, without saving first. */
 export const closePanelTab = async (tabId: string, force = false): Promise<void> => {
   const find = () => getState().tabs.find(({ id }) => id === tabId)
   if (!force && !(await readyToClose(find))) return
@@ -250,8 +253,8 @@ export const closeOtherPanelTabs = async (): Promise<void> => {
 }
 
 /**
- * Called after every change of the tabs or of the loaded objects. A database that is not read yet,
- * or could not be, says nothing about which notes there are.
+ * Closes tabs whose notes are gone. Called after every change of tabs or objects. While the database
+ * can't be read, missing notes prove nothing.
  */
 export const closeMissingPanelTabs = (): void => {
   const outline = outlineStore.getState()
@@ -276,7 +279,7 @@ export const closePanelOnPhoneWeb = (): void => {
 
 export const setPanelRatio = (ratio: number): void => setState({ ratio })
 
-/** With the panel open. */
+/** Changes the width. Opens the panel first if it is closed. */
 const splitEvenly = (ratioFor: (ratio: number, total: number) => number): void => {
   const split = measurePanelSplit()
   setState(state => ({
@@ -287,7 +290,7 @@ const splitEvenly = (ratioFor: (ratio: number, total: number) => number): void =
 
 export const makeColumnsEven = (): void => splitEvenly((_, total) => evenRatio(total))
 
-/** Equal columns; once more for the default width. */
+/** Makes both columns equal, or gives the panel its default width if they are equal. */
 export const togglePanelEvenSplit = (): void => splitEvenly(evenOrDefaultRatio)
 
 // Watching

@@ -1,12 +1,12 @@
-/** How the main area and the right panel share the width. All widths are in CSS pixels. */
+/** How the main area and the right panel share the width of the window. All widths are in CSS pixels. */
 import { clamp } from "#shared/lib/clamp.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 
 const narrowest = 300
-/** What is left for the main area, as long as the panel can be as wide as it must. */
+/** The least width of the main area, as long as the panel still has its own. */
 const mainWidth = 420
 const defaultWidth = 380
-/** How near to equal columns a drag snaps, and how far it must go to let go again. */
+/** How near to equal columns a drag snaps to them, and how far it must move to leave them again. */
 const snapDistance = 16
 const releaseDistance = 36
 
@@ -22,7 +22,7 @@ export const clampPanelWidth = (width: number, total: number): number => {
   return clamp(width, min, max)
 }
 
-/** The panel's share of the total width. */
+/** The panel's share of the total width, within its limits. */
 const ratioOfWidth = (width: number, total: number): number => clampRatio(width / total)
 
 const defaultRatio = (total: number): number =>
@@ -48,13 +48,13 @@ export const dragPanelRatio = (
 
 export const evenRatio = (total: number): number => ratioOfWidth(evenWidth(total), total)
 
-/** Equal columns, or the default width where the columns are equal already. */
+/** Equal columns, or the default width if the columns are equal already. */
 export const evenOrDefaultRatio = (ratio: number, total: number): number => {
   const even = evenRatio(total)
   return Math.abs(ratio - even) * total < 2 ? defaultRatio(total) : even
 }
 
-/** Earlier versions stored the width itself. */
+/** Reads a stored share. Earlier versions stored the width in pixels. */
 export const storedPanelRatio = (
   stored: { readonly ratio?: unknown; readonly width?: unknown },
   total: number,
@@ -64,18 +64,18 @@ export const storedPanelRatio = (
   return ratioOfWidth(clampPanelWidth(stored.width as number, total), total)
 }
 
-/** The width to reckon with before anything is drawn: the window without the sidebar. */
+/** The total width before anything is drawn: that of the window without the sidebar. */
 export const defaultSplitTotal = (): number =>
   typeof window === "undefined" ? 1400 : Math.max(800, window.innerWidth - 280)
 
 interface PanelSplit {
   readonly width: number
   readonly total: number
-  /** Where the handle stands when the columns are equal. */
+  /** Where the handle is while the columns are equal. */
   readonly middle: number
 }
 
-/** Null while either side is not drawn or has no width, as in a hidden window. */
+/** Null while one side isn't drawn or has no width, as in a hidden window. */
 export const measurePanelSplit = (): PanelSplit | null => {
   const panel = document.querySelector(attributeSelector("rightPanel"))
   const main = document.querySelector('[data-slot="sidebar-inset"]')

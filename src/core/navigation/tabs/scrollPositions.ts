@@ -1,9 +1,12 @@
-/** Where each tab was scrolled to, which outlives the page. */
+/** Remembers where each tab was scrolled to, even after a reload. */
 import { onNotesLeave } from "#data/account/accountSwitch.ts"
 import { storedJson } from "#data/prefs/localValues.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 
-/** Every place that a tab has shown has an entry. A full storage would fail all preferences. */
+/**
+ * Every place that a tab has shown has an entry. Without a limit they could fill the storage, and no
+ * preference could be saved any more.
+ */
 const mostPositions = 500
 
 const storedPositions = storedJson("plenk-os:tab-positions", (stored): Record<string, number> => {
@@ -16,7 +19,7 @@ const storedPositions = storedJson("plenk-os:tab-positions", (stored): Record<st
   )
 })
 
-/** The latest scrolled last. */
+/** The position that changed last is at the end. */
 const positions = new Map(Object.entries(storedPositions.read()))
 
 let positionTimer: ReturnType<typeof setTimeout> | undefined
@@ -30,7 +33,7 @@ const writePositions = () => {
 
 globalThis.addEventListener?.("pagehide", writePositions)
 
-// The places name notes, and what was searched for.
+// The keys contain names of notes and searched words, which the next account must not see.
 onNotesLeave(() => {
   clearTimeout(positionTimer)
   positionTimer = undefined
@@ -49,14 +52,15 @@ export const saveTabPosition = (key: string, offset: number): void => {
 }
 
 /**
- * Scrolls to where the place was left, and remembers from then on; answers the end of it. Content that
- * comes late is waited for, until something else scrolls or somebody presses or types there.
+ * Scrolls to the last position and remembers new ones. Waits for content that loads late, until the
+ * user scrolls, presses or types. Returns the function that ends this.
  */
 export const keepScrollPosition = (container: HTMLElement, key: string): (() => void) => {
   const place = readTabPosition(key)
-  /** As near to the place as the content allows; no number once the waiting is over. */
+  /** As near to the last position as the content allows. `NaN` once it no longer waits. */
   let nearest = container.scrollTop
-  // The browser would hold what is in sight for now, and that looks as if somebody scrolled.
+  // Otherwise the browser would keep the visible content in place, which looks
+  // as if the user had scrolled.
   container.style.overflowAnchor = "none"
   const settle = () => {
     if (!Number.isNaN(nearest)) container.style.overflowAnchor = ""
@@ -69,7 +73,7 @@ export const keepScrollPosition = (container: HTMLElement, key: string): (() => 
       container.scrollTop = place
       nearest = container.scrollTop
     }
-    // Screens round to their own pixels.
+    // Browsers round positions to the pixels of the screen.
     if (isMoved || nearest > place - 1) settle()
   }
   const save = () => {

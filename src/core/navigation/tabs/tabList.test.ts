@@ -66,7 +66,7 @@ test("opening reuses the tab of the place, then the active tab unless it is pinn
   expect(reused.active).toBe("b")
   const open = list("b", tab("a"), tab("b"))
   expect(openInTabs(open, b, "new", false)).toBe(open)
-  // The strip opens the place in view again after every change of the data.
+  // After every change of data, the tabs open the current place again.
   expect(openInTabs(open, { ...tab("x"), key: "b", href: "/b" })).toBe(open)
   expect(openInTabs(open, tab("c")).tabs[1]).toEqual({ ...tab("c"), id: "b" })
   expect(ids(openInTabs(list("a", tab("a", true)), tab("c")))).toBe("ac")

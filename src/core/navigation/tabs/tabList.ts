@@ -1,4 +1,4 @@
-/** Lists of tabs: their rules and their storage, the same for the main area and the right panel. */
+/** Lists of tabs, with the rules and the storage that the main area and the right panel share. */
 import { isDeviceOurs, onNotesLeave, onOtherTabsOwner } from "#data/account/accountSwitch.ts"
 import { onStoredElsewhere } from "#data/prefs/localValues.ts"
 import type { PrefDefinition } from "#data/prefs/preference.ts"
@@ -8,30 +8,30 @@ import type { StateStore } from "#model/store/stateStore.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 
-/** The two halves of the window; commands act on the one that the user works in. */
+/** The two halves of the window. Commands act on the half that the user works in. */
 export type Side = "main" | "panel"
 
 export interface TabRecord {
   readonly id: string
-  /** What the tab shows; no two tabs have the same. */
+  /** Stands for what the tab shows. No two tabs have the same key. */
   readonly key: string
-  /** Neither replaced by another place nor closed by the ordinary ways of closing. */
+  /** A pinned tab isn't replaced by another place, and ordinary ways of closing don't close it. */
   readonly pinned: boolean
 }
 
 export interface TabListState<Tab extends TabRecord> {
   readonly tabs: readonly Tab[]
-  /** The id of the active tab; the panel also puts the names of its tools here. */
+  /** The id of the active tab. In the panel it may also be the name of a view. */
   readonly active: string
 }
 
-/** "current" takes the place of the active tab unless that one is pinned. */
+/** "current" replaces the active tab, unless that is pinned. */
 export type TabMode = "current" | "new"
 
 const replaceTab = <Tab extends TabRecord>(tabs: readonly Tab[], old: Tab, tab: Tab): Tab[] =>
   tabs.map(other => (other === old ? tab : other))
 
-/** Without focus the tab opens in the background and changes no other. */
+/** Opens a tab. Without `focus` it opens in the background, and all other tabs stay as they are. */
 export const openInTabs = <Tab extends TabRecord, State extends TabListState<Tab>>(
   state: State & TabListState<Tab>,
   tab: Tab,
@@ -53,7 +53,7 @@ export const openInTabs = <Tab extends TabRecord, State extends TabListState<Tab
   return { ...state, tabs: [...tabs, tab], active: focus ? tab.id : active }
 }
 
-/** Tabs that have come to show the same become one, pinned if any of them was. */
+/** Joins tabs that show the same thing by now. The tab is pinned if one of them was. */
 export const mergeSameTabs = <Tab extends TabRecord>({
   tabs,
   active,
@@ -68,7 +68,7 @@ export const mergeSameTabs = <Tab extends TabRecord>({
   return { tabs: [...byKey.values()], active: stillActive }
 }
 
-/** For changes after which several tabs may show the same. */
+/** Changes tabs in a way after which several of them may show the same thing. */
 export const mapTabs = <Tab extends TabRecord>(
   state: TabListState<Tab>,
   change: (tab: Tab) => Tab,
@@ -78,7 +78,7 @@ export const mapTabs = <Tab extends TabRecord>(
   return mergeSameTabs({ tabs, active: state.active })
 }
 
-/** After the active tab its right-hand neighbour is active, after the last one the new last. */
+/** Closes a tab. If it was active, the tab to its right becomes active, or the last one. */
 export const closeTabInList = <Tab extends TabRecord>(
   state: TabListState<Tab>,
   tabId: string,
@@ -113,7 +113,10 @@ export const moveTabInList = <Tab extends TabRecord, State extends TabListState<
   return to === from ? state : { ...state, tabs: rest.toSpliced(to, 0, state.tabs[from]!) }
 }
 
-/** Where a tab from the other side lands: beside the tab under the pointer, else at the end. */
+/**
+ * The index for a tab that is dropped from the other side: beside the tab under
+ * the pointer, else at the end.
+ */
 export const dropIndex = (
   tabIds: readonly string[],
   overId: string | null | undefined,
@@ -127,7 +130,10 @@ export const dropIndex = (
 
 // Storage
 
-/** Windows that began with the same list may use an id for different places by now. */
+/**
+ * Gives new ids to tabs whose ids are taken. Windows that began with the same list may use one id
+ * for different tabs by now.
+ */
 const withFreshIds = <Tab extends TabRecord>(
   added: readonly Tab[],
   tabs: readonly Tab[],
@@ -136,22 +142,22 @@ const withFreshIds = <Tab extends TabRecord>(
   return added.map(tab => (ids.has(tab.id) ? { ...tab, id: crypto.randomUUID() } : tab))
 }
 
-/** Pinned tabs are those of all windows; the others each window has to itself. */
+/** All windows share their pinned tabs. Other tabs belong to one window. */
 const withPins = <Tab extends TabRecord>(
   tabs: readonly Tab[],
   pins: readonly Tab[],
 ): readonly Tab[] => {
-  const left = new Map(pins.map(tab => [tab.key, tab]))
+  const missing = new Map(pins.map(tab => [tab.key, tab]))
   const own = tabs.map(tab => {
-    const pinned = left.delete(tab.key)
+    const pinned = missing.delete(tab.key)
     return tab.pinned === pinned ? tab : { ...tab, pinned }
   })
-  return [...withFreshIds([...left.values()], own), ...own]
+  return [...withFreshIds([...missing.values()], own), ...own]
 }
 
 /**
- * Each window stores its whole list, so without this the last one would unpin what others pinned. A
- * note that was just made elsewhere may still be on its way here: until then its pin is passed on.
+ * Stores the tabs. Each window stores its whole list, so it has to take over the pins of others, or it
+ * would remove them. A pinned note that hasn't been synced yet is kept in `awaited`.
  */
 export const storeTabs = <Tab extends TabRecord, State extends TabListState<Tab>>(
   store: StateStore<State & TabListState<Tab>>,
@@ -161,7 +167,7 @@ export const storeTabs = <Tab extends TabRecord, State extends TabListState<Tab>
   let isFollowing = false
   let awaited: readonly Tab[] = []
   store.subscribe(state => {
-    // Two windows that answer each other would never end.
+    // Two windows that answer each other's changes would never stop.
     if (isFollowing || !isDeviceOurs()) return
     pref.write({ ...state, tabs: [...state.tabs, ...withFreshIds(awaited, state.tabs)] })
   })
@@ -200,8 +206,8 @@ export const storeTabs = <Tab extends TabRecord, State extends TabListState<Tab>
 // Closing
 
 /**
- * Saves first, so that no unsaved work disappears from sight with its tab. Meanwhile the tab may have
- * gone, been pinned or moved on to another place; then the user no longer means it.
+ * Saves everything before a tab closes. Meanwhile the tab may have been closed or pinned, or shows
+ * another place: then it must not close.
  */
 export const readyToClose = async (find: () => TabRecord | undefined): Promise<boolean> => {
   const asked = find()

@@ -1,4 +1,7 @@
-/** Tabs that go from one side of the window to the other, and what keys do to the active tab. */
+/**
+ * Moves tabs between the two halves of the window, and runs the commands that
+ * keys have for the active tab.
+ */
 import { translate } from "#model/i18n/translate.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
@@ -37,11 +40,11 @@ export const showPanelTabInMain = (tabId: string): void => {
 const isOf = (objectId: string) => (tab: { readonly objectId?: string }) =>
   tab.objectId === objectId
 
-/** The old tab closes last: when it may not, as when it is pinned, the note is open on both sides. */
+/** The old tab closes last. If it is pinned it stays, and the note is open on both sides. */
 export const moveMainTabToPanel = async (tabId: string, index?: number): Promise<void> => {
   const objectId = mainTabsStore.getState().tabs.find(({ id }) => id === tabId)?.objectId
   if (!objectId || !panelAllowed()) return
-  // On a phone the panel closes when the address changes, and with this tab it does.
+  // Closing this tab changes the address, and on a phone every change of address closes the panel.
   const closesFirst = isPhoneWeb()
   if (closesFirst) {
     await closeMainTab(tabId)
@@ -66,7 +69,7 @@ export const movePanelTabToMain = async (tabId: string, index?: number): Promise
   await closePanelTab(tabId)
 }
 
-/** The tab that a key means; undefined on the panel's side while a view is showing there. */
+/** The tab on which a key acts. Undefined in the panel while a view is shown there. */
 const activeTab = (side: Side): { tab: TabRecord | undefined; inPanel: boolean } => {
   const panel = panelStore.getState()
   if (side === "panel" && panel.open) return { tab: activePanelTab(panel), inPanel: true }

@@ -81,7 +81,7 @@ test("tabs of notes that are gone are swept, but never for a database that was n
   togglePinMainTab(mainTab("/o/a").id)
   openInPanel("a")
   openInPanel("b")
-  // Only the home note is there, and the missing note in view sends the user to the journal.
+  // Only the home note is loaded. The missing note in view sends the user to the journal.
   for (const saveState of ["loading", "memory"] as const) {
     load(saveState, "home")
     followRoute("/o/c")
@@ -111,7 +111,7 @@ test.for([
     const gone = Object.keys(redirects)[0] ?? "a"
     load("saved", ...["a", "b", "c", "d"].filter(id => id !== gone))
     outlineStore.setState({ redirects: PersistentMap.from(Object.entries(redirects)) })
-    // The address changes only after the notes.
+    // The address changes only after the notes have loaded.
     followRoute("/o/a")
     followRoute(next)
     closeMissingPanelTabs()
@@ -148,10 +148,10 @@ test("what another window pins is pinned here, and its other tabs stay there", (
   ])
   expect(activeHref()).toBe("/o/b")
   expect(new Set(tabs.map(({ id }) => id)).size).toBe(3)
-  // An answer would be answered, and so on.
+  // If a window answered, the other one would answer again, and so on.
   expect(localStorage.getItem("plenk-os:main-tabs")).toBe(elsewhere)
 
-  // While the notes are being read none is known, and a new one is known later.
+  // While notes are being read, a new one isn't known yet.
   load("loading")
   dispatchEvent(new StorageEvent("storage", { key: "plenk-os:main-tabs" }))
   expect(mainTab("/o/b").pinned).toBe(true)
@@ -254,7 +254,7 @@ test("the panel replaces its current note and keeps one tab for each", async () 
   openInPanel("c", "block", "current")
   expect(panelNotes()).toEqual(["a", "c"])
   selectPanelView("graph", "notes")
-  // A view is showing: the note seen last counts as the current one.
+  // A view is shown, so the note that was seen last counts as the current one.
   openInPanel("b", null, "current", false)
   expect([panelNotes(), panelStore.getState().active]).toEqual([["a", "c", "b"], "graph"])
   selectPanelView("notes", "graph")

@@ -1,4 +1,4 @@
-/** Zen mode: one side of the window and nothing else, in full screen where the browser allows it. */
+/** Zen mode shows one half of the window and nothing else, in full screen if the browser allows it. */
 import { useEffect } from "react"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -20,7 +20,7 @@ export const zenStore = createStateStore<ZenState>({ on: false, side: "main" })
 export const useIsZen = (side: Side): boolean =>
   useStateStore(zenStore, zen => zen.on && zen.side === side)
 
-/** The page is in full screen because of zen mode. */
+/** Whether the page is in full screen because of zen mode. */
 let ownsFullscreen = false
 
 interface KeyboardLock {
@@ -33,13 +33,16 @@ const keyboard = (): KeyboardLock | undefined =>
 
 const isFullscreen = () => document.fullscreenElement === document.documentElement
 
-/** With Escape locked, one press leaves what fills the screen and not just the full screen. */
+/**
+ * Fills the screen. With the Escape key locked, the first press of it reaches the application instead
+ * of only ending full screen.
+ */
 export const fillScreen = async () => {
   try {
     await document.documentElement.requestFullscreen()
     await keyboard()?.lock?.(["Escape"])
   } catch {
-    // The window will do as well.
+    // Without full screen, the view fills the window.
   }
 }
 
@@ -51,7 +54,7 @@ export const leaveFullscreen = (): void => {
 export const enterZen = (side: Side = "main"): void => {
   const isPanel = side === "panel" && panelStore.getState().open
   zenStore.setState({ on: true, side: isPanel ? "panel" : "main" })
-  // It would lie over the text again when zen mode ends.
+  // Otherwise the panel would cover the text again when zen mode ends.
   if (!isPanel) closePanelOnPhoneWeb()
   void fillScreen()
 }
@@ -65,7 +68,7 @@ export const leaveZen = (): void => {
 export const toggleZen = (side?: Side): void =>
   zenStore.getState().on ? leaveZen() : enterZen(side)
 
-/** Leaving full screen by the browser's own means ends zen mode, which is all that it is for. */
+/** Ends zen mode when the user leaves full screen by the browser's own means. */
 const followFullscreen = () => {
   const { on } = zenStore.getState()
   if (isFullscreen()) {
@@ -83,7 +86,7 @@ const leaveOnEscape = (event: KeyboardEvent) => {
   leaveZen()
 }
 
-/** The side that the user turned to must not stay hidden. */
+/** Ends zen mode when the user opens or closes the panel, since the other half must not stay hidden. */
 const followPanel = (panel: PanelState, previous: PanelState) => {
   const { on, side } = zenStore.getState()
   if (!on) return
@@ -91,7 +94,7 @@ const followPanel = (panel: PanelState, previous: PanelState) => {
   if (side === "main" ? opened : !panel.open) leaveZen()
 }
 
-/** Nor must the place that they went to, be it by a button beside the note in the panel. */
+/** Ends zen mode in the panel when the main area goes to another place. */
 const followRoute = ({ location }: RouterState, previous: RouterState) => {
   const { on, side } = zenStore.getState()
   if (on && side === "panel" && location !== previous.location) leaveZen()
@@ -110,5 +113,5 @@ const install = (): (() => void) => {
   }
 }
 
-/** For the application's frame, once. */
+/** Used once, in the frame of the application. */
 export const useZenFullscreen = (): void => useEffect(install, [])

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest"
 
-/** Media queries that the test answers itself. */
+/** The media queries of this test, with the answers that it gives to them. */
 const system = new Map<string, { matches: boolean; listeners: Set<() => void> }>()
 const answer = (query: string, matches: boolean) => {
   const state = system.get(query)!

@@ -36,7 +36,10 @@ const contrastPref = accountPref<ContrastChoice>(
   textCodec({ parse: normalizeContrast, serialize: contrast => contrast }),
 )
 
-/** Keeps the id of a user theme that is not here yet; until it comes the default theme shows. */
+/**
+ * The id of the chosen theme. It is kept even while a user theme hasn't been synced to this device:
+ * until then the default theme shows.
+ */
 export const colorThemePref = accountPref<string>(
   "colorTheme",
   textCodec({
@@ -109,8 +112,8 @@ export const toggleHighContrast = (): void => setContrast(isHighContrast() ? "de
 // Start-up
 
 /**
- * Runs before the first paint. `loadCachedUserThemes` puts the user's own themes, as this device
- * last knew them, into the page, so that one of them shows before the database is open.
+ * Runs before the first paint. `loadCachedUserThemes` adds the user's own themes as this device last
+ * knew them, since the database isn't open yet.
  */
 export const initTheme = (loadCachedUserThemes: () => readonly UserThemeDef[]): void => {
   setUserThemeDefs(loadCachedUserThemes())
@@ -124,7 +127,10 @@ export const initTheme = (loadCachedUserThemes: () => readonly UserThemeDef[]): 
 
 // For components
 
-/** Follows the attributes themselves: printing and theme copies change them without the store. */
+/**
+ * Watches the attributes of the root element. Printing and previews of themes
+ * change them without the store.
+ */
 const rootWatch =
   (attributeFilter: readonly string[]) =>
   (listener: () => void): (() => void) => {
@@ -143,9 +149,9 @@ const themeSignature = (): string => {
   return `${theme}|${isDark() ? "dark" : "light"}|${contrast}`
 }
 
-/** For what is drawn outside the style sheet. */
+/** For components that draw without the style sheet. */
 export const useIsDark = (): boolean => useSyncExternalStore(watchScheme, isDark, () => false)
 
-/** Changes whenever the values of the colour tokens may have changed. */
+/** Changes whenever the colours may have changed. */
 export const useThemeSignature = (): string =>
   useSyncExternalStore(watchLook, themeSignature, () => "")

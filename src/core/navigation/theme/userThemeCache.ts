@@ -1,4 +1,4 @@
-/** The user's own themes as this device last knew them, so that one of them shows at once. */
+/** The user's own themes as this device last knew them. They can be shown before the database opens. */
 import { storedJson } from "#data/prefs/localValues.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { UserThemeDef } from "#shared/lib/theme/themes.ts"
