@@ -5,6 +5,7 @@
 import type { SyncStreamStatus } from "@powersync/common"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -135,16 +136,8 @@ export const countBodyOpen = (
 
 const flushDelayMs = 15_000
 let flushTimer: ReturnType<typeof setTimeout> | undefined
-let flushesAtEnd = false
 
 const scheduleFlush = () => {
-  if (!flushesAtEnd && typeof document !== "undefined") {
-    flushesAtEnd = true
-    addEventListener("pagehide", flushBodyUsage)
-    document.addEventListener("visibilitychange", () => {
-      if (document.visibilityState === "hidden") flushBodyUsage()
-    })
-  }
   flushTimer ??= setTimeout(flushBodyUsage, flushDelayMs)
 }
 
@@ -181,6 +174,11 @@ export const flushBodyUsage = (): void => {
   dropped.clear()
   counts = noCounts
 }
+
+const flushWaiting = (): void => {
+  if (flushTimer !== undefined) flushBodyUsage()
+}
+atPageEnd("leave", flushWaiting, flushWaiting)
 
 // The daily summary
 

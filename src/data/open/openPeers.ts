@@ -3,6 +3,7 @@
  * application, how that ended last time, and which other tabs exist.
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { safeLocalStorage, safeSessionStorage, storedJson } from "../prefs/localValues.ts"
 import { type OpenStageSnapshot, openStageSnapshot, openStagesDone } from "./openStages.ts"
@@ -73,9 +74,8 @@ export const startOpenCounters = (): void => {
   }
   writeSession(false)
   answerOpenPeers(openStagesDone)
-  if (typeof addEventListener !== "function") return
-  addEventListener("pagehide", () => writeOwnSession(true))
-  addEventListener("pageshow", event => {
+  atPageEnd("leave", () => writeOwnSession(true))
+  globalThis.addEventListener?.("pageshow", event => {
     if ((event as PageTransitionEvent).persisted) writeOwnSession(false)
   })
 }

@@ -1,4 +1,5 @@
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { showSaveFailure } from "../objects/recordChanges.ts"
 import { dataStore } from "../store/dataStore.ts"
@@ -102,7 +103,7 @@ export const sharedSetting = <T>({
     clearTimeout(timer)
     timer = setTimeout(write, delay)
   }
-  if (delay) globalThis.addEventListener?.("pagehide", write)
+  if (delay) atPageEnd("save", write)
 
   const load = async (): Promise<void> => {
     while (!latest.isAsked && store.getState().ready) await pause(delay)

@@ -4,6 +4,7 @@
  * and no other device has seen half of a title.
  */
 import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pageId } from "#shared/lib/pageId.ts"
 import { currentAccount } from "../account/account.ts"
 import { safeLocalStorage } from "../prefs/localValues.ts"
@@ -60,9 +61,10 @@ export const watchLeftTexts = async (finishers: Finishers): Promise<void> => {
   // Without locks nobody knows whether the page that left a text is still there.
   if (!locks || !safeLocalStorage()) return
   void locks.request(ownKey, () => new Promise(() => {}))
-  document.addEventListener("visibilitychange", noteTexts)
-  // Behind those that write at the end of the page.
-  addEventListener("pagehide", noteTexts)
+  atPageEnd("leave", noteTexts, noteTexts)
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "visible") noteTexts()
+  })
   // By then a page that was closed only now has stored its own, too.
   await notesRead()
   // Nothing would be written, and the next page has to find them.

@@ -21,6 +21,12 @@ import {
   watchTreeChanges,
 } from "./saveScheduler.ts"
 
+const page = vi.hoisted(() => {
+  const target = new EventTarget()
+  globalThis.addEventListener = target.addEventListener.bind(target)
+  return target
+})
+
 /** One line for each write: the object, the blocks with their parts, the deleted ones. */
 let writes: string[] = []
 /** Runs before a write is done. */
@@ -34,10 +40,6 @@ dataStore.apply = async ({ objectId, upserts, deletes, after }) => {
   return { written: 0 }
 }
 
-const pageEvents = new Map<string, (event?: Event) => void>()
-vi.stubGlobal("addEventListener", (name: string, listener: () => void) =>
-  pageEvents.set(name, listener),
-)
 /** Told of every change before the watcher is. */
 let firstListener: StateListener<OutlineState> = () => {}
 outlineStore.subscribe((...change) => firstListener(...change))
@@ -87,7 +89,7 @@ test("typing without a pause is written every second, so that a crash takes no m
 
 test("a page that is being hidden writes at once", async () => {
   write("x", "x1")
-  pageEvents.get("pagehide")!()
+  page.dispatchEvent(new Event("pagehide"))
   await vi.advanceTimersByTimeAsync(0)
   expect(writes).toEqual(["x: x1"])
 })
@@ -148,11 +150,7 @@ test("after a failure the rest is still to be written", async () => {
 })
 
 test("a page is held only while nothing else has what was typed", async () => {
-  const leave = () => {
-    const event = new Event("beforeunload", { cancelable: true })
-    pageEvents.get("beforeunload")!(event)
-    return event.defaultPrevented
-  }
+  const leave = () => !page.dispatchEvent(new Event("beforeunload", { cancelable: true }))
   let isFull = false
   vi.stubGlobal("localStorage", {
     setItem: () => {

@@ -19,6 +19,7 @@ import {
   setSaveState,
 } from "#model/store/outlineStore.ts"
 import type { StateListener } from "#model/store/stateStore.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { dataStore } from "../store/dataStore.ts"
@@ -64,19 +65,18 @@ let endedWrites = 0
 /** For the open sequence, once the database is open and the first data is loaded. */
 export const watchTreeChanges = (): void => {
   outlineStore.subscribe(markChanges)
-  globalThis.addEventListener?.("pagehide", () => {
+  const close = () => {
     saveWhileLeaving()
     setHindrance("ends", true)
-  })
+  }
+  atPageEnd("save", close, saveWhileLeaving)
   globalThis.addEventListener?.("pageshow", () => {
     setHindrance("ends", false)
     setPageLeft(false)
   })
   globalThis.addEventListener?.("beforeunload", holdPage)
-  if (typeof document === "undefined") return
-  document.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "hidden") saveWhileLeaving()
-    else setPageLeft(false)
+  globalThis.document?.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "visible") setPageLeft(false)
   })
 }
 

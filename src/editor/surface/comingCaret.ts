@@ -33,6 +33,7 @@ import { afterWord, makeHiddenField, showBehind } from "#shared/lib/hiddenField.
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
 import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { isOnItsWay, writeAtEnd } from "./endOfText.ts"
@@ -349,5 +350,4 @@ const writeWhileLeaving = (): void => {
   const text = expected && drop(expected)
   if (text) writeAtOnce(text, expected.note, () => forgetFirstWords(expected.field))
 }
-// Before the page writes what is left to be saved.
-globalThis.addEventListener?.("pagehide", writeWhileLeaving, { capture: true })
+atPageEnd("take", writeWhileLeaving)

@@ -13,6 +13,7 @@ import { textToContent } from "#model/content/contentText.ts"
 import { firstLineOf, isPlainEmpty } from "#model/ops/blockContent.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 
 /** A note that is written in before its lines are there, or before there is a note. */
 export interface AwaitedNote {
@@ -160,5 +161,4 @@ export const writeAtOnce = (
 const writeWhileLeaving = (): void => {
   for (const typed of [...unwritten]) void write(typed, typed.note.idNow)
 }
-// Before the page writes what is left to be saved.
-globalThis.addEventListener?.("pagehide", writeWhileLeaving, { capture: true })
+atPageEnd("take", writeWhileLeaving)

@@ -10,6 +10,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { TextArea } from "#shared/controls/Field.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 
 // Drafts: text for notes that could not be created, for instance because the disk is full
@@ -55,12 +56,7 @@ const writeWhileLeaving = (): void => {
     writeAtOnce(text, { idNow: () => noteIdAt(place), keep: () => addToDraft(place, text) })
   }
 }
-// In the capture phase, so that the drafts are ready before the page saves everything.
-globalThis.addEventListener?.("pagehide", writeWhileLeaving, { capture: true })
-const writeWhenHidden = () => {
-  if (document.visibilityState === "hidden") writeWhileLeaving()
-}
-globalThis.document?.addEventListener("visibilitychange", writeWhenHidden, { capture: true })
+atPageEnd("take", writeWhileLeaving, writeWhileLeaving)
 
 /** Writes the draft into the note when that has been created after all. */
 export const writeDraft = async (place: string, objectId: string): Promise<void> => {

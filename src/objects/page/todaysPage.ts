@@ -37,6 +37,7 @@ import { livingNote, resolvePane } from "#model/store/outlineState.ts"
 import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { activeTabStore, setActiveTab } from "#outline/state/activeTabs.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { noteAt } from "./StartWriting.tsx"
@@ -264,7 +265,4 @@ const noteWrittenLine = (): void => {
     tabs: [...activeTabStore.getState().active],
   })
 }
-globalThis.addEventListener?.("pagehide", noteWrittenLine, { capture: true })
-globalThis.document?.addEventListener("visibilitychange", () => {
-  if (document.visibilityState === "hidden") noteWrittenLine()
-})
+atPageEnd("take", noteWrittenLine, noteWrittenLine)

@@ -7,6 +7,7 @@ import { type RefObject, useEffect, useRef } from "react"
 import type { LeftText } from "#data/saving/leftRecords.ts"
 import { keepWhileHidden } from "#data/saving/leftTexts.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 
 interface FieldEnd {
   /** Called when the field goes away or its page closes. */
@@ -24,19 +25,13 @@ export const useFieldEnd = (end: FieldEnd): void => {
     latest.current = end
   })
   useEffect(() => {
-    const listening = new AbortController()
-    // Runs before the page saves what is still unsaved.
-    const options = { capture: true, signal: listening.signal }
-    const hideNow = () => {
-      if (document.visibilityState === "hidden") latest.current.hide?.()
-    }
-    document.addEventListener("visibilitychange", hideNow, options)
-    addEventListener("pagehide", () => latest.current.leave(), options)
+    const leave = () => latest.current.leave()
+    const endLeaving = atPageEnd("take", leave, () => latest.current.hide?.())
     const endKeeping = keepWhileHidden(() => latest.current.unfinished?.() ?? null)
     return () => {
-      listening.abort()
+      endLeaving()
       endKeeping()
-      latest.current.leave()
+      leave()
     }
   }, [])
 }

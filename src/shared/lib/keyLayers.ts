@@ -1,4 +1,5 @@
 import { composesEveryWord } from "./platform.ts"
+import { throwLater } from "./throwLater.ts"
 
 /**
  * Every key press passes through the layers in this order: dialogs, then the page, then late fallbacks.
@@ -17,14 +18,6 @@ interface KeyLayerOptions {
  */
 export const isComposingKey = (event: KeyboardEvent): boolean =>
   event.keyCode === 229 || (event.isComposing && !composesEveryWord())
-
-const throwLater = (error: unknown) => {
-  if (typeof reportError === "function") reportError(error)
-  else
-    setTimeout(() => {
-      throw error
-    }, 0)
-}
 
 /** Returns the function that removes the handler. */
 export const onKeyLayer = (

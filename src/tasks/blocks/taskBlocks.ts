@@ -11,6 +11,7 @@ import { type OutlineState, resolvePane, resolveRedirect } from "#model/store/ou
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { type ChangeSource, createStateStore } from "#model/store/stateStore.ts"
 import { isTask, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 
 // What is going on in them, for as long as the page
@@ -151,8 +152,7 @@ export const installTaskBlockSync = (): void => {
   isInstalled = true
   registerPreload(loadCommit)
   outlineStore.subscribe(syncTaskBlocks)
-  // Before the page writes what is left to be saved.
-  globalThis.addEventListener?.("pagehide", commitWhileLeaving, { capture: true })
+  atPageEnd("take", commitWhileLeaving)
 }
 
 // Ticking

@@ -2,6 +2,7 @@
 import { onNotesLeave } from "#data/account/accountSwitch.ts"
 import { storedJson } from "#data/prefs/localValues.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 
 /**
  * Every place that a tab has shown has an entry. Without a limit they could fill the storage, and no
@@ -31,7 +32,7 @@ const writePositions = () => {
   storedPositions.write(Object.fromEntries(positions))
 }
 
-globalThis.addEventListener?.("pagehide", writePositions)
+atPageEnd("leave", writePositions)
 
 // The keys contain names of notes and searched words, which the next account must not see.
 onNotesLeave(() => {

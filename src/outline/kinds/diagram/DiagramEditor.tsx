@@ -12,6 +12,7 @@ import {
 import { Button } from "#shared/controls/Button.tsx"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import type { DrawingCanvas, DrawingHandle } from "./DrawingCanvas.tsx"
 import { type DrawingSession, startDrawing } from "./drawingSession.ts"
@@ -70,10 +71,10 @@ export const DiagramEditor = ({ target }: { readonly target: DiagramTarget }) =>
       // The browser asks whether to leave the page, and the draft is written meanwhile.
       if (session.keep()) event.preventDefault()
     }
-    document.addEventListener("visibilitychange", keep)
+    const endKeeping = atPageEnd("save", keep, keep)
     window.addEventListener("beforeunload", holdPage)
     return () => {
-      document.removeEventListener("visibilitychange", keep)
+      endKeeping()
       window.removeEventListener("beforeunload", holdPage)
       keep()
     }
