@@ -24,7 +24,7 @@ interface BacklinkListProps extends BacklinksViewPrefs {
   readonly fetchSources: (ids: readonly string[]) => void
   readonly filter: ReadonlySet<string>
   readonly host: string
-  /** The note that all of them link to. */
+  /** The note to which all entries link. */
   readonly noteTitle: string
   readonly pages: GroupPages
 }
@@ -39,7 +39,7 @@ interface PropertyRowProps {
   readonly noteTitle: string
 }
 
-/** A property of another note that points here. */
+/** A row for a property of another note that links to this one. */
 const PropertyBacklinkRow = ({ link: { property }, first, noteTitle }: PropertyRowProps) => {
   const Icon = propertyIcon(property)
   return (
@@ -55,14 +55,14 @@ const PropertyBacklinkRow = ({ link: { property }, first, noteTitle }: PropertyR
 }
 
 interface MoreButtonProps {
-  readonly left: number
+  readonly remaining: number
   readonly onMore: () => void
 }
 
-export const MoreSources = ({ left, onMore }: MoreButtonProps) =>
-  left > 0 && (
+export const MoreSources = ({ remaining, onMore }: MoreButtonProps) =>
+  remaining > 0 && (
     <Button look="quiet" size="sm" className="mt-2" onClick={onMore}>
-      {translate("messages.moreSources", { count: Math.min(groupsPerPage, left) })}
+      {translate("messages.moreSources", { count: Math.min(groupsPerPage, remaining) })}
     </Button>
   )
 
@@ -136,7 +136,7 @@ export const BacklinkList = ({
           )
         })}
       </div>
-      <MoreSources left={groups.length - pages.count} onMore={pages.more} />
+      <MoreSources remaining={groups.length - pages.count} onMore={pages.more} />
     </>
   )
 }

@@ -1,4 +1,7 @@
-/** What links to a note, names it, stands below it or was done for it, under its text. */
+/**
+ * The section under the text of a note: what links to the note, names it, lies below
+ * it or was done on its day.
+ */
 
 import {
   ArrowUpDown,
@@ -59,9 +62,9 @@ import "./backlinks.css"
 
 interface BacklinksSectionProps {
   readonly objectId: string
-  /** Of a daily note. */
+  /** The day, if the note is a daily note. */
   readonly day?: string | undefined
-  /** The pane of the page. */
+  /** The pane that shows the note. */
   readonly host?: string
 }
 
@@ -75,7 +78,7 @@ interface ShownTab {
   readonly icon: LucideIcon
   readonly label: string
   readonly count: number
-  /** More than could be counted. */
+  /** There may be more than the count says. */
   readonly isOpen?: boolean
 }
 
@@ -83,7 +86,7 @@ const emptyTab: BacklinkTabView = { count: 0, icon: Link2, label: "" }
 
 const noIds: readonly string[] = []
 
-/** The page of a tag also shows where those below it are used, unless the user left them out. */
+/** The page of a tag also shows where the tags below it are used, unless the user has turned that off. */
 const useIdsBelow = (note: ObjectRecord | undefined): readonly string[] => {
   const withChildren = usePref(tagWallPref, ({ withChildren }) => withChildren)
   const objects = useOutlineStore(state => state.objects)
@@ -188,7 +191,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
       data-backlinks=""
       className="mt-10 text-sm"
     >
-      {/* The links to this note stand out among the others. */}
+      {/* Links to this note are marked, since other links may stand beside them. */}
       <style>{`[data-backlinks] [data-wiki-link=${JSON.stringify(objectId)}] { background: var(--find-hit); border-radius: 2px; &:hover { background: var(--find-hit-strong); } }`}</style>
       <div className="mb-3 flex flex-wrap items-center gap-1">
         <div role="tablist" aria-label={translate("backlinks.section")} className="contents">

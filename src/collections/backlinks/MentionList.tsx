@@ -1,4 +1,4 @@
-/** Blocks that name the note, each with a button that makes the name a link. */
+/** Blocks that contain the name of the note. A button in each of them turns the name into a link. */
 import { useCallback, useEffect, useRef, useState } from "react"
 import { showServerBusy } from "#data/api/apiClient.ts"
 import type { HitsInContext, ServerHit } from "#data/api/readEndpoints.ts"
@@ -22,20 +22,23 @@ import { useHitHighlight } from "../hits/HitText.tsx"
 import { hitsPerGroup, MoreSources } from "./BacklinkList.tsx"
 import type { BacklinksViewPrefs, GroupPages } from "./backlinkEntries.ts"
 
-// Blocks that name a note without linking to it, and the turning of names into links
+// Finds blocks that name a note without linking to it, and turns names into links
 
 export const mentionLimit = 500
-/** A note that has just been asked for is quiet for a while; the server reads all texts for it. */
+/**
+ * The pauses before a request, in milliseconds. The server has to read all texts, so
+ * repeated requests wait longer.
+ */
 const delays = { first: 200, again: 5000 }
 
 const mentionPane = (host: string, blockId: string): string => `mention:${host}:${blockId}`
 
-/** The name that was found in the block. */
+/** The name as it was found in the block. */
 const mentionedName = ({ name }: ServerHit): string => textOf(name)
 
 const nothing: HitsInContext = { rows: [], ancestors: [] }
 
-/** Rows that somebody writes in stay, also when the name is typed away. */
+/** Keeps the row that the user writes in, even when the name in it was deleted. */
 const keepEdited = (next: HitsInContext, before: HitsInContext, host: string): HitsInContext => {
   const editedPane = outlineStore.getState().editing?.pane
   const ids = new Set(next.rows.map(({ id }) => id))
@@ -67,7 +70,8 @@ export const useUnlinkedMentions = (objectId: string, host: string) => {
     const read = async (isRepeated = false) => {
       await running.current
       await openedBodyArrives(objectId)
-      // The server knows only what has reached it: an edit just made, or undone, is still missing.
+      // The server doesn't know yet what was just written or undone here, so
+      // its answer may be outdated.
       const isBehind = (await pendingChangeCount().catch(() => 0)) > 0
       if (!isWanted) return
       lastKey.current = key
@@ -100,7 +104,7 @@ export const useUnlinkedMentions = (objectId: string, host: string) => {
   return { ...found, soon }
 }
 
-/** All of them stand in one note. */
+/** Expects rows of a single note. */
 const linkMentionRows = async (rows: readonly ServerHit[], targetId: string): Promise<void> => {
   const objectId = rows[0]?.object_id
   if (!objectId) return
@@ -121,7 +125,7 @@ const linkMentionRows = async (rows: readonly ServerHit[], targetId: string): Pr
 interface MentionListProps extends HitsInContext, Pick<BacklinksViewPrefs, "layout"> {
   readonly host: string
   readonly targetId: string
-  /** The list is to be read again shortly. */
+  /** Asks for the list again in a moment. */
   readonly soon: () => void
   readonly pages: GroupPages
 }
@@ -224,7 +228,7 @@ export const MentionList = ({
           )
         })}
       </div>
-      <MoreSources left={groups.length - pages.count} onMore={pages.more} />
+      <MoreSources remaining={groups.length - pages.count} onMore={pages.more} />
     </>
   )
 }

@@ -16,7 +16,7 @@ export type BacklinkSort = "recent" | "oldest" | "title"
 export interface BacklinkEntry {
   readonly link?: PropertyBacklink
   readonly hit?: BlockHit
-  /** Of a note whose text isn't on this device: how many of its blocks link here. */
+  /** For a note whose text isn't on this device: how many of its blocks link here. */
   readonly absent?: number
   readonly sourceId: string
   readonly classId: string
@@ -62,7 +62,7 @@ export const backlinkEntries = (
 export const countBacklinks = (entries: readonly BacklinkEntry[]): number =>
   entries.reduce((sum, { absent = 1 }) => sum + absent, 0)
 
-/** The class with the most entries first. */
+/** How many entries each class has, beginning with the largest number. */
 export const countBacklinksByClass = (entries: readonly BacklinkEntry[]): [string, number][] =>
   [...groupBy(entries, ({ classId }) => classId)]
     .map(([classId, items]): [string, number] => [classId, countBacklinks(items)])
@@ -76,12 +76,15 @@ const compareEntries = (sort: BacklinkSort, language: Language) => {
   return (a: BacklinkEntry, b: BacklinkEntry) => compare(a.title, b.title) || newestFirst(a, b)
 }
 
-/** By source, in the order in which the sorted entries name them; properties stand before blocks. */
+/** Groups sorted entries by the object that links. Its properties come before its blocks. */
 export const groupBacklinks = (
   entries: readonly BacklinkEntry[],
   sort: BacklinkSort,
   language: Language,
-  /** Of classes; those without entries count for nothing, and none of them means all. */
+  /**
+   * Ids of classes to show. Classes without entries don't count, and with no
+   * class left over all are shown.
+   */
   filter: ReadonlySet<string>,
 ): [sourceId: string, entries: BacklinkEntry[]][] => {
   const isFiltered = entries.some(({ classId }) => filter.has(classId))
@@ -117,14 +120,14 @@ export const backlinksViewPref = accountPref<BacklinksViewPrefs>(
 export const setBacklinksView = (change: Partial<BacklinksViewPrefs>): void =>
   setPref(backlinksViewPref, { ...currentPref(backlinksViewPref), ...change })
 
-// How far the user has unfolded a list of sources; it lives as long as the section under a note
+// How far the user has unfolded the list of sources. It is forgotten with the section under the note
 
 export const groupsPerPage = 20
 
 export interface GroupPages {
-  /** How many sources show. */
+  /** How many sources are shown. */
   readonly count: number
-  /** Sources that show all that they have. */
+  /** The sources of which all entries are shown. */
   readonly expanded: ReadonlySet<string>
   readonly more: () => void
   readonly restart: () => void

@@ -1,10 +1,10 @@
-/** Further tabs of the section under a note, which start-up registers. */
+/** Further tabs for the section under a note. Start-up registers them. */
 import type { LucideIcon } from "lucide-react"
 import type { ReactNode } from "react"
 import type { OutlineState } from "#model/store/outlineState.ts"
 
 export interface BacklinkTabView {
-  /** A tab without anything in it is not shown. */
+  /** How many entries the tab has. An empty tab isn't shown. */
   readonly count: number
   readonly icon: LucideIcon
   readonly label: string
@@ -13,7 +13,7 @@ export interface BacklinkTabView {
 
 type ExtraTab = "tasks" | "period" | "day"
 
-/** It may use hooks: all of them are called each time, in the same order. */
+/** The hook that draws a tab. All of these hooks are called at every drawing, in the same order. */
 type UseTab = (note: {
   readonly objectId: string
   readonly day?: string | undefined
@@ -39,7 +39,7 @@ export const backlinkTabOrder = [
 
 export type BacklinkTab = (typeof backlinkTabOrder)[number]
 
-/** The chosen tab while there is something in it, else the first that has. */
+/** The chosen tab if it has entries, else the first one that has any. */
 export const pickBacklinkTab = (
   chosen: BacklinkTab,
   counts: Readonly<Record<BacklinkTab, number>>,

@@ -1,4 +1,4 @@
-/** What can be done with chosen rows: by the bar below the list, and by the menu of a row. */
+/** The actions for selected rows, in the bar below the list and in the menu of a row. */
 import { Ellipsis, X } from "lucide-react"
 import { type ReactNode, useRef } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -27,12 +27,15 @@ import { type LayoutChoice, layoutChoiceLabel, layoutChoices } from "./BatchConf
 import type { BulkField } from "./bulkChanges.ts"
 
 interface FloatingActionBarProps {
-  /** The data attribute that the bar is found by. */
+  /** The data attribute by which the bar can be found in the page. */
   readonly mark: string
   readonly children: ReactNode
 }
 
-/** What can be done with the selected rows, above the lower edge of the list while it scrolls. */
+/**
+ * The bar with actions for selected rows. It stays above the lower edge of the
+ * window while the list scrolls.
+ */
 export const FloatingActionBar = ({ mark, children }: FloatingActionBarProps) => (
   <div
     {...{ [mark]: "" }}
@@ -47,12 +50,12 @@ export const FloatingActionBar = ({ mark, children }: FloatingActionBarProps) =>
   </div>
 )
 
-// The menus of what can be done with selected objects; bar and rows show the same
+// The menus with actions for selected objects, which the bar and the rows share
 
 export interface SelectionActions {
   readonly fields: readonly BulkField[]
   readonly convertTargets: readonly string[]
-  /** The selected objects are of several types. */
+  /** Whether the selected objects are of several types. */
   readonly isMixed: boolean
   readonly onField: (field: BulkField) => void
   readonly onConvert: (classId: string) => void
@@ -93,7 +96,7 @@ const LayoutChoiceMenu = ({ onLayout }: Pick<SelectionActions, "onLayout">): Rea
 
 interface BatchBarProps {
   readonly count: number
-  /** There is more to select. */
+  /** Whether there is more to select. */
   readonly isPartial: boolean
   readonly selection: SelectionActions
   readonly onClear: () => void
@@ -107,7 +110,7 @@ const BarMenu = ({
   children,
 }: {
   readonly label: string
-  /** Why it can't be opened. */
+  /** Why the menu can't be opened, or null if it can. */
   readonly hint: string | null
   readonly children: ReactNode
 }) =>
@@ -167,24 +170,24 @@ export const BatchBar = ({
   </FloatingActionBar>
 )
 
-// What can be done with one row, and with the selection that it belongs to
+// The actions for one row, or for the selection that the row belongs to
 
 export interface RowMenuActions {
   readonly selected: ReadonlySet<string>
   readonly selection: SelectionActions
   readonly isProtected: (object: ObjectRecord) => boolean
-  /** The whole selection when the row belongs to it. */
+  /** Trashes the object, or the whole selection if the object belongs to it. */
   readonly onTrash: (object: ObjectRecord) => void
 }
 
 interface RowActionsButtonProps {
   readonly object: ObjectRecord
-  /** As they are when the menu opens. */
+  /** The actions at the moment when the menu opens. */
   readonly actions: () => RowMenuActions
 }
 
 interface RowMenuItemsProps extends RowActionsButtonProps {
-  /** Where the view stands decides where the object opens. */
+  /** An element of the view. The object opens in the half of the window that it is in. */
   readonly anchor: () => Element | null
 }
 
@@ -194,7 +197,7 @@ const SubMenu = ({
   children,
 }: {
   readonly label: string
-  /** Why there is nothing in it. */
+  /** Why the menu is empty, or null if it isn't. */
   readonly hint: string | null
   readonly children: ReactNode
 }) =>

@@ -1,4 +1,4 @@
-/** Other types and layouts for many notes at once, and the questions before that. */
+/** Changes the type or the layout of many notes at once, and asks first. */
 import { useState } from "react"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { layoutOverrides, type NoteLayout, noteLayoutLabel } from "#data/objects/noteLayouts.ts"
@@ -14,7 +14,7 @@ import { applyBulkChanges, type BulkChange, liveObject, writeBulkProperty } from
 
 // The note layout of many notes at once
 
-/** `default`: as the type of the note has it. */
+/** `default` stands for the layout of the note's type. */
 export type LayoutChoice = NoteLayout | "default"
 
 export const layoutChoices: readonly LayoutChoice[] = ["document", "outline", "default"]
@@ -30,7 +30,7 @@ export const layoutChoiceLabel = (choice: LayoutChoice): string =>
 const ownLayoutOf = (choice: LayoutChoice): NoteLayout | null =>
   choice === "default" ? null : choice
 
-/** Null, and a word about it, when all of them look so already. */
+/** The changes that give all objects a layout. Null, with a message to the user, if all have it already. */
 export const layoutChangesFor = (
   objects: Iterable<ObjectRecord>,
   choice: LayoutChoice,
@@ -55,9 +55,9 @@ export const writeBatchLayout = ({ choice, changes }: LayoutPlan): Promise<numbe
 export interface ConversionPlan {
   readonly targetClassId: string
   readonly changes: readonly BulkChange<string>[]
-  /** They are of the kind already. */
+  /** How many objects are of the chosen type already. */
   readonly unchanged: number
-  /** They are no notes. */
+  /** How many objects are no notes. */
   readonly skipped: number
 }
 
@@ -99,7 +99,7 @@ export const applyConversion = ({
         lastUpdated: now,
       }))
     },
-    // The class to go back to may have been deleted since.
+    // Undo needs the old class, which may have been deleted since.
     isAt: (change, side) =>
       liveObject(change.id)?.objectClassId === change[side] &&
       isNoteClass(change[side === "after" ? "before" : "after"]),
@@ -159,7 +159,7 @@ export const LayoutConfirm = ({ plan, onClose }: ConfirmProps<LayoutPlan>) => {
   )
 }
 
-/** The layout of all notes that a view shows. */
+/** Changes the layout of all notes that a view shows. */
 export const BatchLayoutSection = ({ objects }: { readonly objects: readonly ObjectRecord[] }) => {
   const [plan, setPlan] = useState<LayoutPlan | null>(null)
   const n = formatNumber(objects.length)

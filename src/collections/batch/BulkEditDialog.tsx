@@ -64,7 +64,7 @@ const modesOf = ({ kind, multiple }: BulkField): readonly Mode[] => {
   return multiple ? ["add", "remove", "set", "clear"] : ["set", "clear"]
 }
 
-/** A change, a text that says what is wrong, or null while something is missing. */
+/** The change that the form describes, or a text that says what is wrong. Null while something is missing. */
 const readOp = (
   field: BulkField,
   mode: Mode,
@@ -148,7 +148,7 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
     if (needsBatchConfirm({ count: ids.length, bySelectAll })) setPending(next)
     else write(next)
   }
-  // A note that is made here comes later, and other choices may have been made meanwhile.
+  // Making a note takes a moment, in which the user may have chosen other ones.
   const toggle = (id: string) =>
     setPicked(now => {
       if (now.includes(id)) return now.filter(other => other !== id)

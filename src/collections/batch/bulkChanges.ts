@@ -1,4 +1,4 @@
-/** What a change of one property means for each of many objects. */
+/** Works out what a change of one property does to each of many objects. */
 
 import { showUndoToast } from "#data/history/historyToasts.ts"
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
@@ -35,11 +35,11 @@ export interface BulkField {
   readonly kind: PropertyKind
   readonly multiple: boolean
   readonly options: readonly PropertyOption[]
-  /** The classes of the objects that it can point at. */
+  /** The classes of the objects that the property can link to. */
   readonly targets: readonly string[]
 }
 
-/** Each of them has rules of its own, which a plain write would pass over. */
+/** Properties with rules of their own, which writing them directly would break. */
 const taskProperties = new Set(
   [
     taskStatusProperty,
@@ -64,7 +64,7 @@ const inAll = <Entry>(
 ): readonly Entry[] =>
   entries.filter(entry => others.every(list => list.some(other => keyOf(other) === keyOf(entry))))
 
-/** What all of the classes have, with the choices that all of them offer. */
+/** The properties that all classes have in common, with the options that all of them offer. */
 export const commonBulkFields = (classIds: Iterable<string>): BulkField[] => {
   const [first, ...rest] = [...new Set(classIds)].map(id =>
     classProperties(id).flatMap(property => bulkFieldOf(property) ?? []),
@@ -106,7 +106,7 @@ export interface BulkChange<Value = unknown> {
   readonly after: Value
 }
 
-/** Undefined stands for no value. */
+/** The value as it is stored, or undefined for none. */
 const normalizeBulkValue = (kind: PropertyKind, value: unknown): unknown => {
   const { value: shape } = kindInfo(kind)
   switch (shape) {
@@ -122,7 +122,7 @@ const normalizeBulkValue = (kind: PropertyKind, value: unknown): unknown => {
     case "text":
     case "date":
       return textOf(value).trim() || undefined
-    // Not changed for many objects at once.
+    // Lists can't be changed for many objects at once.
     case "list":
     case "iteration":
     case "objectField":
@@ -150,7 +150,7 @@ const changedIds = (
   }
   const wanted = idsIn(op.value)
   const kept = keep(wanted)
-  // Only the object itself was chosen, which it can't point at.
+  // Only the object itself was chosen, and it can't link to itself.
   return wanted.length && !kept.length ? current : kept
 }
 
@@ -172,7 +172,7 @@ export const applyBulkOp = (
   return next.length ? next : undefined
 }
 
-/** Only those that really change. */
+/** The changes for these objects, without those that would change nothing. */
 export const bulkChangesFor = (
   objects: readonly ObjectRecord[],
   field: BulkField,
@@ -184,20 +184,23 @@ export const bulkChangesFor = (
     return sameBulkValue(field.kind, before, after) ? [] : [{ id, before, after }]
   })
 
-// Writes a change of many objects, tells how many it reached, and can undo it as one step
+// Writes a change of many objects, tells the user how many it reached, and undoes it as one step
 
 type Side = "before" | "after"
 
 interface BulkWrite<Value> {
   readonly changes: readonly BulkChange<Value>[]
-  /** Answers the ids that were written. */
+  /** Resolves to the ids of the objects that were written. */
   readonly write: (changes: readonly BulkChange<Value>[], side: Side) => Promise<readonly string[]>
-  /** False for objects that somebody has changed or trashed since: undo leaves those alone. */
+  /**
+   * Whether the object still has the values of this side. Undo leaves it alone if somebody has
+   * changed or trashed it since.
+   */
   readonly isAt: (change: BulkChange<Value>, side: Side) => boolean
   readonly message: (count: number) => string
 }
 
-/** Answers how many were written. */
+/** Resolves to the number of objects that were written. */
 export const applyBulkChanges = async <Value>({
   changes,
   write,
@@ -229,10 +232,10 @@ export const liveObject = (id: string): ObjectRecord | undefined => {
 
 interface PropertyWrite {
   readonly key: string
-  /** Values of no kind are compared as they are. */
+  /** The kind of the property. Without one, values are compared as they are stored. */
   readonly kind?: PropertyKind
   readonly changes: readonly BulkChange[]
-  /** Counts as work on the objects. */
+  /** Whether the change counts as work on the objects, and so changes their time. */
   readonly touch: boolean
   readonly message: (count: number) => string
 }

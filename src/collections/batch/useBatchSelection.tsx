@@ -1,4 +1,4 @@
-/** The selected rows of a view, by mouse and keyboard, and everything that can be done with them. */
+/** Selects rows of a view by mouse and keyboard, and runs the actions for them. */
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
@@ -48,13 +48,13 @@ interface BatchSelectionOptions {
   readonly groups: readonly ViewGroup[]
   readonly collapsed: readonly string[]
   readonly enabled: boolean
-  /** The view shows days only, so that nobody trashes them by the way. */
+  /** The view shows only daily notes. Elsewhere these aren't trashed along with other notes. */
   readonly dailyScope: boolean
   readonly container: RefObject<HTMLElement | null>
 }
 
 interface BatchSelection {
-  /** For the rows; undefined where nothing can be selected. */
+  /** For the rows of the list. Undefined if they can't be selected. */
   readonly pick: RowPicks | undefined
   readonly ui: ReactNode
 }
@@ -67,7 +67,7 @@ const loaded = (ids: Iterable<string>): ObjectRecord[] => {
 const isProtected = (object: ObjectRecord): boolean =>
   trashProtection(object, { today: todayString(), homeId: homeObjectId() }) !== undefined
 
-/** Keys belong to the view while the last press or focus was in it and nothing lies above it. */
+/** Takes keys for the view while the last press or focus was in it, and no popup is open. */
 const useSelectionKeys = (
   container: RefObject<HTMLElement | null>,
   isActive: boolean,
@@ -77,14 +77,14 @@ const useSelectionKeys = (
   latest.current = onKey
   useEffect(() => {
     if (!isActive) return
-    // The selection began with a press in the view.
+    // True at first, since the selection has begun with a press in the view.
     let isHere = true
-    const note = ({ target }: Event) => {
+    const followPress = ({ target }: Event) => {
       isHere = container.current?.contains(target as Node) ?? false
     }
     const listening = new AbortController()
     for (const type of ["pointerdown", "focusin"]) {
-      document.addEventListener(type, note, { capture: true, signal: listening.signal })
+      document.addEventListener(type, followPress, { capture: true, signal: listening.signal })
     }
     const unsubscribe = onKeyLayer("first", event => {
       const target = event.target as Element | null
@@ -147,7 +147,7 @@ export const useBatchSelection = ({
     setBySelectAll(true)
   }
 
-  // Rows and blocks are never selected at once: a key would not know what it means.
+  // Rows and blocks are never selected together, or a key could mean either of them.
   const latestClear = useRef(clear)
   latestClear.current = clear
   useEffect(() => {
@@ -219,7 +219,7 @@ export const useBatchSelection = ({
   })
   const latestActions = useRef(menuActions)
   latestActions.current = menuActions
-  // The same ones for good: with others, each tick would draw all rows again.
+  // The same functions for good: with new ones, every selected row would draw all others again.
   const [rowMenus] = useState(
     (): Pick<RowPicks, "onMenu" | "actionsOf"> => ({
       onMenu: (object, { clientX: x, clientY: y, currentTarget: row }) =>
@@ -235,8 +235,8 @@ export const useBatchSelection = ({
     pick: {
       selected,
       set: (ids, isOn, wholeSet = false) => {
-        const left = selection.set(ids, isOn)
-        if (!left.size) setBySelectAll(false)
+        const selected = selection.set(ids, isOn)
+        if (!selected.size) setBySelectAll(false)
         else if (wholeSet && isOn) setBySelectAll(true)
       },
       ...rowMenus,

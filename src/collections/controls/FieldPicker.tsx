@@ -19,13 +19,13 @@ type FilterField = ViewFilter["field"]
 interface FieldPickerProps {
   readonly fields: readonly FilterField[]
   readonly properties: readonly PropertyDefinition[]
-  /** Those that the view filters by already. */
+  /** The fields by which the view is filtered already. */
   readonly used: readonly FilterField[]
   readonly onPick: (field: FilterField) => void
   readonly trigger: ReactNode
 }
 
-/** More than these are searched rather than read. */
+/** A list with more entries than this gets a field to search in. */
 export const readableCount = 8
 
 export const FieldPicker = ({ fields, properties, used, onPick, trigger }: FieldPickerProps) => {
@@ -36,7 +36,7 @@ export const FieldPicker = ({ fields, properties, used, onPick, trigger }: Field
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>{trigger}</PopoverTrigger>
       <PopoverContent label={label} className="w-60 p-0!">
-        {/* Without a field to type in, the list itself takes the arrow keys. */}
+        {/* Without that field, the list itself takes the arrow keys. */}
         <CommandList label={label} tabIndex={hasSearch ? -1 : 0}>
           {hasSearch && <CommandInput autoFocus placeholder={label} />}
           <CommandResults>

@@ -5,7 +5,7 @@ import { expect, test } from "vitest"
 import type { ViewFilter } from "#model/views/viewDefinitions.ts"
 import { FilterBar } from "./FilterBar.tsx"
 
-/** Like a view: each change of the filters takes back which of them is to open. */
+/** Like a view: after a change of the filters, none of them is asked to open any more. */
 const View = () => {
   const [filters, setFilters] = useState<readonly ViewFilter[]>([
     { field: "updated", op: "within", days: 7 },

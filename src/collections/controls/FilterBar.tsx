@@ -1,4 +1,4 @@
-/** The filters and the order of a view, under its tabs. */
+/** The filters and the order of a view, below its tabs. */
 import { ArrowDown, ArrowUp, Plus } from "lucide-react"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -19,7 +19,7 @@ interface FilterBarProps {
   readonly properties: readonly PropertyDefinition[]
   readonly onFilters: (filters: readonly ViewFilter[]) => void
   readonly onSorts: (sorts: readonly ViewSort[]) => void
-  /** The place of the filter that opens by itself. */
+  /** The index of the filter whose editor opens by itself. */
   readonly opening: number | null
   readonly onOpened: () => void
   readonly inNote?: boolean

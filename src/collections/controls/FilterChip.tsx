@@ -1,4 +1,4 @@
-/** A filter of a view, and the editor that opens from it. */
+/** A filter of a view, with the editor that it opens. */
 import { Check, ChevronDown } from "lucide-react"
 import { useEffect, useMemo, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
@@ -20,7 +20,7 @@ import { filterLabel, filterValueOptions, ValueFinder } from "./filterValues.tsx
 interface FilterChipProps {
   readonly rule: ViewFilter
   readonly properties: readonly PropertyDefinition[]
-  /** It was just added and waits for a value. */
+  /** The filter was just added. Its editor opens at once, since it has no value yet. */
   readonly defaultOpen: boolean
   readonly onOpened: () => void
   readonly onChange: (rule: ViewFilter) => void
@@ -98,7 +98,7 @@ const ValueEditor = ({ rule, properties, inNote, onChange }: ValueEditorProps) =
     )
   return (
     <div className="grid gap-2">
-      {/* A single one is no choice, and would take the focus from the field. */}
+      {/* With one operator there is nothing to choose, and the menu would take the focus from the field. */}
       {ops.length > 1 && (
         <SegmentedControl
           label={label}
@@ -137,7 +137,8 @@ export const FilterChip = ({
 }: FilterChipProps) => {
   const objects = useOutlineStore(state => state.objects)
   const [isOpen, setOpen] = useState(defaultOpen)
-  // Asked for again; the first change takes the wish back, and must not close the editor.
+  // Opens the editor when it is asked for. The first change resets `defaultOpen`, which
+  // must not close the editor.
   useEffect(() => {
     if (defaultOpen) setOpen(true)
   }, [defaultOpen])
@@ -198,7 +199,7 @@ interface FilterSummaryChipsProps {
   readonly properties: readonly PropertyDefinition[]
 }
 
-/** Filters to read, not to change. */
+/** The filters of a view to read, without editors. */
 export const FilterSummaryChips = ({ filters, properties }: FilterSummaryChipsProps) => {
   const objects = useOutlineStore(state => state.objects)
   return filters.map((rule, index) => (

@@ -15,17 +15,17 @@ import { showErrorToast } from "#shared/lib/toasts.ts"
 interface NewTitleFieldProps {
   readonly label: string
   readonly placeholder: string
-  /** The title is trimmed and not empty. The field is emptied once something is made of it. */
+  /** Gets a trimmed title that isn't empty, and clears the field once something was made of the title. */
   readonly onCreate: (title: string, field: HTMLInputElement) => void
-  /** By Escape, or by leaving it empty. */
+  /** Called after Escape, or when the empty field loses the focus. */
   readonly onLeave: () => void
   readonly className?: string
 }
 
 /**
- * For a field that stays open: it is empty at once, so that whoever types on loses no letter. A title that
- * nothing could be made of comes back, or stands in the notice when the next one is being typed. What is
- * typed next takes its place.
+ * Makes one thing after another from a field that stays open. The field is cleared at once, so
+ * that typing can go on. If nothing could be made, the title comes back, or is shown in the notice
+ * when the field has new text.
  */
 export const inSeries =
   (create: (title: string) => Promise<TitleAnswer>) =>
@@ -44,7 +44,7 @@ export const inSeries =
     }
   }
 
-/** Takes the place of a button that makes something new. */
+/** A field for the title of something new. It replaces the button that was pressed. */
 export const NewTitleField = ({
   label,
   placeholder,
@@ -53,7 +53,7 @@ export const NewTitleField = ({
   className = "w-60!",
 }: NewTitleFieldProps) => {
   const field = useRef<HTMLInputElement>(null)
-  // The placeholder names the type, the tag or the group.
+  // The placeholder tells fields apart, since it names the type, the tag or the group.
   const [name] = useState(() => `${location.hash.split("?")[0]} ${placeholder}`)
   useKeptText(field, name)
   return (
@@ -71,7 +71,7 @@ export const NewTitleField = ({
         if (isComposingKey(event.nativeEvent)) return
         const title = event.currentTarget.value.trim()
         if (event.key === "Enter" && title) {
-          // The note that opens takes the focus, and would have a new line of it.
+          // The new note takes the focus at once, and the same key would add a line to it.
           event.preventDefault()
           onCreate(title, event.currentTarget)
         }
@@ -90,10 +90,10 @@ interface ClassMenuItemsProps extends Omit<ComponentProps<typeof MenuItem>, "onS
   readonly onChoose: (classId: string) => void
 }
 
-/** The types that something new may have. */
+/** Menu items for the types that a new note can have. */
 export const ClassMenuItems = ({ classIds, onChoose, ...item }: ClassMenuItemsProps) =>
   classIds.map(id => (
-    // A field for the title opens once the menu has given the focus back.
+    // Opens the field for the title after the menu has given the focus back.
     <MenuItem key={id} onSelect={() => setTimeout(() => onChoose(id))} {...item}>
       <ClassIcon classId={id} className={classIconColor(id)} />
       {classLabel(id)}

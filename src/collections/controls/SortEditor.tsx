@@ -1,4 +1,4 @@
-/** The rules by which a view is sorted, the first one first. */
+/** The rules by which a view is sorted. Earlier ones count more. */
 import { ChevronDown, GripVertical, Plus, X } from "lucide-react"
 import type { ReactNode } from "react"
 import { translate } from "#model/i18n/translate.ts"

@@ -1,4 +1,4 @@
-/** The views of a list as tabs: chosen, named, copied, ordered and made. */
+/** The views of a list, as tabs that can be chosen, renamed, copied, moved and added. */
 import { Copy, Pencil, Plus, Trash2 } from "lucide-react"
 import { useRef, useState } from "react"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
@@ -27,7 +27,7 @@ interface ViewTabsProps {
 const tabClass =
   "relative inline-flex h-7.5 max-w-44 items-center gap-1.5 rounded-md px-2.5 font-medium text-muted-foreground transition-colors hover:bg-accent -outline-offset-2 aria-selected:text-foreground touch:h-11"
 
-/** Where the tabs can't be edited, as in an embedded list. */
+/** The tabs of a list that can't be edited, as in an embedded list. */
 const ReadOnlyTabs = ({ views, current, onSelect }: ViewTabsProps) => (
   <div role="tablist" aria-label={translate("notesDb.views")} className="flex flex-wrap gap-0.5">
     {views.map(view => (
@@ -54,7 +54,7 @@ const EditableTabs = ({
 }: ViewTabsProps & { readonly edits: NonNullable<ViewTabsProps["edits"]> }) => {
   const [named, setNamed] = useState<string | null>(null)
   const [menu, setMenu] = useState<string | null>(null)
-  /** A press that closes the menu doesn't open it again. */
+  /** Whether the menu was open before the press. Then the press closes it and doesn't open it again. */
   const hadMenu = useRef(false)
   const drag = useDragReorder<HTMLDivElement>(edits.onMove, "x")
   return (
@@ -92,7 +92,7 @@ const EditableTabs = ({
               open={menu === view.id}
               onOpenChange={open => setMenu(open ? view.id : null)}
             >
-              {/* The menu hangs at the tab, which opens it only when it is the current one. */}
+              {/* The menu belongs to the tab, but only a press on the current tab opens it. */}
               <MenuTrigger asChild>
                 <button
                   type="button"
@@ -106,7 +106,8 @@ const EditableTabs = ({
                   }}
                   onClick={event => {
                     if (isDragClick(event)) return
-                    // Not the event of a double click, which is lost when the list is drawn anew between.
+                    // `detail` counts the clicks. A `dblclick` event would be lost when the list
+                    // is drawn anew between them.
                     if (event.detail === 2) {
                       setMenu(null)
                       setNamed(view.id)
@@ -132,7 +133,7 @@ const EditableTabs = ({
               </MenuTrigger>
               <MenuContent
                 aria-label={translate("notesDb.viewMenu", { name })}
-                // It would take the second press of a double click.
+                // The backdrop would catch the second press of a double click.
                 backdrop={false}
               >
                 <MenuItem onSelect={() => setNamed(view.id)}>

@@ -1,4 +1,4 @@
-/** What a filter can be set to, and how a filter reads. */
+/** The values that a filter offers, and the words that describe a filter. */
 
 import { type ReactNode, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -31,14 +31,14 @@ import { readableCount } from "./FieldPicker.tsx"
 
 interface FilterValueOption {
   readonly value: string
-  /** What it is searched by and called in labels. */
+  /** The text by which the value is found, and which names it in labels. */
   readonly text: string
   readonly node: ReactNode
 }
 
 type Objects = Iterable<ObjectRecord>
 
-/** What is in the trash stands there only as long as it is chosen. */
+/** The objects that a filter offers. An object in the trash is offered only while it is chosen. */
 const objectOptions = (
   objects: Objects,
   chosen: readonly string[],
@@ -119,7 +119,7 @@ const optionsOf = (
   }
 }
 
-/** `inNote`: the view stands in a note, which can be one of the values. */
+/** With `inNote`, the view stands in a note, which is one of the values. */
 export const filterValueOptions = (
   rule: ValueFilter,
   properties: readonly PropertyDefinition[],
@@ -143,7 +143,8 @@ export const filterLabel = (
   if (isDateFilter(rule)) return labelled(field, dateFilterLabel(rule))
   if (rule.op === "empty") return `${field} ${translate("notesDb.opEmpty")}`
   if (rule.op === "notEmpty") return `${field} ${translate("notesDb.opNotEmpty")}`
-  // All that there are would be put in order with every change of any note.
+  // Only chosen objects are looked up. Sorting all of them would take long
+  // after every change of a note.
   const chosen = rule.values.flatMap(id => objects.get(id) ?? [])
   const options = filterValueOptions(rule, properties, chosen, true)
   const texts = rule.values.map(
@@ -174,7 +175,7 @@ export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => 
     <CommandList
       label={label}
       shouldFilter={false}
-      // Without a field to type in, the list itself takes the arrow keys.
+      // Without a field to search in, the list itself takes the arrow keys.
       tabIndex={hasSearch ? -1 : 0}
       className="-mx-1.5"
     >
@@ -191,7 +192,7 @@ export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => 
           >
             <Checkbox
               aria-hidden
-              // The row is what one chooses.
+              // A press anywhere on the row chooses it, so the checkbox itself takes none.
               inert
               tabIndex={-1}
               checked={isChosen(option)}

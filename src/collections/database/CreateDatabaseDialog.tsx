@@ -1,4 +1,4 @@
-/** Names a new database and says what it collects; or chooses one that is there already. */
+/** Makes a new database with a name and a type of notes, or chooses an existing one. */
 import { Plus } from "lucide-react"
 import { type KeyboardEvent, useRef, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -22,10 +22,13 @@ import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { collatorOf } from "../views/sortObjects.ts"
 import { createDatabase } from "./createDatabase.ts"
 
-/** A class with the words that a database of its objects is named by. */
+/** A class, with words that names of its databases are likely to contain. */
 type ClassKeywords = readonly [classId: string, pattern: RegExp]
 
-/** Which class a new database most likely shows: the one of its name, or one that it speaks of. */
+/**
+ * The class that a new database most likely shows: the one with its name, or one
+ * whose words are in the name.
+ */
 export const classForDatabaseName = (
   name: string,
   candidates: readonly { readonly id: string; readonly name: string }[],
@@ -40,7 +43,7 @@ export const classForDatabaseName = (
 }
 
 interface CreateDatabaseDialogProps {
-  /** Without the databases that are there. */
+  /** Doesn't offer the existing databases. */
   readonly onlyCreate?: boolean
   readonly onClose: () => void
   readonly onChoose: (databaseId: string) => void
@@ -219,7 +222,7 @@ export const CreateDatabaseDialog = ({
   )
 }
 
-/** Asks which database to put into a note, after the slash command. */
+/** Asks which database the slash command should insert into a note. */
 export const DatabaseTargetHost = () => {
   const target = useStateStore(mediaInsertStore, state => state.databaseTarget)
   if (!target) return null

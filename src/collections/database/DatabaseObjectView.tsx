@@ -1,4 +1,4 @@
-/** The page of a database: its notes through its own views. */
+/** The page of a database, which shows its notes through its own views. */
 import { Plus } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
@@ -26,7 +26,7 @@ const storedDefinition = (objectId: string) => {
   return object && databaseOf(object)
 }
 
-/** Nothing when it would no longer show anything. */
+/** Saves the views, unless the database would then show nothing any more. */
 const saveDatabaseViews = (objectId: string, views: readonly DatabaseView[]): void => {
   const next = parseDatabaseDefinition({ ...storedDefinition(objectId), views })
   if (next) setDatabaseDefinition(objectId, next).catch(toastFailure)

@@ -16,11 +16,11 @@ interface NewInDatabaseDialogProps {
   readonly spec: DatabaseDefinition
   readonly view: DatabaseView
   readonly onClose: () => void
-  /** Notes open in the half of the window that it stands in. */
+  /** An element of the database. The new note opens in the half of the window that it is in. */
   readonly place: RefObject<Element | null>
 }
 
-/** Makes an object that fits the database. */
+/** Makes an object with the properties that the database asks for. */
 export const NewInDatabaseDialog = ({ spec, view, onClose, place }: NewInDatabaseDialogProps) => {
   const [title, setTitle] = useState("")
   const [isCreating, setCreating] = useState(false)
@@ -29,7 +29,7 @@ export const NewInDatabaseDialog = ({ spec, view, onClose, place }: NewInDatabas
   const forgetText = useKeptText(field, `database ${view.id}`)
   const leaveFor = (open: (objectId: string) => void) => (objectId: string) => {
     forgetText()
-    // An open dialog would hold on to the focus.
+    // The dialog closes first, since it would keep the focus.
     flushSync(onClose)
     open(objectId)
   }

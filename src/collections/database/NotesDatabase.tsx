@@ -1,4 +1,4 @@
-/** Shows a collection of notes through saved views: tabs, filters, order, search and four layouts. */
+/** Shows notes through saved views, with tabs, filters, order, search and four layouts. */
 import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react"
 import { type ReactNode, useCallback, useRef, useState } from "react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
@@ -77,16 +77,16 @@ interface NotesDatabaseProps {
   readonly q: string
   readonly onQ: (text: string) => void
   readonly header?: (count: number) => ReactNode
-  /** At the end of the toolbar. */
+  /** Shown at the end of the toolbar. */
   readonly actions?: ReactNode
-  /** Views of its own, as a database has them; else those of the scope. */
+  /** The views of a database. Without these, the views belong to the scope. */
   readonly own?: {
     readonly views: Views
-    /** As they are by now, drawn or not. */
+    /** Reads the latest views, even if they haven't been drawn yet. */
     readonly read: () => Views
     readonly write: (views: Views) => void
   }
-  /** They hold before the filters of the view and are not shown. */
+  /** Filters that hold in every view and aren't shown. */
   readonly fixed?: readonly ViewFilter[]
   readonly onCreate?: (title: string, group: ViewGroup) => Promise<TitleAnswer>
   readonly preview?: {
@@ -131,7 +131,10 @@ export const NotesDatabase = ({
   )
 
   const readViews = own?.read ?? (() => scopeViews(storedViews.get(), scopeKey))
-  /** From the list as it is by now: it may have been changed since it was drawn, here or elsewhere. */
+  /**
+   * Changes the latest list of views, since another device or window may have
+   * changed it after it was drawn.
+   */
   const commit = (change: (views: Views) => Views) => {
     const current = readViews()
     const next = change(current)
@@ -158,7 +161,7 @@ export const NotesDatabase = ({
     setOpening(place < 0 ? view.filters.length : place)
     if (place < 0) change({ filters: [...view.filters, defaultNewFilter(field, properties)] })
   }
-  /** Its filters, columns and order may have taken long to make. */
+  /** Removes a view, with a way to undo that: its filters, columns and order may have taken long to make. */
   const remove = (id: string) => {
     const current = readViews()
     const removed = pickView(current, id)
@@ -184,7 +187,7 @@ export const NotesDatabase = ({
     const answer = await (onCreate
       ? onCreate(title, target)
       : createInGroup(title, target, scope, view.filters, properties))
-    // A filter or the search leaves it out, and it would look as if it had never been made.
+    // A filter or the search hides the new note, so a message says that it was made.
     if (answer.made && !isListed(answer.made)) {
       offerToOpen(answer.made, openObjectFrom(root.current), "notesDb.notShown")
     }
@@ -377,7 +380,7 @@ export const NotesDatabase = ({
         sortFields={sortable}
         properties={properties}
         onFilters={next => {
-          // A new one waits for its value.
+          // The editor of a new filter opens, since the filter has no value yet.
           setOpening(next.length > view.filters.length ? next.length - 1 : null)
           change({ filters: next })
         }}
@@ -388,7 +391,7 @@ export const NotesDatabase = ({
       />
       <div className="mt-2">
         {shown.length > 0 && body()}
-        {/* The columns of a board show by themselves that they are empty. */}
+        {/* A board shows by its empty columns that there are no notes. */}
         {shown.every(({ objects: members }) => !members.length) && !(isBoard && shown.length) && (
           <EmptyState>
             {translate("objects.noMatches", { type: translate("appSidebar.allObjects") })}
@@ -422,6 +425,6 @@ export const NotesDatabase = ({
   )
 }
 
-/** Without the objects of folded groups, which one doesn't see. */
+/** How many objects the user sees, without those in folded groups. */
 const shownCount = (groups: readonly ViewGroup[], collapsed: readonly string[]): number =>
   distinctObjects(groups.filter(({ label, key }) => !label || !collapsed.includes(key))).length

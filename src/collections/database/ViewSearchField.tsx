@@ -6,11 +6,11 @@ import { isComposingKey } from "#shared/lib/keyLayers.ts"
 interface ViewSearchFieldProps {
   readonly value: string
   readonly onCommit: (text: string) => void
-  /** The field was left empty. */
+  /** Called when the empty field loses the focus. */
   readonly onLeave: () => void
 }
 
-/** Searches while one types; a word that is still composed waits. */
+/** Searches while the user types, but not for a word that an input method is still composing. */
 export const ViewSearchField = ({ value, onCommit, onLeave }: ViewSearchFieldProps) => {
   const field = useRef<HTMLInputElement>(null)
   const committed = useRef(value)

@@ -1,4 +1,4 @@
-/** Layout, groups and columns of a view. */
+/** The layout, the groups and the columns of a view. */
 import { ChevronDown, GripVertical } from "lucide-react"
 import type { ReactNode } from "react"
 import { translate } from "#model/i18n/translate.ts"
@@ -67,7 +67,7 @@ export const ViewSettingsPanel = ({
   )
   const setGroup = (key: string) => {
     const isDefault = !isBoard && key === defaultGroupOf(scope.classId)
-    // The keys of folded groups mean nothing in other groups.
+    // The folded groups are forgotten, since other groups have other keys.
     onChange({ group: isDefault ? null : key, collapsed: [] })
   }
   const columnRow = (column: string, isShown: boolean) => {

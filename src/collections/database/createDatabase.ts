@@ -1,4 +1,4 @@
-/** Makes databases, and objects that belong into one. */
+/** Makes databases, and objects in them. */
 import { createTitled, type TitleAnswer } from "#data/objects/byTitle.ts"
 import { persistClass } from "#data/objects/classes.ts"
 import { persistNewObject } from "#data/objects/createObject.ts"
@@ -18,10 +18,10 @@ import type { ViewGroup } from "../views/queryCollection.ts"
 import { databaseScope, scopeProperties } from "../views/scopeFields.ts"
 import { databaseNewItemPreset, newItemClass, presetForNewItem } from "./viewCommands.ts"
 
-/** Tags don't count: a database may be called like one. */
+/** Whether an object has the name. Tags don't count: a database may be called like a tag. */
 const isTaken = (name: string): boolean => liveObjectsCalled(name, false).length > 0
 
-/** A class of its own, called like the database. */
+/** Makes a class for the notes of a database, and gives it the name of the database. */
 const newClassFor = async (name: string): Promise<string | null> => {
   const definition = newCustomClass(crypto.randomUUID(), name, Date.now())
   return (await persistClass(definition)) ? definition.id : null
@@ -29,7 +29,7 @@ const newClassFor = async (name: string): Promise<string | null> => {
 
 type DatabaseDraft = Partial<DatabaseDefinition>
 
-/** Null when the title is empty or taken, or the draft shows nothing. */
+/** Resolves to null when the title is empty or taken, or when the database would show nothing. */
 export const createDatabase = async (
   title: string,
   draft?: DatabaseDraft,
@@ -49,7 +49,7 @@ export const createDatabase = async (
   return record
 }
 
-/** In the group of the view, if they are given. */
+/** Makes an object that a database shows. With a view and a group, it belongs to these. */
 export const createInDatabase = (
   definition: DatabaseDefinition,
   title: string,

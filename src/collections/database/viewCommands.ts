@@ -1,4 +1,4 @@
-/** What making an object in a view means, and where the columns of its table lead. */
+/** Says what a new object in a view must have, and where the columns of its table lead. */
 import { createTitled, type TitleAnswer } from "#data/objects/byTitle.ts"
 import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
 import { customClassIds, labelProperties } from "#model/objects/classRegistry.ts"
@@ -20,12 +20,12 @@ import {
 } from "../views/scopeFields.ts"
 import { columnFields, isFixedColumn } from "../views/viewFields.ts"
 
-// What a new object must have to appear in the view, and in the group, in which it was made
+// The properties with which a new object appears in the view, and in the group, in which it was made
 
 const equalities = (filters: readonly ViewFilter[]): ValueFilter[] =>
   filters.filter((filter): filter is ValueFilter => !isDateFilter(filter) && filter.op === "is")
 
-/** `@this` is a place in a filter and no object to point at. */
+/** The ids of the objects in a filter. `@this` isn't one, but stands for the note that holds the view. */
 const idsOf = ({ values }: ValueFilter): readonly string[] =>
   values.filter(value => value !== "@this")
 
@@ -57,7 +57,7 @@ export const presetForNewItem = (
   return patch
 }
 
-/** For an object made in a database from elsewhere, without a view. */
+/** The properties of a new object that was made from outside the database, without a view. */
 export const databaseNewItemPreset = (
   { filters }: DatabaseDefinition,
   classId: string,
@@ -75,7 +75,7 @@ export const databaseNewItemPreset = (
   return properties
 }
 
-/** The classes whose objects people make by typing a title. */
+/** The classes whose objects are made by typing a title. */
 export const createdClasses = (): readonly string[] => [
   ...writingClasses,
   classIds.okr,

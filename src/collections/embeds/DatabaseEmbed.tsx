@@ -1,4 +1,4 @@
-/** A database inside a note: one of its views, and the way to all of it. */
+/** A database inside a note. It shows one of its views, and links to its page. */
 import { ArrowUpRight, Ellipsis, Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"

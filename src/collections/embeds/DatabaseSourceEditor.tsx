@@ -1,4 +1,4 @@
-/** Which notes a database collects: their types, and filters that hold in all its views. */
+/** Chooses what a database collects: types of notes, and filters that hold in all of its views. */
 import { useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { setDatabaseDefinition } from "#data/objects/updateObject.ts"
@@ -30,7 +30,7 @@ import {
   scopeProperties,
 } from "../views/scopeFields.ts"
 
-/** What can be kept of a database whose types are gone. */
+/** The definition of a database whose types have been deleted, as far as it can still be used. */
 const salvaged = ({ properties: { database } }: ObjectRecord): DatabaseDefinition => {
   const kept =
     isRecord(database) &&

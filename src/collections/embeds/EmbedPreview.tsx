@@ -1,4 +1,4 @@
-/** The first objects of a view, inside a note: to read and to open, not to change. */
+/** The first objects of a view inside a note. They can be read and opened, but not changed. */
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { BoardCard } from "../layouts/BoardLayout.tsx"
 import { GalleryCard } from "../layouts/GalleryLayout.tsx"
@@ -124,7 +124,7 @@ interface PreviewRowsMenuProps {
   readonly pane: string
 }
 
-/** How many rows an embedded list shows; a part of its menu. */
+/** The part of the menu that sets how many rows an embedded list shows. */
 export const PreviewRowsMenu = ({ blockId, rows, pane }: PreviewRowsMenuProps) => (
   <>
     <MenuLabel>{translate("query.rows")}</MenuLabel>

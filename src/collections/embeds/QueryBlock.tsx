@@ -1,4 +1,4 @@
-/** A live list of notes inside a note, with its filters above it. */
+/** A list of notes inside a note, which stays up to date. Its filters are above it. */
 import { Ellipsis } from "lucide-react"
 import { useRef, useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
@@ -49,7 +49,7 @@ import { useDatabaseView, useQueryContext } from "../views/useDatabaseView.ts"
 import { LayoutIcon, layoutLabel, layouts } from "../views/viewLabels.tsx"
 import { EmbedPreview, PreviewRowsMenu } from "./EmbedPreview.tsx"
 
-// The query of a block: a view of all notes that lives in the note itself
+// The query of a block is a view of all notes that is stored in the note itself
 
 interface QuerySpec {
   readonly filters: readonly ViewFilter[]
@@ -72,7 +72,7 @@ export const parseQuerySpec = (stored: unknown): QuerySpec => {
   }
 }
 
-/** A view that evaluates the query; the filters are handed over beside it. */
+/** The query as a view, without its filters: these are passed on separately. */
 const viewOfQuery = ({ sorts, layout, columns }: QuerySpec): DatabaseView => ({
   id: "query",
   layout,
@@ -82,10 +82,10 @@ const viewOfQuery = ({ sorts, layout, columns }: QuerySpec): DatabaseView => ({
   ...(columns && { columns }),
 })
 
-/** The database that shows the same. */
+/** A database that shows the same notes as the query. */
 export const querySpecToDatabase = (spec: QuerySpec): DatabaseDefinition => {
   const listed = listedClassIds()
-  // Tasks show only in a query that names them.
+  // A query shows tasks only if it names them.
   const unnamed = listed.filter(id => notesPageOf(id) === "listed")
   const named = spec.filters.find(namesClasses)
   const classIds = named?.values.filter(id => listed.includes(id)) ?? []
@@ -96,7 +96,7 @@ export const querySpecToDatabase = (spec: QuerySpec): DatabaseDefinition => {
   }
 }
 
-// Makes a database of a query; the block then shows that database
+// Turns a query into a database. The block then shows that database
 
 interface SaveQueryDialogProps {
   readonly blockId: string
@@ -170,7 +170,7 @@ const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps)
   )
 }
 
-/** More than these belong on a page of their own. */
+/** A query with more rows belongs on a page of its own. */
 const mostShown = 200
 
 interface QueryBlockProps {

@@ -8,7 +8,7 @@ test("a query is found whole, spaced out, or word by word", () => {
     ["间 隔 重复", "间隔", ["间 隔"]],
     ["nothing", "deep", []],
     ["a.b (c)", "(c)", ["(c)"]],
-    // "İ" grows when it is made small.
+    // "İ" becomes two characters in lower case.
     ["İİİ foo", "FOO", ["foo"]],
     ["abcd", "abc bcd", ["abcd"]],
     ["x-y", "x-", ["x-"]],

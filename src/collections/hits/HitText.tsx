@@ -5,7 +5,7 @@ import { dimTitlePrefix } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
 
-// Where a query occurs in a text, and the part of the text around its first place
+// Finds the places of a query in a text, and the part of the text around the first one
 
 type TextRange = readonly [start: number, end: number]
 
@@ -22,7 +22,10 @@ const patternRanges = (text: string, pattern: string): TextRange[] =>
     index + found.length,
   ])
 
-/** The places in the text, whose letters may be longer without their accents, or gone. */
+/**
+ * Finds the query without accents. A letter without its accent may be longer or shorter,
+ * so places are counted along.
+ */
 const findPlain = (text: string, needle: string): TextRange[] => {
   if (!plainKey(text).includes(needle)) return []
   let plain = ""
@@ -44,7 +47,10 @@ const findPlain = (text: string, needle: string): TextRange[] => {
   return ranges
 }
 
-/** Also with blanks between its letters, as pages sometimes have them. */
+/**
+ * Finds the query in the text. If it doesn't occur, blanks between its letters are allowed, since web
+ * pages sometimes have them.
+ */
 const findOccurrences = (text: string, needle: string): TextRange[] => {
   const lower = searchKey(text)
   const plainNeedle = withoutAccents(needle)
@@ -52,7 +58,8 @@ const findOccurrences = (text: string, needle: string): TextRange[] => {
     const plain = findPlain(text, plainNeedle)
     if (plain.length) return plain
   }
-  // Few letters grow or join others there; then places in one text are not those of the other.
+  // Some letters change their length in lower case. Places in that text would
+  // then be wrong in the original.
   if (lower.length !== text.length) {
     const plain = patternRanges(text, escapePattern(needle))
     if (plain.length) return plain
@@ -78,7 +85,7 @@ const merged = (ranges: readonly TextRange[]): TextRange[] => {
   return result
 }
 
-/** The whole query; when it doesn't occur, each of its words. */
+/** The places of the whole query. If it doesn't occur, those of each of its words. */
 export const matchRanges = (text: string, query: string): TextRange[] => {
   const needle = searchKey(query.trim())
   if (!needle) return []
@@ -106,18 +113,18 @@ export const hitSnippet = (text: string, query: string, context = 16): TextSegme
 interface HitTextProps {
   readonly text: string
   readonly query: string
-  /** The text is a title: the path above it steps back. */
+  /** The text is a title. If that is a path, its parents are shown in a paler colour. */
   readonly path?: boolean
   readonly context?: number
 }
 
-/** A text cut to where the query occurs in it, with the places marked. */
+/** A text that is cut to the part around the query, with its places marked. */
 export const HitText = ({ text, query, path = false, context }: HitTextProps) => {
   const segments = hitSnippet(text, query, context)
   const isCut = segments[0]?.text === "…" && !text.startsWith("…")
   const shown = isCut ? segments.slice(1) : segments
   const start = text.length - shown.reduce((sum, segment) => sum + segment.text.length, 0)
-  // What was cut off counts for where the path ends.
+  // The end of the parent path is counted in the whole text, so the cut part counts too.
   const before = { text: text.slice(0, start), hit: false }
   const runs = dimTitlePrefix(
     path ? text : "",
@@ -145,9 +152,9 @@ export const HitText = ({ text, query, path = false, context }: HitTextProps) =>
   )
 }
 
-// Paints where a query occurs in outlines, without touching what the editor draws
+// Marks the places of a query in outlines, without changing what the editor draws
 
-/** The ranges of the page that show the query, also across bold and linked text. */
+/** The ranges of the page in which the query stands, also across bold and linked text. */
 const hitRanges = (element: Element, query: string): Range[] => {
   const nodes: { node: Text; start: number }[] = []
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
@@ -168,7 +175,10 @@ const hitRanges = (element: Element, query: string): Range[] => {
   })
 }
 
-/** Views that paint under one name: each repaints the ranges of all. */
+/**
+ * The ranges of each view by the name of their highlight. Views can share a name, so that is
+ * always painted for all of them.
+ */
 const painted = new Map<string, Map<object, readonly Range[]>>()
 
 const repaint = (name: string): void =>

@@ -1,4 +1,4 @@
-/** A board: a column for each group, whose cards are dragged to another. */
+/** A board with a column for each group. Cards can be dragged to other columns. */
 import { Ellipsis } from "lucide-react"
 import { type DragEvent, memo, useLayoutEffect, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -25,12 +25,15 @@ import "./layouts.css"
 const cardType = "application/x-plenkos-card"
 const cardPitch = 92
 
-/** Shared by all boards of the page. A card of another window has none and can't be dropped. */
+/**
+ * The card that is dragged, on any board of the page. A card from another window is unknown
+ * here, and can't be dropped.
+ */
 let draggedCard: ObjectRecord | null = null
 
 interface CardLook {
   readonly columns: readonly string[]
-  /** What the column says already. */
+  /** The property that isn't shown on the cards, since the column names its value. */
   readonly skip: string
   readonly titleOf: (id: string) => string
   readonly liveTag: (id: string) => boolean
@@ -101,7 +104,7 @@ interface CardMenuProps {
   readonly onMove: (key: string) => void
 }
 
-/** Moves the card without a mouse, and on phones. */
+/** Moves a card by a menu, for phones and without a mouse. */
 const CardMenu = ({ object, places, onMove }: CardMenuProps) => {
   const [isOpen, setOpen] = useState(false)
   return (
@@ -163,7 +166,8 @@ const BoardColumn = ({ group, groups, adding, onAdding, ...board }: BoardColumnP
     <section
       aria-label={groupWords(group)}
       data-board-column={key}
-      // As tall as the tallest column: a card that is moved sideways is let go of far below a short one.
+      // All columns are as tall as the tallest one, since a card is often dropped far
+      // below the cards of a short one.
       className="flex-none"
       onDragOver={event => {
         if (!accepts(event)) return
@@ -243,7 +247,7 @@ interface BoardLayoutProps extends BoardProps {
 export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
   const [adding, setAdding] = useState<string | null>(null)
   const columns = useRef<HTMLDivElement>(null)
-  // A new board begins with the first column that has something, not with empty ones.
+  // A new board scrolls to the first column that has cards.
   useLayoutEffect(() => {
     const first = groups.findIndex(({ objects }) => objects.length)
     const column = columns.current!.children[first]
@@ -267,7 +271,7 @@ export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
   )
 }
 
-// Which cards of a board can be moved, and what a move changes
+// Says which cards of a board can be moved, and what a move changes
 
 type Properties = readonly PropertyDefinition[]
 
@@ -280,7 +284,10 @@ const movableProperty = (field: string, properties: Properties): PropertyDefinit
 export const canDragCard = (field: string, properties: Properties): boolean =>
   movableProperty(field, properties) !== undefined
 
-/** Null when the drop would change nothing. The column `none` clears the property. */
+/**
+ * The change of properties when a card is dropped. Null if nothing changes. The column
+ * `none` clears the property.
+ */
 export const cardMoveChange = (
   object: ObjectRecord,
   field: string,

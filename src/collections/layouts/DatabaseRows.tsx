@@ -1,4 +1,4 @@
-/** The table and the list: a virtualised list of groups, objects and places for new ones. */
+/** The table and the list. Both are virtualised lists of groups, objects and fields for new objects. */
 
 import { ArrowDown, ArrowUp, EyeOff, ListFilter } from "lucide-react"
 import { type PointerEvent, type ReactNode, useCallback, useMemo, useRef, useState } from "react"
@@ -22,12 +22,12 @@ import { type DatabaseRow, databaseRows } from "./rowModel.ts"
 import { PickBox, type RowPick, type RowPicks } from "./rowPicks.tsx"
 import "./layouts.css"
 
-// The head of a column: sorts, filters and hides it, and changes its width
+// The head of a column. It sorts, filters and hides the column, and changes its width
 
 interface ColumnActions {
-  /** The field that the column stands for, when the view can be sorted or filtered by it. */
+  /** The field behind the column. Null if the view can't be sorted or filtered by it. */
   readonly sortOf: (column: string) => ViewSort["field"] | null
-  /** By which the view is sorted now, the first one first. */
+  /** The rules by which the view is sorted now. Earlier ones count more. */
   readonly sorts: readonly ViewSort[]
   readonly filterOf: (column: string) => ViewFilter["field"] | null
   readonly onSort: (field: ViewSort["field"], desc: boolean) => void
@@ -38,7 +38,7 @@ interface ColumnActions {
 
 interface ColumnHeaderProps extends ColumnActions {
   readonly column: string
-  /** Absent for the title, which takes what is left. */
+  /** Absent for the title, which gets the remaining width. */
   readonly width?: number
   readonly properties: readonly PropertyDefinition[]
 }
@@ -57,7 +57,7 @@ const ColumnHeader = ({
   onHide,
   onWidth,
 }: ColumnHeaderProps) => {
-  /** While it is dragged; the view learns of it at the end. */
+  /** The width while the user drags. The view is changed only at the end. */
   const [liveWidth, setLiveWidth] = useState<number | null>(null)
   const label = fieldLabel(column, properties)
   const sort = sortOf(column)
@@ -159,11 +159,14 @@ interface DatabaseRowsProps extends ColumnActions {
 
 const rowHeights = { group: 36, object: 40, add: 40, cards: 0 } as const
 
-/** Room for the boxes and the actions of rows that can be selected. */
+/** The space for checkboxes and buttons of rows that can be selected. */
 const pickWidths = { box: 28, actions: 36 }
 const titleWidth = 240
 
-/** The state of each row's box; what stays the same is the same record, so that the row isn't redrawn. */
+/**
+ * The state of each row's checkbox. A record stays the same value until it changes, so that
+ * other rows aren't drawn again.
+ */
 const useRowPicks = (rows: readonly DatabaseRow[], pick: RowPicks | undefined) => {
   const anchor = useRef<string | null>(null)
   const latest = useRef({ rows, pick })
@@ -232,7 +235,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
     />
   )
   const addRow = (group: ViewGroup) => (
-    // Its sign stands under those that fold the groups.
+    // The plus sign stands in line with the arrows that fold the groups.
     <div className={`flex h-10 items-center ${pick ? "ps-3" : "[&>button]:-ms-2.5"}`}>
       <NewItemField
         group={group}

@@ -1,4 +1,4 @@
-/** Cards with cover and first lines, as many in a row as the width allows. */
+/** Cards with a cover and the first lines, as many beside each other as the width allows. */
 import { memo, useLayoutEffect, useMemo, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"

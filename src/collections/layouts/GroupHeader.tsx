@@ -23,7 +23,7 @@ interface GroupNameProps {
   readonly group: ViewGroup
 }
 
-/** What a group is called: options and classes look as they do on the objects. */
+/** The name of a group. Options and classes look as they do on the objects. */
 export const GroupName = ({ group: { preset, label, color = "gray" } }: GroupNameProps) => {
   if (preset && "option" in preset) {
     return <LabelChip option={{ id: preset.option, name: label, color }} />
@@ -41,7 +41,7 @@ export const GroupName = ({ group: { preset, label, color = "gray" } }: GroupNam
   )
 }
 
-/** Within a sentence, and for whoever hears it. */
+/** The name of a group as text, for sentences and screen readers. */
 export const groupWords = ({ preset, label }: ViewGroup): string =>
   preset && "option" in preset
     ? optionWords({ id: preset.option, name: label, color: "gray" })
@@ -87,11 +87,11 @@ export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeade
   )
 }
 
-// Makes objects in a group of a view, one after the other
+// A field that makes one object after another in a group of a view
 
 interface NewItemFieldProps {
   readonly group: ViewGroup
-  /** Only one group of a view has its field open. */
+  /** Whether this group has its field open. Only one group of a view has. */
   readonly active: boolean
   readonly onStart: () => void
   readonly onDone: () => void

@@ -1,4 +1,4 @@
-/** An object as a row: of a table, or of a list. */
+/** An object as a row of a table or of a list. */
 import { PanelRightOpen } from "lucide-react"
 import { type ComponentType, memo, type ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -108,7 +108,7 @@ const fixedCells: Readonly<Record<FixedColumn, ComponentType<CellProps>>> = {
 
 const Cell = ({ column, ...props }: CellProps & { readonly column: string }): ReactNode => {
   useLanguage()
-  // A new day makes yesterday of today.
+  // Draws the row again on a new day, since dates may read "today".
   useToday()
   if (isFixedColumn(column)) {
     const FixedCell = fixedCells[column]
@@ -182,7 +182,7 @@ export const TableRow = memo(
   },
 )
 
-// One object as a line: its name, what it is about, its labels and dates
+// An object as a row of a list, with its name, description, labels and dates
 
 interface ListRowProps {
   readonly object: ObjectRecord
@@ -193,7 +193,7 @@ interface ListRowProps {
 
 export const ListRow = memo(({ object, columns, readOnly = false, pick }: ListRowProps) => {
   const language = useLanguage()
-  // A new day makes yesterday of today.
+  // Draws the row again on a new day, since dates may read "today".
   useToday()
   const handlers = useRowPickHandlers(object, pick)
   const opening = useRowOpening(object, readOnly)

@@ -1,4 +1,4 @@
-/** The rows of a table, list or gallery: headings of groups, objects, and where new ones are made. */
+/** The rows of a table, list or gallery: heads of groups, objects, and fields for new objects. */
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 
@@ -27,7 +27,7 @@ const buildRows = (
     return [...heading, ...bodyOf(group), ...add]
   })
 
-/** An object in two groups has a row in each. */
+/** All rows of a view. An object that is in two groups has two rows. */
 export const databaseRows = (
   groups: readonly ViewGroup[],
   collapsed: readonly string[],

@@ -1,24 +1,24 @@
-/** How rows are selected: by their box, by a press once some are selected, and by the row menu. */
+/** Selects rows by their checkbox, by a press once some are selected, and by the menu of a row. */
 import { type MouseEvent, type ReactNode, useRef } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 
-/** What a list does with selected rows; absent where rows can't be selected. */
+/** What a list needs for selected rows. Absent if its rows can't be selected. */
 export interface RowPicks {
   readonly selected: ReadonlySet<string>
-  /** `wholeSet`: a box that stands for all or for a group was pressed. */
+  /** `wholeSet` means that the checkbox of a group or of the whole list was pressed. */
   readonly set: (ids: readonly string[], isOn: boolean, wholeSet?: boolean) => void
   readonly onMenu: (object: ObjectRecord, event: MouseEvent) => void
-  /** The button with the actions of one row. */
+  /** The button that opens the actions for one row. */
   readonly actionsOf: (object: ObjectRecord) => ReactNode
 }
 
-/** The part of it that concerns one row. */
+/** What one row needs to be selected. */
 export interface RowPick {
   readonly rowKey: string
   readonly checked: boolean
-  /** Whether anything is selected, asked at a press: rows are not drawn again for it. */
+  /** Whether any row is selected. This is a function, so that rows aren't drawn again when it changes. */
   readonly isPicking: () => boolean
   readonly onPick: (rowKey: string, shift: boolean) => void
   readonly onMenu: RowPicks["onMenu"]
@@ -32,7 +32,7 @@ interface PickBoxProps {
   readonly onPick: (shift: boolean) => void
 }
 
-/** Out of sight until something is selected, or the pointer or the focus is there. */
+/** A checkbox that is hidden until a row is selected, or until the pointer or the focus is there. */
 export const PickBox = ({ label, checked, disabled = false, onPick }: PickBoxProps) => (
   <Checkbox
     aria-label={label}
@@ -75,7 +75,7 @@ const hasSelectedText = (row: Element): boolean => {
 }
 
 export const useRowPickHandlers = (object: ObjectRecord, pick: RowPick | undefined) => {
-  /** The press of a context menu takes the selected text away before the menu comes. */
+  /** Whether the row had selected text. The press for a context menu clears that before the menu opens. */
   const hadText = useRef(false)
   if (!pick) return {}
   return {

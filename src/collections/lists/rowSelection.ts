@@ -1,17 +1,17 @@
-/** Which rows of a list are selected, also those that a filter hides meanwhile. */
+/** Remembers which rows of a list are selected, even while a filter hides them. */
 import { useState } from "react"
 
 type Ids = ReadonlySet<string>
 
 /**
- * What becomes of selected rows that leave the list. `count`: they stay selected. `drop`: they are
- * forgotten. `ignore`: they count again when they come back, unless the selection was changed before.
- * `hold`: the same, whatever was changed.
+ * What happens to selected rows that leave the list. `count`: they stay selected. `drop`: they are no
+ * longer selected. `ignore`: they are selected again when they come back, unless the selection has
+ * changed meanwhile. `hold`: they are selected again in any case.
  */
 export type HiddenPolicy = "count" | "drop" | "ignore" | "hold"
 
 interface RowSelectionOptions {
-  /** The rows of the list as it is. */
+  /** The rows that the list has now. */
   readonly ids: readonly string[]
   readonly hidden: HiddenPolicy
 }
@@ -62,7 +62,7 @@ export const useRowSelection = ({ ids, hidden }: RowSelectionOptions): RowSelect
   }
 }
 
-/** The objects of the rows from the one picked last to this one. */
+/** The objects of all rows from the last selected one to this one. */
 export const rangePick = (
   keys: readonly string[],
   idOf: (key: string) => string | undefined,
@@ -75,7 +75,7 @@ export const rangePick = (
   return [...new Set(picked.flatMap(each => idOf(each) ?? []))]
 }
 
-/** For the box that stands for several rows. */
+/** The state of a checkbox that stands for several rows. */
 export const triState = (selected: Ids, ids: readonly string[]): boolean | "indeterminate" => {
   const count = ids.filter(id => selected.has(id)).length
   if (!count) return false
@@ -84,13 +84,13 @@ export const triState = (selected: Ids, ids: readonly string[]): boolean | "inde
 
 interface BatchSize {
   readonly count: number
-  /** Chosen by a box that stands for many rows. */
+  /** Whether the objects were selected by a checkbox for many rows. */
   readonly bySelectAll: boolean
   readonly hasDatabase?: boolean
 }
 
 const unaskedCount = 20
 
-/** Whether a change of many objects at once asks first. */
+/** Whether a change of this many objects must be confirmed. */
 export const needsBatchConfirm = ({ count, bySelectAll, hasDatabase }: BatchSize): boolean =>
   bySelectAll || hasDatabase === true || count > unaskedCount

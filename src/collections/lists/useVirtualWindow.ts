@@ -1,4 +1,4 @@
-/** A virtualised list inside the page: only the rows near the visible part exist. */
+/** A virtualised list inside the page. Only rows near the visible part are in the document. */
 import { useVirtualizer, type VirtualItem } from "@tanstack/react-virtual"
 import { type RefCallback, useLayoutEffect, useState } from "react"
 import { pageScrollers } from "#shared/lib/domAttributes.ts"
@@ -7,7 +7,7 @@ interface VirtualWindowOptions {
   readonly count: number
   readonly sizeOf: (index: number) => number
   readonly keyOf: (index: number) => string
-  /** How many rows out of sight exist on either side. */
+  /** How many invisible rows are drawn above and below. */
   readonly overscan?: number
 }
 
@@ -15,12 +15,12 @@ interface VirtualWindow {
   /** For the list's element. */
   readonly ref: RefCallback<HTMLElement>
   readonly items: readonly VirtualItem[]
-  /** The heights of what is left out above and below. */
+  /** The heights of the rows that are left out above and below. */
   readonly before: number
   readonly after: number
 }
 
-/** For an element inside the page that scrolls a list of its own. */
+/** Marks an element that scrolls its list by itself, inside the page. */
 export const listScroller = { "data-list-scroll": "" }
 
 const scrollers = `[data-list-scroll], ${pageScrollers}`
@@ -35,7 +35,7 @@ export const useVirtualWindow = ({
   const [margin, setMargin] = useState(0)
   const scroller = list?.closest<HTMLElement>(scrollers) ?? null
 
-  // What stands above the list may change with any render.
+  // Measured after every drawing, since something above the list may have changed its height.
   useLayoutEffect(() => {
     if (!list || !scroller) return
     const measure = () => {
@@ -57,7 +57,7 @@ export const useVirtualWindow = ({
     scrollMargin: margin,
     initialRect: { width: 0, height: 900 },
   })
-  // Sizes are those of the rows as they are now, also when a row of another height takes the place.
+  // A row may get another height without the number of rows changing, so all heights are compared.
   const sizes = Array.from({ length: count }, (_, index) => sizeOf(index)).join()
   useLayoutEffect(() => virtualizer.measure(), [sizes, virtualizer])
 

@@ -1,4 +1,4 @@
-/** All notes, those of a class or those of a tag. What is shown stands in the address. */
+/** All notes, or those of a class or a tag. The page's address says which. */
 import { Text as Lines, Plus, Settings2 } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -67,7 +67,7 @@ const CreateDatabaseButton = () => {
 
 const newNoteMark = markControl("new_note", "page")
 
-/** Makes a note of the list's class, or of one to choose. */
+/** Makes a note of the list's class. Without one, the user chooses the class. */
 const NewObject = ({ classId }: { readonly classId: string | null }) => {
   const [chosen, setChosen] = useState<string | null>(null)
   const create = (title: string, classId: string) => {

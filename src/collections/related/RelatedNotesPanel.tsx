@@ -1,4 +1,4 @@
-/** Notes that are close in meaning to the one in view. */
+/** Notes whose meaning is close to that of the note in view. */
 import { Link2 } from "lucide-react"
 import { useEffect, useEffectEvent } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -40,7 +40,10 @@ const insertAtCaret = (hostId: string, targetId: string): boolean => {
   )
 }
 
-/** At the caret of the note, else as its last line. True when it stands there. */
+/**
+ * Inserts a link at the caret, or as the last line of the note. Resolves to
+ * whether the link was inserted.
+ */
 const insertRelatedLink = async (hostId: string, targetId: string): Promise<boolean> => {
   if (insertAtCaret(hostId, targetId)) return true
   await loadBody(hostId)
@@ -56,7 +59,7 @@ const problems: Readonly<Record<RelatedProblem, MessageKey>> = {
   failed: "related.failed",
 }
 
-/** Over a list that is still there from before. */
+/** Messages that are shown above an older list, when a new one couldn't be loaded. */
 const staleProblems: Readonly<Record<RelatedProblem, MessageKey>> = {
   busy: "related.busyStale",
   offline: "related.offlineStale",
@@ -72,14 +75,14 @@ const unrelatedClasses: Readonly<Record<string, MessageKey>> = {
   [classIds.template]: "related.naTemplate",
 }
 
-/** What the server answers may be older than the note's way to the trash, or back. */
+/** The server's answer may not know yet that the note was trashed or restored. */
 const whyNone = (note: ObjectRecord | undefined): MessageKey | undefined =>
   note && (isLive(note) ? unrelatedClasses[note.objectClassId] : "related.naTrash")
 
 interface RelatedRowProps {
   readonly item: RelatedItem
   readonly note: ObjectRecord
-  /** Gets the link; null where none can be written. */
+  /** The note that gets the links. Null if no link can be written there. */
   readonly hostId: string | null
 }
 
@@ -109,7 +112,7 @@ const RelatedRow = ({ item, note, hostId }: RelatedRowProps) => {
         <IconButton
           label={translate("related.insertLinkHint")}
           className="absolute end-1.5 top-1.5"
-          // The text keeps the caret, which is where the link goes.
+          // The press doesn't take the focus, so the caret stays where the link is to go.
           onPointerDown={event => event.preventDefault()}
           onMouseDown={event => event.preventDefault()}
           onClick={() => void insert().catch(toastFailure)}
@@ -121,7 +124,7 @@ const RelatedRow = ({ item, note, hostId }: RelatedRowProps) => {
   )
 }
 
-/** By then what was written has reached the server, too. */
+/** After this pause the server has probably received what was written. */
 const writingPauseMs = 3000
 
 export const RelatedNotesPanel = ({ objectId }: { readonly objectId: string }) => {

@@ -4,11 +4,11 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
-// What the server says of related notes, and what the panel makes of it
+// What the server says about related notes, and what the panel shows of it
 
 export interface RelatedItem {
   readonly objectId: string
-  /** A few words of the note. */
+  /** The first words of the note. */
   readonly preview: string
 }
 
@@ -21,7 +21,7 @@ interface RelatedAnswer {
 
 export type RelatedProblem = "busy" | "offline" | "failed"
 
-/** Null for what is no answer. */
+/** Null if the body isn't a valid answer. */
 export const parseRelatedResponse = (body: unknown): RelatedAnswer | null => {
   const status = isRecord(body) && statuses.find(each => each === body.status)
   if (!status) return null
@@ -44,7 +44,7 @@ interface ShownRelated {
   readonly problem: RelatedProblem | null
 }
 
-/** After a failure, what was known of the same note stays on the screen. */
+/** What the panel shows after an answer. After a failure, the last list for the same note stays. */
 export const nextRelatedShown = (
   shown: ShownRelated | null,
   objectId: string,
@@ -59,9 +59,9 @@ const wantedNotes = 10
 
 export const relatedPanelStore = createStateStore<{
   readonly shown: ShownRelated | null
-  /** The note that was asked about last. */
+  /** The note of the last request. */
   readonly asked: string | null
-  /** When that note had been changed last. */
+  /** When that note had last been changed. */
   readonly askedState: number
   readonly loading: boolean
 }>({ shown: null, asked: null, askedState: 0, loading: false })
@@ -81,7 +81,7 @@ const ask = async (
   }
 }
 
-/** Only the answer to the last question counts. */
+/** Asks for related notes. A new request cancels the one before. */
 const requestRelatedNotes = async (objectId: string, lastUpdated: number): Promise<void> => {
   running.abort()
   const request = new AbortController()
@@ -95,13 +95,13 @@ const requestRelatedNotes = async (objectId: string, lastUpdated: number): Promi
   }))
 }
 
-/** The answer says that the note had too little text to be compared. */
+/** Whether the server had too little text of the note to compare it. */
 export const wasTooShort = (shown: ShownRelated | null, objectId: string): boolean =>
   shown?.objectId === objectId && shown.answer?.status === "too_short"
 
 /**
- * The panel was opened, or the note in it changed: what failed or wasn't ready is asked for again, and a note
- * that was too short once it has been changed.
+ * Called when the panel opens or its note changes. Asks again after a failure, when the answer wasn't
+ * ready, and when a note that was too short has been changed.
  */
 export const requestWhereMissing = (objectId: string, lastUpdated: number): void => {
   const { asked, askedState, shown } = relatedPanelStore.getState()

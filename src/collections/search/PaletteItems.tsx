@@ -1,4 +1,4 @@
-/** The rows of the search palette: notes, blocks, and commands. */
+/** The rows of the search palette: notes, blocks and commands. */
 import { Dot } from "lucide-react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { translate } from "#model/i18n/translate.ts"
@@ -14,7 +14,7 @@ import type { PaletteHit } from "./blockHits.ts"
 import { createdClass, moreClassesId } from "./creationCommands.ts"
 import type { PaletteCommand } from "./paletteCommands.ts"
 
-/** The list tells its rows apart by these. */
+/** The values by which the list tells its rows apart. */
 export const itemValues = {
   object: (id: string) => `o:${id}`,
   block: (id: string) => `b:${id}`,
@@ -67,7 +67,7 @@ export const PaletteBlockItem = ({ hit, query, onSelect }: BlockItemProps) => {
       onSelect={onSelect}
       note={
         note && (
-          // On a phone the words that were found need the room.
+          // On a phone the title is short, so that the text with the query has room.
           <span className="flex max-w-28 items-center gap-1.5 sm:max-w-48">
             <ObjectIcon object={note} />
             <span className="truncate">{note.title}</span>

@@ -1,4 +1,4 @@
-/** The search palette: finds notes and blocks, makes notes, and runs commands. */
+/** The search palette. It finds notes and blocks, makes notes and runs commands. */
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
@@ -36,7 +36,7 @@ import { closeSearchDialog, searchDialogStore } from "./searchDialogStore.ts"
 const rankedCounts = { query: 8, recent: 16 }
 
 interface SearchDialogProps {
-  /** The commands of the application as they are at that moment. */
+  /** Returns the commands as they are at this moment. */
   readonly appCommands: () => readonly PaletteCommand[]
 }
 
@@ -58,17 +58,17 @@ const PaletteHints = () => (
 
 const Palette = ({ appCommands, runLater }: PaletteProps) => {
   useLanguage()
-  // The results are read from them.
+  // Draws the palette again when objects change, since the results are read from these.
   useOutlineStore(state => state.objects)
   const [text, setText] = useState("")
   const [expandedFor, setExpandedFor] = useState<string | null>(null)
   const [chosen, setChosen] = useState({ key: "", value: "" })
-  /** Held while the item was chosen, by key or pointer. */
+  /** Whether Shift was held when a row was chosen, by key or by pointer. */
   const shift = useRef(false)
   const field = useRef<HTMLInputElement>(null)
   const isOpen = useStateStore(searchDialogStore, ({ open }) => open)
   const wasOpen = useRef(isOpen)
-  // Opened again while it still fades out, it is the same palette.
+  // The palette may be opened again while it still fades out. It then begins with an empty field.
   useLayoutEffect(() => {
     if (isOpen && !wasOpen.current) setText("")
     wasOpen.current = isOpen
@@ -90,7 +90,7 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     return () => cancelAnimationFrame(frame)
   }, [])
 
-  // What is chosen belongs to a result: a new one begins at its first row.
+  // A choice belongs to a result. A new result begins with its first row chosen.
   const resultKey = [query, ...ranked.map(({ object }) => object.id), ...hits.map(h => h.blockId)]
   const key = resultKey.join("|")
   const first =
@@ -138,7 +138,7 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     <CommandList
       data-search=""
       shouldFilter={false}
-      // Control and K closes the palette.
+      // Otherwise Ctrl+K would move the choice instead of closing the palette.
       vimBindings={false}
       label={translate("appSidebar.search")}
       value={value}
@@ -234,10 +234,11 @@ export const SearchDialog = ({ appCommands }: SearchDialogProps) => {
     if (isOpen) openedAt.current = location.hash
   }, [isOpen])
   const onCloseAutoFocus = (event: Event) => {
-    // The dialog gives the caret back right after it has said so.
+    // Runs after the dialog has given the caret back, which it does right after this event.
     if (waiting.current) setTimeout(waiting.current)
     waiting.current = null
-    // On the link or button that was pressed before, Enter would leave the note that was just opened.
+    // After going to a note, the focus must not return to the link or button that had it:
+    // Enter would press that again.
     if (location.hash !== openedAt.current) event.preventDefault()
   }
   return (

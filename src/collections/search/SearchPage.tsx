@@ -1,4 +1,7 @@
-/** Full-text search: notes by name, and below them every note with the blocks that hold the query. */
+/**
+ * Full-text search. It shows notes whose names contain the query, and below them every
+ * note with matching blocks.
+ */
 import { Search, X } from "lucide-react"
 import { type ReactNode, useEffect, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -36,7 +39,7 @@ interface SearchPageObjectsProps {
   readonly query: string
 }
 
-/** The notes whose names hold the query: for a single letter, most of a library. */
+/** The notes whose names contain the query. For a single letter, that is most of a library. */
 const SearchPageObjects = ({ found, query }: SearchPageObjectsProps) => {
   const isPhoneWidth = useIsPhoneWidth()
   const hasFinePointer = useHasFinePointer()
@@ -88,7 +91,7 @@ interface SearchPageHitProps {
   readonly first: boolean
 }
 
-/** A block that holds the query, as an outline that can be written in where it stands. */
+/** A block that contains the query, as an outline that can be edited right there. */
 const SearchPageHit = ({ hit: { row, path }, first }: SearchPageHitProps) => {
   const { id, object_id: objectId } = row
   const part = normalizePart(row.part)
@@ -101,7 +104,7 @@ const SearchPageHit = ({ hit: { row, path }, first }: SearchPageHitProps) => {
     >
       <HitPath id={id} objectId={objectId} path={path} part={part} />
       <div data-search-hit="">
-        {/* The note may take a while to come; what was found can be read at once. */}
+        {/* Until the note has loaded, its text is shown as the server found it. */}
         {!tree && (
           <p data-block-text="" className="py-0.5">
             <InlineContentView content={blockFromRow(blockRowFromServer(row)).content} />
@@ -120,13 +123,13 @@ const urlDelayMs = 250
 type Show = "all" | "objects" | "blocks"
 type Sort = "recent" | "most"
 
-/** The address follows what is typed, and a navigation brings another text. */
+/** The text of the search field. The address follows it, and going to another address replaces it. */
 const useQueryField = (): [text: string, setText: (text: string) => void] => {
   const { q = "" } = useRouteSearch<{ readonly q?: string }>()
   const [text, setText] = useState(q)
   const written = useRef(q)
   useEffect(() => {
-    // The page's own writing must not take back what was typed since.
+    // The address may also have changed because of this field, and the user may have typed on since.
     if (q !== written.current) setText(q)
     written.current = q
   }, [q])
@@ -150,7 +153,7 @@ const Failure = ({ text, onRetry }: { readonly text: string; readonly onRetry: (
   </span>
 )
 
-/** Asks for more cards shortly before the last one is reached. */
+/** Asks for more notes shortly before the last one is reached. */
 const MoreSentinel = ({ onReach }: { readonly onReach: () => void }) => {
   const [element, setElement] = useState<HTMLElement | null>(null)
   const latest = useRef(onReach)

@@ -1,4 +1,4 @@
-/** Blocks that hold a query: those of the open note from memory, all others from the server. */
+/** Finds blocks that contain a query: in memory for the open note, on the server for all others. */
 
 import { useEffect, useMemo, useState } from "react"
 import {
@@ -29,7 +29,7 @@ const matchesAllTokens = (text: string, query: string): boolean => {
   return queryTokens(plainKey(query)).every(token => searched.includes(token))
 }
 
-/** The open note's own hits are the fresher ones. */
+/** Joins both lists. The hits from memory win, since they are up to date. */
 const mergeBlockHits = (
   own: readonly PaletteHit[],
   server: readonly PaletteHit[],
@@ -107,6 +107,6 @@ export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure
   const query = normalizeSearchQuery(text)
   if (!query) return nothing
   if (found.query === query) return found
-  // Until the new answer is there, the old one shows what still fits.
+  // Until the new answer arrives, the old hits that still match are shown.
   return { hits: found.hits.filter(hit => matchesAllTokens(hit.text, query)), failure: null }
 }

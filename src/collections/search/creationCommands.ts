@@ -1,4 +1,4 @@
-/** What a title that nothing has yet could become. */
+/** Commands that make something new with the typed title. */
 import { Plus } from "lucide-react"
 import { titleConflict } from "#data/objects/byTitle.ts"
 import { createMenuClasses, newObjectCandidate } from "#editor/menus/newTitleClasses.ts"
@@ -12,7 +12,7 @@ const idStart = "new:"
 
 export const creationId = (classId: string): string => idStart + classId
 
-/** Null for every other command. */
+/** The class that the command makes an object of, or null for other commands. */
 export const createdClass = (commandId: string): string | null =>
   commandId.startsWith(idStart) ? commandId.slice(idStart.length) : null
 

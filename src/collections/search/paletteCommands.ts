@@ -1,4 +1,4 @@
-/** The palette runs commands of the whole application, which the frame hands to it. */
+/** The form of the commands that the application's frame hands to the palette. */
 import type { LucideIcon } from "lucide-react"
 import { supportedLanguages } from "#model/i18n/languages.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -7,15 +7,15 @@ import { translatorFor } from "#model/i18n/translate.ts"
 export interface PaletteCommand {
   readonly id: string
   readonly label: string
-  /** Other words that it is found by. */
+  /** Further words by which the command is found. */
   readonly keywords: readonly string[]
   readonly icon: LucideIcon
-  /** The keys that do the same. */
+  /** The keys that run the command outside of the palette. */
   readonly keys?: string
   readonly run: () => void
-  /** Leaves the palette open. */
+  /** The palette stays open after the command. */
   readonly stay?: boolean
-  /** Runs when the text that was written in has the caret again, as it had before the palette. */
+  /** The command runs after the text has its caret back. */
   readonly needsCaret?: boolean
 }
 

@@ -4,7 +4,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 export const searchDialogStore = createStateStore({ open: false })
 
 export const openSearchDialog = (): void => {
-  // Its commands act on the half of the window that had the focus until now.
+  // Commands of the palette act on the half of the window that has the focus before it opens.
   setFocusedSide(focusedSide())
   searchDialogStore.setState({ open: true })
 }

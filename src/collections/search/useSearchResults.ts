@@ -1,4 +1,4 @@
-/** The answers of the server to a full-text search, and what becomes of those that are overtaken. */
+/** Asks the server for full-text results, and drops answers to questions that are outdated. */
 import { useEffect, useRef, useState } from "react"
 import { type SearchFailure, searchFailureCode } from "#data/api/debouncedSearch.ts"
 import type { ServerHit } from "#data/api/readEndpoints.ts"
@@ -6,7 +6,7 @@ import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/ClampedHit.tsx"
 
-/** At most so many hits of one note come. */
+/** The server sends at most this many hits of one note. */
 export const perNote = 50
 
 const failureOf = (error: unknown): SearchFailure =>
@@ -62,7 +62,7 @@ export interface NoteHits {
   readonly retry: () => void
 }
 
-/** The hits of the shown notes, asked for in one request for all that are new. */
+/** The hits in the shown notes. One request asks for all notes that are new in the list. */
 export const useSearchHits = (
   query: string,
   noteIds: readonly string[],
@@ -70,7 +70,7 @@ export const useSearchHits = (
   const [loaded, setLoaded] = useState({ query, notes: new Map<string, NoteHits>() })
   const requested = useRef({ query, ids: new Set<string>() })
   const [attempt, setAttempt] = useState(0)
-  /** Failed notes count as never asked for, so that the next request takes them along. */
+  /** Forgets failed notes, so that the next request asks for them again. */
   const retry = () => {
     setLoaded(({ notes, ...rest }) => ({
       ...rest,
@@ -106,7 +106,7 @@ export const useSearchHits = (
       },
     )
     return () => {
-      // Whoever asks next asks for these notes as well.
+      // The request was overtaken. The next one has to ask for its notes, too.
       if (isWanted) for (const id of batch) ids.delete(id)
       isWanted = false
     }

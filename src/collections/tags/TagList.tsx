@@ -1,4 +1,4 @@
-/** All tags as a tree of rows, to select and change together. */
+/** All tags as a tree of rows, which can be selected and changed together. */
 import { ChevronRight } from "lucide-react"
 import { useRef, useState } from "react"
 import { trashWithUndo } from "#data/history/trash.ts"
@@ -22,7 +22,7 @@ import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import { ConfirmTrash } from "../trash/ConfirmTrash.tsx"
 import { TagPickDialog } from "./TagPickDialog.tsx"
 import { mergeTags, moveTags, renameTag } from "./tagEdits.ts"
-import { isTagCalled, type TagEntry, type TagSort, tagWallSorters } from "./tagStats.ts"
+import { matchesTagName, type TagEntry, type TagSort, tagWallSorters } from "./tagStats.ts"
 
 interface RenameTagDialogProps {
   readonly id: string
@@ -82,7 +82,7 @@ interface TagListRow {
   readonly open: boolean
 }
 
-/** A search opens whatever leads to a match. */
+/** The visible rows. A search opens every tag that has a match below it. */
 export const tagListRows = (
   roots: readonly TagEntry[],
   sort: TagSort,
@@ -91,7 +91,7 @@ export const tagListRows = (
 ): TagListRow[] => {
   const key = titleKey(query)
   const isWanted = (entry: TagEntry): boolean =>
-    isTagCalled(entry.tag, key) || entry.children.some(isWanted)
+    matchesTagName(entry.tag, key) || entry.children.some(isWanted)
   const visit = (entries: readonly TagEntry[], depth: number): TagListRow[] =>
     entries
       .filter(entry => !key || isWanted(entry))
@@ -112,7 +112,7 @@ const columns =
 
 interface UsageBarProps {
   readonly entry: TagEntry
-  /** The largest count in the list. */
+  /** The largest number of uses in the list, from which the bars are drawn. */
   readonly most: number
 }
 

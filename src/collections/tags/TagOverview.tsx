@@ -1,4 +1,4 @@
-/** All tags: as a wall, where those in use stand out, or as a list to tidy up in. */
+/** All tags, either as a wall on which often used ones are larger, or as a list for tidying up. */
 
 import { Plus, Search, Sparkles } from "lucide-react"
 import { type ReactNode, useEffect, useMemo, useState } from "react"
@@ -68,7 +68,7 @@ interface ChipsProps {
 }
 
 const Chips = ({ entries, leafOnly = false, large = false }: ChipsProps) => (
-  // Large ones have more room around their names, which stand in line all the same.
+  // Large names have more space around them. This keeps them in line with the small ones.
   <div className={classNames("flex flex-wrap gap-x-2.5 gap-y-1", large && "-ms-2")}>
     {entries.map(({ tag, total, sameName }) => (
       <TagChip

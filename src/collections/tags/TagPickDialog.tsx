@@ -11,7 +11,7 @@ import {
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
-import { isTagCalled } from "./tagStats.ts"
+import { matchesTagName } from "./tagStats.ts"
 
 const shownTags = 60
 
@@ -19,17 +19,17 @@ interface TagPickDialogProps {
   readonly mode: "merge" | "move"
   readonly exclude: ReadonlySet<string>
   readonly onClose: () => void
-  /** Null is the top level. */
+  /** Null stands for the top level. */
   readonly onPick: (tagId: string | null) => void
 }
 
-/** Asks for the tag that others go into, or under. */
+/** Asks for the tag that other tags are merged into or moved under. */
 export const TagPickDialog = ({ mode, exclude, onClose, onPick }: TagPickDialogProps) => {
   const [query, setQuery] = useState("")
   const key = titleKey(query)
   const isMerge = mode === "merge"
   const tags = liveObjects()
-    .filter(tag => isTag(tag) && !exclude.has(tag.id) && (!key || isTagCalled(tag, key)))
+    .filter(tag => isTag(tag) && !exclude.has(tag.id) && (!key || matchesTagName(tag, key)))
     .sort(compareTitlesZh)
     .slice(0, shownTags)
   const pick = (tagId: string | null) => {

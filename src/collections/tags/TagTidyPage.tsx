@@ -1,4 +1,4 @@
-/** What is untidy among the tags, each with the way to mend it. */
+/** Shows which tags are untidy, each with a button that mends it. */
 import { ArrowLeft, ArrowRight } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { openObjectMerge } from "#core/navigation/dialogs/dialogStores.ts"
@@ -219,7 +219,7 @@ export const TagTidyPage = () => {
   useLanguage()
   const { objects, usage, hierarchy, isKnown, failed } = useTagUsage()
   const report = useMemo(
-    // Without all counts, tags in use would look unused.
+    // The report waits for all counts, or tags that are used would be called unused.
     () => isKnown && buildTagTidyReport(buildTagStats(objects, usage, hierarchy).all),
     [objects, usage, hierarchy, isKnown],
   )

@@ -1,4 +1,4 @@
-/** On the page of a tag: its use, the tags below it, and all notes that carry it. */
+/** The page of a tag: how it is used, the tags below it, and all notes that have it. */
 
 import { ChevronRight, Plus } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
@@ -26,14 +26,17 @@ import { sameNameNote, tagSubtree, tagUsageSummary, useTagUsage } from "./tagUsa
 
 const previewRows = 10
 
-/** All that the list under the tag can show; what is tagged but not listed among notes isn't counted. */
+/**
+ * All notes that the list can show, for counting them. Tagged objects that aren't
+ * listed among notes don't count.
+ */
 const allListed = { layout: "list", sorts: [], group: "none" } as const
 const noFilters: readonly [] = []
 const noContext = { linking: new Map() }
 
 interface TaggedNewNoteButtonProps {
   readonly tagId: string
-  /** What the notes become that are being made; null while none are. */
+  /** The class of the notes that are being made. Null while the field is closed. */
   readonly classId: string | null
   readonly onClassId: (classId: string | null) => void
 }
@@ -80,7 +83,10 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
   const [viewId, setViewId] = useState<string | undefined>()
   const [q, setQ] = useState("")
   const [newClassId, setNewClassId] = useState<string | null>(null)
-  /** The field stays where it was opened, also when the first note brings the list. */
+  /**
+   * Whether the field stands above the list. It stays there, even when the
+   * first new note brings the list.
+   */
   const [isNewAbove, setNewAbove] = useState(true)
   const children = hierarchy.children.get(tagId) ?? []
   const tags = useMemo(

@@ -1,4 +1,4 @@
-/** Merges, moves and renames tags, several at a time. */
+/** Merges, moves and renames several tags at once. */
 import { openObjectMerge } from "#core/navigation/dialogs/dialogStores.ts"
 import { loadMergeSnapshot } from "#data/history/mergeWithUndo.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
@@ -29,7 +29,8 @@ const mergeEach = async (
     const plan = planMerge(snapshot, id, targetId)
     if (!plan) continue
     if (plan.aliasConflicts.length || plan.conflicts.length || plan.embeds.length) {
-      // Only the user can decide this one. The rest waits, since it may depend on it.
+      // The user has to decide about this merge. The other tags wait, since
+      // their merges may depend on it.
       openObjectMerge(id, targetId)
       return
     }
@@ -38,7 +39,7 @@ const mergeEach = async (
   }
 }
 
-/** Answers how many were merged. */
+/** Resolves to the number of merged tags. */
 export const mergeTags = async (
   sourceIds: readonly string[],
   targetId: string,
@@ -53,7 +54,7 @@ export const mergeTags = async (
   return count
 }
 
-/** Without the tags below others of them, which go along. */
+/** The tags that don't lie below another one of them. The others move along with these. */
 const topmostOf = (ids: readonly string[]): string[] => {
   const { parent } = tagHierarchy(outlineStore.getState().objects)
   const isBelowOther = (id: string): boolean => {
@@ -63,7 +64,7 @@ const topmostOf = (ids: readonly string[]): string[] => {
   return ids.filter(id => !isBelowOther(id))
 }
 
-/** Null is the top level. Answers how many were moved. */
+/** Moves tags under another one, or to the top level for null. Resolves to the number of moved tags. */
 export const moveTags = async (
   ids: readonly string[],
   targetId: string | null,

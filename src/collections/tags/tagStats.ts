@@ -1,4 +1,4 @@
-/** All tags with their use, and how the overview arranges them. */
+/** All tags with their numbers of uses, and their order in the overview. */
 import { useMemo } from "react"
 import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { currentPref, jsonCodec, setPref } from "#data/prefs/preference.ts"
@@ -22,11 +22,11 @@ import {
 
 export interface TagEntry {
   readonly tag: ObjectRecord
-  /** Of the tag alone. */
+  /** The uses of the tag alone. */
   readonly own: UsageSummary
-  /** With all tags below it. */
+  /** The uses of the tag and of all tags below it. */
   readonly total: UsageSummary
-  /** A note is called the same. */
+  /** Whether a note has the same name. */
   readonly sameName: boolean
   readonly children: readonly TagEntry[]
 }
@@ -84,8 +84,8 @@ export const tagWallSorters: Readonly<Record<TagSort, (a: TagEntry, b: TagEntry)
   recent: (a, b) => b.total.lastUsed - a.total.lastUsed || byCount(a, b),
 }
 
-/** By title or alias; `key` is a title key. */
-export const isTagCalled = (tag: ObjectRecord, key: string): boolean => {
+/** Whether the title or an alias of the tag contains the text, whatever its accents. `key` is a title key. */
+export const matchesTagName = (tag: ObjectRecord, key: string): boolean => {
   const names = plainNameKeysOf(tag)
   const wanted = withoutAccents(key)
   return [names.title, ...names.aliases].some(name => name.includes(wanted))
@@ -97,11 +97,11 @@ const recentCount = 10
 interface TagWallSections {
   readonly recent: readonly TagEntry[]
   readonly flat: readonly TagEntry[]
-  /** Tags with others below them. */
+  /** Tags that have others below them. */
   readonly cards: readonly TagEntry[]
-  /** Hardly used. */
+  /** Tags that are hardly used. */
   readonly singles: readonly TagEntry[]
-  /** Only for a search, which leaves the others empty. */
+  /** The result of a search. The other lists are empty then. */
   readonly found?: readonly TagEntry[]
 }
 
@@ -114,7 +114,7 @@ export const tagWallSections = (
   const sorter = tagWallSorters[sort]
   const key = titleKey(query)
   if (key) {
-    const found = all.filter(({ tag }) => isTagCalled(tag, key)).sort(sorter)
+    const found = all.filter(({ tag }) => matchesTagName(tag, key)).sort(sorter)
     return { recent: [], flat: [], cards: [], singles: [], found }
   }
   const sorted = (entries: readonly TagEntry[]): TagEntry[] =>
@@ -131,15 +131,15 @@ export const tagWallSections = (
   }
 }
 
-// How the user last looked at tags
+// How the user has set the overview and the pages of tags
 
 interface TagWallPrefs {
   readonly sort: TagSort
-  /** Tags whose notes are folded away on their page. */
+  /** The tags whose notes are folded on their page. */
   readonly collapsed: readonly string[]
-  /** Tags whose page lists all notes. */
+  /** The tags whose page lists all notes. */
   readonly expanded: readonly string[]
-  /** A tag's page shows the notes of the tags below it, too. */
+  /** Whether the page of a tag also shows notes of the tags below it. */
   readonly withChildren: boolean
   readonly view: "wall" | "list"
 }

@@ -1,4 +1,4 @@
-/** Finds what is untidy among the tags. */
+/** Finds tags that could be tidied up. */
 import { tagParentPaths } from "#data/objects/tags.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { aliasesOf, nameKeysOf } from "#model/titles/objectNames.ts"
@@ -11,13 +11,13 @@ export interface TagPair {
 }
 
 interface TagTidyReport {
-  /** The same name, but for spelling. */
+  /** Tags whose names differ only in their spelling. */
   readonly duplicates: readonly TagPair[]
-  /** A tag at the top level and one of the same name under another. */
+  /** A tag at the top level, and one with the same name below another tag. */
   readonly underParent: readonly TagPair[]
   readonly usedOnce: readonly TagEntry[]
   readonly unused: readonly TagEntry[]
-  /** Paths that tags stand under and that are no tags themselves. */
+  /** Parents in the paths of tags that aren't tags themselves. */
   readonly missingParents: readonly { title: string; children: readonly TagEntry[] }[]
 }
 
@@ -37,7 +37,7 @@ const orderPair = (a: TagEntry, b: TagEntry): TagPair => {
 
 const pairKey = ({ keep, merge }: TagPair): string => [keep.tag.id, merge.tag.id].sort().join("|")
 
-/** Reads a path as if each alias on it were the title of its tag. */
+/** Resolves a path in which parents may be named by their aliases. */
 const aliasResolver = (entries: readonly TagEntry[]) => {
   const titles = new Map(
     entries.flatMap(({ tag }) =>

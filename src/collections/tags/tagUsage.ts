@@ -1,4 +1,4 @@
-/** Which notes use which tags: as a whole, or somewhere in their text. */
+/** Finds out which notes use which tags, either for the whole note or somewhere in the text. */
 
 import { useEffect, useMemo, useRef, useState } from "react"
 import { dataStore } from "#data/store/dataStore.ts"
@@ -14,14 +14,14 @@ import { type TitleTree, titleNodeOf, titleTreeOf } from "#model/titles/titleTre
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 
-/** How many blocks of a note name a tag. */
+/** How many blocks of a note contain a tag. */
 export interface TagRefRow {
   readonly target_id: string
   readonly object_id: string
   readonly n: number
 }
 
-/** By tag. The notes that have a tag as a whole are known without it. */
+/** The uses in texts, by tag. Notes that are tagged as a whole are found without this. */
 export type TagUsage = ReadonlyMap<string, readonly TagRefRow[]>
 
 export const tagUsage = (rows: readonly TagRefRow[] = []): TagUsage =>
@@ -31,12 +31,12 @@ const counts = (object: ObjectRecord | undefined): object is ObjectRecord =>
   object !== undefined && isLive(object) && !isBlockTemplate(object)
 
 export interface UsageSummary {
-  /** Notes that use any of the tags. */
+  /** The number of notes that use any of the tags. */
   readonly notes: number
   readonly whole: number
   readonly inlineNotes: number
   readonly inlineBlocks: number
-  /** When one of the notes was changed last; 0 without any. */
+  /** When one of these notes was last changed. 0 without any notes. */
   readonly lastUsed: number
 }
 
@@ -75,7 +75,10 @@ export interface TagHierarchy {
   readonly children: ReadonlyMap<string, readonly string[]>
 }
 
-/** The parent is the next tag above in the path; levels that are no tags are skipped. */
+/**
+ * The levels of tags. A tag's parent is the next tag above it in its path; levels
+ * that aren't tags are skipped.
+ */
 const hierarchyOf = keepLast((tree: TitleTree) =>
   keepLast((tags: Objects): TagHierarchy => {
     const parent = new Map<string, string>()
@@ -105,7 +108,7 @@ export const tagSubtree = ({ children }: TagHierarchy, tagId: string): string[] 
   return ids
 }
 
-/** The notes that are called like a tag. */
+/** The notes that have the name of the tag. */
 const sameNameNotes = (objects: Objects, title: string): ObjectRecord[] => {
   const key = titleKey(title)
   return objectsCalled(objects, title).filter(
@@ -116,13 +119,13 @@ const sameNameNotes = (objects: Objects, title: string): ObjectRecord[] => {
 export const hasSameNameNote = (objects: Objects, title: string): boolean =>
   sameNameNotes(objects, title).length > 0
 
-/** The last one that was written in. */
+/** The note with the name of the tag. If there are several, the one that was changed last. */
 export const sameNameNote = (objects: Objects, title: string): ObjectRecord | undefined =>
   sameNameNotes(objects, title).sort((a, b) => b.lastUpdated - a.lastUpdated)[0]
 
 let asked: { readonly version: number; readonly rows: Promise<readonly TagRefRow[]> } | null = null
 
-/** One read for all who ask about the same state of the data. */
+/** Components that ask for the same state of the data share one request. */
 const tagRefsFor = (version: number): Promise<readonly TagRefRow[]> => {
   if (asked?.version === version) return asked.rows
   const rows = dataStore.tagRefs().then(answer => answer.rows)
@@ -134,7 +137,7 @@ const tagRefsFor = (version: number): Promise<readonly TagRefRow[]> => {
 }
 
 interface TagRefs {
-  /** Undefined until the first answer. */
+  /** Undefined until the first answer arrives. */
   readonly rows: readonly TagRefRow[] | undefined
   readonly failed: boolean
 }

@@ -1,4 +1,4 @@
-/** Asks before many objects go to the trash, and says what hangs on them. */
+/** Asks before many objects go to the trash, and says how many notes link to them. */
 import { useEffect, useState } from "react"
 import { deleteForever, deleteTrashedObject, trashWithUndo } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
@@ -13,7 +13,7 @@ import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/contr
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { showToast } from "#shared/lib/toasts.ts"
 
-// How many notes link to those that are about to go
+// Counts the notes that link to objects which are about to be trashed
 
 const countIncomingLinks = async (ids: readonly string[]): Promise<number> => {
   if (!ids.length) return 0
@@ -22,7 +22,7 @@ const countIncomingLinks = async (ids: readonly string[]): Promise<number> => {
   return new Set([...sources, ...objectsLinkingTo(outlineStore.getState().objects, ids)]).size
 }
 
-/** Null while it is being counted. */
+/** Null while the links are being counted. */
 const useIncomingLinkCount = (ids: readonly string[]): number | null => {
   const key = ids.join()
   const [found, setFound] = useState<{ key: string; count: number } | null>(null)
@@ -41,13 +41,13 @@ const useIncomingLinkCount = (ids: readonly string[]): number | null => {
 
 export interface PendingTrash {
   readonly ids: readonly string[]
-  /** Chosen, too, but never trashed together with others. */
+  /** How many of the chosen objects are kept, since they can't be trashed together with others. */
   readonly skipped: number
 }
 
 interface ConfirmTrashProps {
   readonly pending: PendingTrash
-  /** Whoever sees only days means them, and isn't asked whether to keep them. */
+  /** The list shows only daily notes. The user means these then, and isn't asked whether to keep them. */
   readonly dailyScope: boolean
   readonly onClose: () => void
   readonly onDone: () => void
@@ -63,9 +63,9 @@ export const ConfirmTrash = ({ pending, dailyScope, onClose, onDone }: ConfirmTr
     known.filter(({ objectClassId }) => objectClassId === classId).map(({ id }) => id)
   const dailies = dailyScope ? [] : ofClass(classIds.dailyNote)
   const confirm = async () => {
-    const left = keepsDailies ? ids.filter(id => !dailies.includes(id)) : ids
-    if (!left.length) showToast(translate("batchTrash.nothingLeft"))
-    else if (await trashWithUndo(left, skipped)) onDone()
+    const wanted = keepsDailies ? ids.filter(id => !dailies.includes(id)) : ids
+    if (!wanted.length) showToast(translate("batchTrash.nothingLeft"))
+    else if (await trashWithUndo(wanted, skipped)) onDone()
   }
   return (
     <AlertDialog
@@ -109,7 +109,7 @@ export const ConfirmTrash = ({ pending, dailyScope, onClose, onDone }: ConfirmTr
 interface DeleteForeverConfirmProps {
   readonly ids: readonly string[]
   readonly onClose: () => void
-  /** Only after everything is gone. */
+  /** Called only after everything was deleted. */
   readonly onDone?: () => void
 }
 

@@ -15,7 +15,7 @@ interface TrashBannerProps {
   readonly main?: boolean
 }
 
-/** On the page of an object that lies in the trash. */
+/** The banner on the page of an object that is in the trash. */
 export const TrashBanner = ({ objectId, main = true }: TrashBannerProps) => {
   const isTrashed = useOutlineStore(({ objects }) => {
     const object = objects.get(objectId)
@@ -24,7 +24,7 @@ export const TrashBanner = ({ objectId, main = true }: TrashBannerProps) => {
   const [isAsking, setAsking] = useState(false)
   const banner = useRef<HTMLDivElement>(null)
   const wasTrashed = useRef(isTrashed)
-  // Whoever deletes a note from further down it sees that it is done, and the way back.
+  // Scrolls to the banner, since the user may have deleted the note from further down the page.
   useEffect(() => {
     if (isTrashed && !wasTrashed.current) banner.current?.scrollIntoView({ block: "nearest" })
     wasTrashed.current = isTrashed

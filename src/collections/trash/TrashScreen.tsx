@@ -1,4 +1,4 @@
-/** The trash: found, restored and, if one is sure, deleted for good. */
+/** The trash, where objects can be found, restored, or deleted for good. */
 import { RotateCcw, Search, Trash2 } from "lucide-react"
 import { useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -24,11 +24,14 @@ import { triState, useRowSelection } from "../lists/rowSelection.ts"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import { DeleteForeverConfirm } from "./ConfirmTrash.tsx"
 
-// What lies in the trash, in the batches in which it got there
+// Groups the trash by deletions, since several objects may have been deleted together
 
 const deletionOf = ({ deletedAt = 0 }: ObjectRecord): number => deletedAt
 
-/** The objects come newest first; each one within a minute of the next belongs to its batch. */
+/**
+ * Expects the newest objects first. An object belongs to a batch if it was deleted
+ * within a minute of the next one.
+ */
 export const groupTrashBatches = (
   objects: readonly ObjectRecord[],
   gap = 60_000,
@@ -51,7 +54,7 @@ const matchesTrashFilter = (
   (classId === null || objectClassId === classId) &&
   normalizeTitle(title).includes(normalizeTitle(text))
 
-/** Whole days, by the user's calendar. */
+/** The number of whole days in the trash, by the user's calendar. */
 const trashDayCount = (deletedAt: number, now: number): number =>
   Math.max(0, daysBetween(dayOfTime(deletedAt), dayOfTime(now)))
 

@@ -10,13 +10,13 @@ import { type DayRange, fixedFieldOf, viewFields } from "./viewFields.ts"
 
 type Properties = readonly PropertyDefinition[]
 
-/** What a view may ask of the place where it stands. */
+/** What filters can ask about the place where the view is shown. */
 export interface QueryContext {
-  /** The object that holds the view; it stands in for `@this`. */
+  /** The object that holds the view. `@this` stands for it. */
   readonly thisId?: string
-  /** The day of that object, when it is a daily note. */
+  /** The day of that object, if it is a daily note. */
   readonly thisDay?: string
-  /** Who links to each target of the view's `links` filters. */
+  /** For each target of a `links` filter, the objects that link to it. */
   readonly linking: ReadonlyMap<string, ReadonlySet<string>>
 }
 
@@ -100,7 +100,7 @@ export const matchesFilter = (
   const wanted = filter.values.flatMap(value => (value === "@this" ? (thisId ?? []) : value))
   if (filter.field === "links") return matchesLinks(object, filter, wanted, context)
   const values = fieldValues(object, filter.field, properties)
-  // A box that isn't ticked counts as empty.
+  // A checkbox that isn't ticked counts as empty.
   const isEmpty = !values.length || (values.length === 1 && values[0] === "no")
   if (filter.op === "empty") return isEmpty
   if (filter.op === "notEmpty") return !isEmpty

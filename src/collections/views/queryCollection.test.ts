@@ -74,7 +74,7 @@ test("each filter keeps what it names", () => {
     [{ field: "links", op: "is", values: ["@this"] }, false],
     [{ field: "links", op: "not", values: ["@this"] }, true],
     [{ field: "links", op: "contains", values: ["z"] }, true],
-    // In Shanghai it is the fifth already.
+    // In Shanghai it is already the fifth.
     [{ field: "updated", op: "within", days: 0 }, true],
     [{ field: "updated", op: "on", day: "yesterday" }, false],
     [{ field: "updated", op: "on", day: "this" }, true],

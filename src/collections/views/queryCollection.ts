@@ -1,4 +1,4 @@
-/** Runs a view in memory: selects objects, sorts them and cuts them into groups. */
+/** Evaluates a view in memory: it selects objects, sorts them and puts them into groups. */
 
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
@@ -26,44 +26,47 @@ import {
 } from "./scopeFields.ts"
 import { collatorOf, compareBySorts } from "./sortObjects.ts"
 
-/** What a new object of a group gets. */
+/** The properties of a new object in a group. */
 export type GroupPreset =
   | { readonly classId: string }
   | { readonly tag: string }
   | { readonly property: string; readonly option: string }
 
 export interface ViewGroup {
-  /** `all` without groups; else a day or the id of a class, tag or option, or `none`. */
+  /** `all` for a view without groups. Else a day, the id of a class, tag or option, or `none`. */
   readonly key: string
   /** Empty for `all`. */
   readonly label: string
   readonly color?: string
   readonly objects: readonly ObjectRecord[]
   readonly preset?: GroupPreset
-  /** How many there are, when only some of them are given. */
+  /** How many objects the group has, if only some of them are given. */
   readonly total?: number
 }
 
 export interface QueryOptions {
   readonly filters: readonly ViewFilter[]
   readonly sorts: readonly ViewSort[]
-  /** As usual for the scope when absent. */
+  /** Absent for the scope's usual groups. */
   readonly group?: string
   readonly search?: string
-  /** Boards show the columns of options that nothing has. */
+  /** Keeps groups of options that no object has. Boards show these as empty columns. */
   readonly keepEmpty?: boolean
 }
 
 interface QuerySurroundings {
   readonly today: string
   readonly titleOf: (id: string) => string
-  /** False for tags in the trash and deleted ones, which objects still name. */
+  /** False for tags that are in the trash or deleted. Objects may still have their ids. */
   readonly liveTag: (id: string) => boolean
   readonly labels: GroupLabels
   readonly context: QueryContext
 }
 
-/** Without a class, a scope shows tasks only when they are asked for, and never tags or templates. */
+/**
+ * Whether a scope without a class shows the object. Tasks are shown only if a filter names them;
+ * tags and templates never are.
+ */
 const isListedInNotes = (
   { objectClassId }: Pick<ObjectRecord, "objectClassId">,
   filters: readonly ViewFilter[],
@@ -86,8 +89,8 @@ const textToSearch = (object: ObjectRecord, titleOf: TitleOf): string => {
 }
 
 /**
- * Each letter of a search asks for the texts of all objects. They are made once, until a class changes, or
- * any name for those with links.
+ * Caches the text of each object, since a search reads all of them at every letter. The cache is
+ * cleared when a class changes; texts with links also depend on the names of the linked objects.
  */
 const searchedTexts = keepLast((_classes: unknown) => {
   const texts = new WeakMap<ObjectRecord, string>()
@@ -107,14 +110,14 @@ const searchedTexts = keepLast((_classes: unknown) => {
 
 type Selector = (object: ObjectRecord) => boolean
 
-/** Whether a search in a view finds an object. */
+/** A function that says whether a search finds an object. */
 export const searchSelector = (search = "", titleOf: TitleOf): Selector => {
   const wanted = plainKey(search.trim())
   const textOf = searchedTexts(installedClasses())(titleOf)
   return object => !wanted || textOf(object).includes(wanted)
 }
 
-/** Whether a view shows an object while nothing is searched in it. */
+/** A function that says whether a view shows an object, without a search. */
 export const viewSelector = (
   scope: CollectionScope,
   { filters }: Pick<QueryOptions, "filters">,
@@ -185,7 +188,7 @@ const optionGroups = (
   ]
 }
 
-/** What the view shows while nothing is searched in it, in its order. */
+/** The objects that a view shows without a search, in its order. */
 export const sortedObjects = (
   objects: Iterable<ObjectRecord>,
   scope: CollectionScope,
@@ -202,7 +205,7 @@ export const sortedObjects = (
       ),
     )
 
-/** Searches in what `sortedObjects` answers, and cuts it into groups. */
+/** Searches the objects of `sortedObjects`, and puts them into groups. */
 export const queryCollection = (
   sorted: readonly ObjectRecord[],
   scope: CollectionScope,
@@ -236,7 +239,7 @@ export const queryCollection = (
     : [{ key: "all", label: "", objects: shown }]
 }
 
-// Shortens the groups of a view where only the first objects are shown
+// Shortens the groups of a view, for previews that show only the first objects
 
 type Groups = readonly ViewGroup[]
 
@@ -249,38 +252,38 @@ const first = (group: ViewGroup, count: number): ViewGroup => ({
 const countObjects = (groups: Groups): number =>
   new Set(groups.flatMap(group => group.objects.map(({ id }) => id))).size
 
-/** A board gives each column the limit; in other layouts all groups share it. */
+/** On a board the limit holds for each column. In other layouts all groups share it. */
 export const capPreviewGroups = (
   groups: Groups,
   layout: DatabaseView["layout"],
   limit = defaultPreviewCount(layout, null),
 ): { groups: Groups; shown: number; total: number } => {
-  let left = limit
+  let remaining = limit
   const capped = groups.flatMap(group => {
     if (layout === "board") return [first(group, limit)]
-    const kept = first(group, left)
-    left -= kept.objects.length
+    const kept = first(group, remaining)
+    remaining -= kept.objects.length
     return kept.objects.length ? [kept] : []
   })
   return { groups: capped, shown: countObjects(capped), total: countObjects(groups) }
 }
 
-/** Folded groups cost nothing of the limit, since one sees only their headings. */
+/** Folded groups don't use up the limit, since only their heads are visible. */
 export const cutPreviewGroups = (
   groups: Groups,
   limit: number,
   collapsed: readonly string[] = [],
 ): Groups => {
-  let left = limit
+  let remaining = limit
   const shown: ViewGroup[] = []
   for (const group of groups) {
-    if (left <= 0) break
+    if (remaining <= 0) break
     if (group.label && collapsed.includes(group.key)) {
       shown.push(group)
       continue
     }
-    shown.push(group.objects.length > left ? first(group, left) : group)
-    left -= group.objects.length
+    shown.push(group.objects.length > remaining ? first(group, remaining) : group)
+    remaining -= group.objects.length
   }
   return shown
 }

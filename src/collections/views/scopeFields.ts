@@ -1,4 +1,4 @@
-/** Which fields a view can filter, sort and group by, depending on what it runs over. */
+/** Says by which fields a view can filter, sort and group, which depends on the objects that it shows. */
 
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { maturityProperty, periodGranularityProperty } from "#model/objects/builtinProperties.ts"
@@ -21,11 +21,11 @@ import {
   type ViewSort,
 } from "#model/views/viewDefinitions.ts"
 
-/** What a view runs over; without a class, all notes that are listed. */
+/** The objects that a view can show. Without a class, these are all notes that are listed. */
 export interface CollectionScope {
   readonly classId: string | null
   readonly tag: string | null
-  /** The tag and those below it. */
+  /** The ids of a tag and of the tags below it. */
   readonly tags?: readonly string[]
 }
 
@@ -38,7 +38,7 @@ export const isDateFilter = (filter: ViewFilter): filter is DateFilter => !("val
 export const isDateField = (field: string): field is DateField =>
   dateFields.some(known => known === field)
 
-/** The property that a field names with `p:` before its id. */
+/** The property of a field whose name is `p:` and the property's id. */
 export const propertyOfField = (
   field: string,
   properties: Properties,
@@ -53,7 +53,7 @@ export const databaseScope = ({
     ? { scope: { classId: shown[0]!, tag: null }, fixed: filters }
     : { scope: everything, fixed: [{ field: "class", op: "is", values: shown }, ...filters] }
 
-/** Lets through only objects of the classes that it names. */
+/** Whether the filter lets only objects of certain classes through. */
 export const namesClasses = (filter: ViewFilter): filter is ValueFilter =>
   !isDateFilter(filter) &&
   filter.field === "class" &&
@@ -74,7 +74,7 @@ export const scopeProperties = (
   return [...found.values()]
 }
 
-// What the class of a scope has; without a class, some of the objects have it.
+// Fields that only objects of a class have. Without a class, some of the objects may have them.
 const hasClass = ({ classId }: CollectionScope) => classId !== null
 export const mayHaveTags = ({ classId }: CollectionScope): boolean =>
   !classId || hasTagsProperty(classId)
@@ -132,7 +132,7 @@ export const effectiveGroup = (
 const fieldsOf = (properties: Properties, use: "filter" | "sort"): `p:${string}`[] =>
   properties.filter(({ kind }) => kindInfo(kind)[use]).map(({ id }) => `p:${id}` as const)
 
-/** `inNote`: the view stands in a note, whose day and links it can ask for. */
+/** With `inNote`, the view stands in a note, and can filter by that note's day and links. */
 export const filterFields = (
   scope: CollectionScope,
   properties: Properties,
@@ -206,6 +206,6 @@ export const dateFilterPresets = (field: DateField, inNote: boolean): DateFilter
   return offered.map(preset => ({ field, ...preset }) as DateFilter)
 }
 
-/** Whatever their fields. */
+/** Whether two date filters have the same time span, whatever their fields. */
 export const sameDatePreset = (a: DatePreset, b: DatePreset): boolean =>
   a.op === b.op && a.days === b.days && a.day === b.day

@@ -1,2 +1,2 @@
-/** The chosen view of each database whose page is open, which is also printed and exported. */
+/** The view that is chosen on the page of each open database. Printing and export use the same view. */
 export const shownViews = new Map<string, string>()

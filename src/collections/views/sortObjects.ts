@@ -1,4 +1,4 @@
-/** The order of the objects in a view. */
+/** Puts the objects of a view in order. */
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isLabelProperty, kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
@@ -21,7 +21,7 @@ export const collatorOf = (language: Language): Intl.Collator => {
   return collator
 }
 
-/** NaN for what has no value, which comes last. */
+/** The value as a number. `NaN` stands for no value and comes last. */
 const sortValue = (
   object: ObjectRecord,
   field: ViewSort["field"],
@@ -40,12 +40,13 @@ const sortValue = (
   if (kindInfo(property.kind).value === "boolean") return value === true ? 1 : 0
   if (typeof value === "number") return value
   if (typeof value !== "string") return Number.NaN
-  // A day alone is read as UTC, so its times must be too, or they would fall on another day.
+  // A day without a time is read as UTC. Days with a time must be as well, or they
+  // could land on another day.
   const start = value.split("/")[0]!
   return Date.parse(start.includes("T") ? `${start}Z` : start)
 }
 
-/** Below zero when `a` comes first. What has no value comes last in either direction. */
+/** Below zero when `a` comes first. Objects without a value come last in both directions. */
 type Compare = (a: ObjectRecord, b: ObjectRecord) => number
 
 const compareTexts = (
@@ -62,7 +63,7 @@ const compareTexts = (
 }
 
 const compareNumbers = (numberOf: (object: ObjectRecord) => number, sign: number): Compare => {
-  // A view of many objects compares each of them a dozen times.
+  // Values are cached, since sorting compares each object a dozen times.
   const known = new Map<ObjectRecord, number>()
   const cached = (object: ObjectRecord): number => {
     let value = known.get(object)
@@ -89,7 +90,10 @@ const compareBySort = (sort: ViewSort, properties: Properties, language: Languag
   return compareTexts(object => textOf(object.properties[property.id]), language, sign)
 }
 
-/** The first sort that tells two objects apart decides; else the one changed later comes first. */
+/**
+ * The first rule that tells two objects apart decides. If none does, the object that was
+ * changed later comes first.
+ */
 export const compareBySorts = (
   sorts: readonly ViewSort[],
   properties: Properties,

@@ -1,4 +1,4 @@
-/** Evaluates a view as React draws it: again only when something that it depends on has changed. */
+/** Evaluates a view for components, and only again when something has changed that it depends on. */
 import { useEffect, useMemo, useState } from "react"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
@@ -55,7 +55,7 @@ export const readLinking = async (targets: readonly string[]): Promise<Links> =>
   return linking
 }
 
-/** What the filters ask of the note that holds the view, and of the links between notes. */
+/** What filters ask about the note that holds the view, and about links between notes. */
 export const useQueryContext = (
   holderId: string | undefined,
   filters: readonly ViewFilter[],
@@ -84,7 +84,7 @@ export const useQueryContext = (
   )
 }
 
-/** Until then filters on links find nothing. */
+/** Whether links are still being read. Until then, filters on links find nothing. */
 export const isReadingLinks = (
   { thisId, linking }: QueryContext,
   filters: readonly ViewFilter[],
@@ -96,11 +96,14 @@ interface QueriedView {
   readonly group: string
   readonly titleOf: (id: string) => string
   readonly liveTag: (id: string) => boolean
-  /** Whether the view shows such an object now. */
+  /** Whether the view would show this object now. */
   readonly isListed: (object: ObjectRecord) => boolean
 }
 
-/** The same until a name changes: with others, a word written anywhere would draw all rows again. */
+/**
+ * Names of objects. The record stays the same value until a name changes, or every typed word
+ * would draw all rows again.
+ */
 const lookupsIn = madeOfObjects(
   objects => ({
     titleOf: (id: string) => objects.get(id)?.title ?? id,
@@ -112,7 +115,7 @@ const lookupsIn = madeOfObjects(
   (old, now) => old?.title !== now?.title || old?.deletedAt !== now?.deletedAt,
 )
 
-/** The same list until the columns change, for the same reason. */
+/** The visible columns. The list stays the same value until these change. */
 export const useVisibleColumns = (
   view: Pick<DatabaseView, "columns">,
   scope: CollectionScope,
@@ -123,7 +126,7 @@ export const useVisibleColumns = (
     [view.columns?.join(), scope.classId, properties],
   )
 
-/** All groups of a view; `scope` and `filters` may be new records each time. */
+/** All groups of a view. `scope` and `filters` may be new records at every call. */
 export const useViewQuery = (
   scope: CollectionScope,
   filters: readonly ViewFilter[],
@@ -141,7 +144,7 @@ export const useViewQuery = (
   const group = effectiveGroup(view, scope, properties)
   const { titleOf, liveTag } = lookupsIn(objects)
   const sorts = { filters, sorts: view.sorts }
-  // Each letter of a search asks again, but only for what is in the list already.
+  // A search runs at every letter, but only over the objects that the view shows anyway.
   const sortedIn = useMemo(() => {
     const surroundings = { today, labels: labelSet(language), context }
     const isShown = viewSelector(scope, sorts, surroundings)
@@ -179,7 +182,7 @@ const noView: DatabaseView = {
   group: "none",
 }
 
-/** For embeds and query blocks, which show the first objects of a view. */
+/** The first objects of a view, for embeds and query blocks. */
 export const useDatabaseView = (
   scope: CollectionScope | null,
   filters: readonly ViewFilter[],
@@ -214,7 +217,7 @@ export const useDatabaseView = (
   }
 }
 
-/** The objects of a result, each once, in the order of their first places. */
+/** The objects of all groups. An object in several groups is listed once, at its first place. */
 export const distinctObjects = (groups: readonly ViewGroup[]): ObjectRecord[] => [
   ...new Map(groups.flatMap(({ objects }) => objects.map(object => [object.id, object]))).values(),
 ]

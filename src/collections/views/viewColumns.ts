@@ -1,4 +1,4 @@
-/** The columns of a table view: which there are, which are shown, and how wide they begin. */
+/** The columns of a table: which ones exist, which are visible, and how wide they are at first. */
 
 import {
   importanceProperty,
@@ -19,7 +19,7 @@ import { type FixedColumn, isFixedColumn, viewColumns } from "./viewFields.ts"
 
 type Properties = readonly PropertyDefinition[]
 
-/** The title has no key: it is always shown, first. */
+/** The columns that can be shown. The title isn't among them, since it is always the first column. */
 export const availableColumns = (
   scope: CollectionScope,
   properties: Properties,
@@ -51,7 +51,7 @@ export const visibleColumns = (
   return (columns ?? defaultColumns(scope, properties)).filter(column => available.has(column))
 }
 
-/** Chinese characters and their like are twice as wide as letters. */
+/** The width in letters. Chinese characters and the like count twice. */
 const textWidth = (text: string): number =>
   [...text].reduce((width, character) => width + (character.codePointAt(0)! > 11903 ? 2 : 1), 0)
 
@@ -65,7 +65,7 @@ export const defaultColumnWidth = (column: string, properties: Properties): numb
   return clamp(Math.round(longest * 6.5) + 44, 96, 200)
 }
 
-/** As the user has drawn it, else as it begins. */
+/** The width that the user has set, or else the first width. */
 export const columnWidth = (
   column: string,
   widths: DatabaseView["widths"],

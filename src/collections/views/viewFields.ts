@@ -1,4 +1,4 @@
-/** The fields that every view knows, one record each. Properties are fields, too, by their kinds. */
+/** The fields of views, with one record for each. Properties are fields, too: their kinds describe them. */
 import {
   Calendar,
   CalendarClock,
@@ -27,14 +27,14 @@ import { formatDateTime } from "#objects/properties/propertyText.ts"
 
 export type DayRange = readonly [first: string, last: string]
 
-/** In which words a cell is written into a file or onto paper. */
+/** The words for cells that are written to a file or printed. */
 export interface CellWords {
   readonly language: Language
   readonly titleOf: (id: string) => string
 }
 
 interface ViewColumn {
-  /** When it isn't called like the field. */
+  /** The name of the column, if it isn't that of the field. */
   readonly label?: MessageKey
   readonly width: number
   readonly text: (object: ObjectRecord, words: CellWords) => string
@@ -43,11 +43,11 @@ interface ViewColumn {
 interface ViewField {
   readonly label: MessageKey
   readonly icon: LucideIcon
-  /** The days that a date filter looks at. */
+  /** The days that a date filter compares. */
   readonly days?: (object: ObjectRecord) => DayRange | null
-  /** What any other filter compares. */
+  /** The values that other filters compare. */
   readonly values?: (object: ObjectRecord) => readonly string[]
-  /** What the objects are ordered by; NaN comes last. */
+  /** The number by which objects are sorted. `NaN` comes last. */
   readonly sort?: (object: ObjectRecord) => number
 }
 
@@ -70,7 +70,7 @@ const fields = {
     icon: Type,
     values: object => [object.title, ...aliasesOf(object)],
   },
-  // Whether it holds is asked of the links between the notes.
+  // Filters on links need the links between notes, so they are evaluated elsewhere.
   links: { label: "query.links", icon: Waypoints },
   updated: {
     label: "notesDb.updated",
@@ -118,7 +118,7 @@ const fields = {
 
 export const viewFields: Readonly<Record<keyof typeof fields, ViewField>> = fields
 
-/** Stored views call some columns other than their fields. */
+/** The columns of stored views. Some have other names than their fields. */
 export const columnFields = {
   class: "class",
   tags: "tag",
@@ -156,7 +156,7 @@ export const viewColumns: Readonly<Record<FixedColumn, ViewColumn>> = {
   },
 }
 
-/** The record of a field or of a column; none for properties. */
+/** The record of a field or column. Undefined for properties. */
 export const fixedFieldOf = (name: string): ViewField | undefined => {
   const field = isFixedColumn(name) ? columnFields[name] : name
   return Object.hasOwn(fields, field) ? viewFields[field as keyof typeof fields] : undefined

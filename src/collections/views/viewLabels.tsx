@@ -1,4 +1,4 @@
-/** What fields, directions, layouts and views are called, and their icons. */
+/** The names and icons of fields, directions, layouts and views. */
 import {
   LayoutGrid,
   List,
@@ -19,7 +19,7 @@ import { fixedFieldOf, isFixedColumn, viewColumns } from "./viewFields.ts"
 
 type Properties = readonly PropertyDefinition[]
 
-/** Of a field or a column. */
+/** The name of a field or a column. */
 export const fieldLabel = (field: string, properties: Properties): string => {
   const column = isFixedColumn(field) ? viewColumns[field].label : undefined
   const label = column ?? fixedFieldOf(field)?.label

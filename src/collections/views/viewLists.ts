@@ -1,4 +1,4 @@
-/** The list of views that a place offers, and the edits of that list. */
+/** The list of views that a place offers, and functions that change it. */
 import { sharedSetting } from "#data/prefs/sharedSetting.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { type DatabaseView, parseStoredViews, type ViewSort } from "#model/views/viewDefinitions.ts"
@@ -32,7 +32,7 @@ export const scopeViews = (stored: ReadonlyMap<string, Views>, scopeKey: string)
   return views?.length ? views : defaultScopeViews(scopeKey)
 }
 
-/** The views of the notes page and of tags by place; one that was never changed is missing. */
+/** The views of the notes page and of tags, by place. Places whose views were never changed have no entry. */
 export const storedViews = sharedSetting<ReadonlyMap<string, Views>>({
   key: "views",
   scope: "space",
@@ -61,11 +61,11 @@ export const addView = (
 export const duplicateView = (views: Views, id: string, newId: string, name: string): Views =>
   views.flatMap(view => (view.id === id ? [view, { ...view, id: newId, name }] : [view]))
 
-/** The last view stays. */
+/** Removes a view, unless it is the last one. */
 export const removeView = (views: Views, id: string): Views =>
   views.length > 1 ? views.filter(view => view.id !== id) : views
 
-/** At its old place, unless it is there again. */
+/** Puts a removed view back in its old place, unless it is in the list again. */
 export const bringBackView = (views: Views, view: DatabaseView, at: number): Views =>
   views.some(({ id }) => id === view.id) ? views : views.toSpliced(at, 0, view)
 
