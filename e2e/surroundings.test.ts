@@ -106,7 +106,10 @@ test("a photo that a proxy refuses says so, holds up no sign-out, and goes on on
   }, photo)
   const status = page.locator("[data-asset-upload]")
   await status.getByText("Too large for the proxy").waitFor()
-  await page.getByText("client_max_body_size").waitFor()
+  // The message stays until it is closed, perhaps above the last line.
+  const message = page.locator("[data-sonner-toast]").filter({ hasText: "client_max_body_size" })
+  await message.getByRole("button", { name: "Close" }).click()
+  await message.waitFor({ state: "detached" })
   await writeLine(page, "Beside it")
   await shoot(page, "photo")
   await page.getByRole("button", { name: "Account menu of Photographer" }).click()
