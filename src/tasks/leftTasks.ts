@@ -1,4 +1,7 @@
-/** Tasks that were being written when their page ended without a word, as hidden ones do on phones. */
+/**
+ * Finishes tasks that were being written when their page ended without warning, as
+ * phones do with hidden pages.
+ */
 import { loadPart } from "#data/bodies/bodyLoading.ts"
 import { createTitled } from "#data/objects/byTitle.ts"
 import type { LeftText } from "#data/saving/leftRecords.ts"
@@ -29,7 +32,7 @@ const finishNewTask = async ({ title, properties }: NewTask): Promise<void> => {
   if (conflict !== undefined) tellConflict(conflict)
 }
 
-/** The caret stands in it. */
+/** The line with the caret, if it is the draft of a task. */
 const lineBeingWritten = (): LeftText | null => {
   const state = outlineStore.getState()
   const { editing } = state
@@ -42,7 +45,7 @@ const lineBeingWritten = (): LeftText | null => {
 
 const finishLine = async ({ objectId, part, blockId }: TaskLine): Promise<void> => {
   await loadPart(objectId, part)
-  // Whoever writes on in it will leave it.
+  // The user is writing in the line again. It becomes a task when the caret leaves it.
   if (outlineStore.getState().editing?.id === blockId) return
   const { commitDraftTaskBlock } = await import("./blocks/draftTaskBlocks.ts")
   await commitDraftTaskBlock(treeKey(objectId, part), blockId)

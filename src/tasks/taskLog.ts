@@ -1,4 +1,4 @@
-/** The task log on the device: which occurrences of repeating tasks were done or skipped, and when. */
+/** The log of tasks on this device: which occurrences of repeating tasks were done or skipped, and when. */
 import { useSyncExternalStore } from "react"
 import { dataStore, queuedSql } from "#data/store/dataStore.ts"
 import { currentSpaceId, watchTable } from "#data/sync/syncDatabase.ts"
@@ -29,7 +29,7 @@ const setEntries = (entries: Entries): void => taskLogStore.setState({ entries }
 
 const without = (entries: Entries, id: string): Entries => entries.filter(entry => entry.id !== id)
 
-/** What shows already and is yet to be written: an entry, or null for one that goes. */
+/** Changes that are shown but not written yet, by the id of the entry. Null for an entry that was removed. */
 const unwritten = new Map<string, TaskLogEntry | null>()
 
 const show = (id: string, entry: TaskLogEntry | null): void => {
@@ -55,13 +55,13 @@ export const loadTaskLog = async (): Promise<void> => {
       : [],
   )
   const entries = [...stored, ...[...unwritten.values()].filter(entry => entry !== null)]
-  // Every list of tasks is drawn anew for other entries.
+  // New entries draw every list of tasks again, so equal ones are ignored.
   if (!sameValue(entries, taskLogStore.getState().entries)) setEntries(entries)
 }
 
 export const watchTaskLog = (): (() => void) => watchTable("task_log", loadTaskLog)
 
-/** The log of a task that was merged into another one counts for that one. */
+/** If a task was merged into another one, its entries count for that one. */
 const mapLogRedirects = (entries: Entries, redirects: ReadonlyMap<string, string>): Entries => {
   if (!redirects.size) return entries
   let isMapped = false
@@ -81,7 +81,7 @@ let latest = {
   byTask: new Map<string, TaskLogEntry[]>(),
 }
 
-/** Computed once for all the rows that ask. */
+/** The log by tasks. It is computed once for all rows that ask. */
 const currentLog = (): typeof latest => {
   const { entries } = taskLogStore.getState()
   const { redirects } = outlineStore.getState()
@@ -94,7 +94,7 @@ const currentLog = (): typeof latest => {
   return latest
 }
 
-/** With the tasks that they count for now. */
+/** All entries, with the tasks for which they count now. */
 const currentTaskLog = (): Entries => currentLog().mapped
 
 export const logOfTask = (taskId: string): Entries => currentLog().byTask.get(taskId) ?? []
@@ -125,11 +125,11 @@ export const repeatRuleOf = ({ properties }: Pick<ObjectRecord, "properties">): 
 
 export const hasRepeatRule = (task: Task): boolean => repeatRuleOf(task) !== null
 
-/** The completion that makes an open repeating task count as done on the day. */
+/** The log entry by which an open repeating task counts as done on the day. */
 export const occurrenceDoneOn = (task: Task, day: string): TaskLogEntry | null =>
   hasRepeatRule(task) && !isTaskClosed(task) ? doneLogEntry(logOfTask(task.id), task.id, day) : null
 
-/** What ended the series of a closed task, whose date has stayed on that day. */
+/** The last occurrence of a closed task. Its date has stayed on that day. */
 export const lastOfSeries = (task: Task): TaskLogEntry | null => {
   if (!hasRepeatRule(task) || !isTaskClosed(task)) return null
   const date = taskDateOf(task)
@@ -139,7 +139,7 @@ export const lastOfSeries = (task: Task): TaskLogEntry | null => {
   return onItsDay.sort((a, b) => compareTexts(a.at, b.at)).at(-1) ?? null
 }
 
-/** On the given day, else today. */
+/** Whether the task was done on the given day, or today. */
 export const useOccurrenceDone = (
   task: Task | null | undefined,
   day?: string,
@@ -152,8 +152,8 @@ export const useOccurrenceDone = (
 // Writing
 
 /**
- * Devices that tick the same occurrence while they are apart write the same row, so that it counts
- * once and is unticked at once. A day that comes round again gets another one.
+ * The id for a new entry. Two offline devices that tick the same occurrence make the same id, so that
+ * it counts once and can be unticked at once. If a day comes round again, it gets another id.
  */
 export const newLogId = (taskId: string, day: string): string => {
   const taken = new Set(taskLogStore.getState().entries.map(({ id }) => id))
@@ -164,8 +164,8 @@ export const newLogId = (taskId: string, day: string): string => {
 }
 
 /**
- * Shows at once. `write` writes it together with what changes in the task, and answers whether it could;
- * otherwise the log is as before.
+ * Changes the log on the screen at once. `write` has to store the entry together with the task, and
+ * resolves to whether it could. If not, the log changes back.
  */
 export const changeTaskLog = async (
   change: TaskLogChange,

@@ -1,4 +1,4 @@
-/** How tasks look and what is said of them, wherever they show. */
+/** The icons, colours and texts of tasks, which are the same everywhere. */
 import {
   ArrowRight,
   CircleCheck,
@@ -22,7 +22,7 @@ import type { TaskQuadrant, TaskStatus } from "#model/tasks/taskModel.ts"
 
 // Days
 
-/** "Tomorrow" or "Mar 5 Thu"; the short form leaves out the weekday. */
+/** Such as "Tomorrow" or "Mar 5 Thu". The short form has no weekday. */
 export const taskDayLabel = (day: string, today: string, short = false): string => {
   if (day === today) return translate("dates.today")
   if (day === addDays(today, 1)) return translate("dates.tomorrow")
@@ -55,11 +55,11 @@ export const statusIcons: Readonly<Record<TaskStatus | "inbox", LucideIcon>> = {
   dropped: CircleX,
 }
 
-/** As CSS colours, for edges, swatches and tints. */
+/** The colour of a quadrant as a CSS value. */
 export const quadrantColor = (quadrant: TaskQuadrant | null): string =>
   `var(--quadrant-${(quadrant ?? "q4").slice(1)})`
 
-/** As the user named and coloured it. */
+/** The option with the name and colour that the user gave it. */
 const optionOf = (property: LabelProperty, id: string): PropertyOption => {
   const own = classProperties(classIds.task).find(other => other.id === property.id)
   const isWanted = (option: PropertyOption) => option.id === id

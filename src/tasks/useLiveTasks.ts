@@ -5,7 +5,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 
 const listOf = keepLast((tasks: Objects): readonly ObjectRecord[] => [...tasks.values()])
 
-/** The same list until a task changes. */
+/** All tasks that aren't in the trash. The list stays the same value until a task changes. */
 export const currentTasks = (objects: Objects): readonly ObjectRecord[] =>
   listOf(liveOfClass(objects, classIds.task))
 

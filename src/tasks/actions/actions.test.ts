@@ -55,14 +55,14 @@ test("a repeating task moves on with each tick, and back when it is taken back",
     repeat: daily,
   })
   const before = datesOf(client, id)
-  // The second press comes while the first still waits for the database.
+  // The second press comes while the first one still waits for the database.
   await Promise.all([toggle(client, id), toggle(client, id)])
   const after = [`${day(1)}T09:00/10:00`, day(3)]
   expect(datesOf(client, id)).toEqual(after)
   expect(logOf(client)).toEqual([[day(-2), "done"]])
   await toggle(client, id)
   expect([datesOf(client, id), logOf(client)]).toEqual([before, []])
-  // The history undoes the unticking, then the tick.
+  // Undo first takes back the unticking, and then the tick.
   for (const [steps, dates, entries] of [
     [1, after, 1],
     [0, before, 0],
@@ -126,7 +126,7 @@ test("a series with a number of times ends with the last completion, not with a 
     return [...values, logOf(client).length]
   }
   const ended = state()
-  // One press takes back the completion and opens the task, one step of the history restores both.
+  // One press removes the completion and opens the task. Undoing that is one step, which restores both.
   await toggle(client, id)
   expect(state()).toEqual([[], undefined, 2])
   data.undo()
@@ -214,6 +214,6 @@ test("a done task is done again where a new one of its name would have been", as
   data.undo()
   await waitUntil(async () => datesOf(client, id)[0] === day(-30))
   expect(taskIn(client, id).properties[taskStatusProperty.id]).toEqual(["done"])
-  // What was set since stays.
+  // Undo keeps what was set after the step.
   expect(datesOf(client, id)[1]).toBe(day(3))
 })

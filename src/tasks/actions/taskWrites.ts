@@ -30,14 +30,17 @@ import { hasRepeatRule } from "../taskLog.ts"
 
 type Task = Pick<ObjectRecord, "id" | "properties">
 
-/** True when it was written. A property without a value is removed. */
+/** Removes properties without a value. Resolves to whether the task was written. */
 export const setTaskProperties = (
   task: Pick<Task, "id">,
   properties: ObjectProperties,
   log?: TaskLogChange,
 ): Promise<boolean> => updateObjectFields(task.id, { properties, log })
 
-/** These properties are as in the records again. Answers the ids of the tasks that were written. */
+/**
+ * Gives these properties the values that they have in the records. Resolves to
+ * the ids of the written tasks.
+ */
 export const returnTo = (
   records: readonly ObjectRecord[],
   properties: readonly string[],
@@ -55,16 +58,16 @@ export const returnTo = (
   return updateObjectsBatch(known.keys(), returned, log)
 }
 
-/** Whether the task still has these properties as a step has left them. */
-export const isAsLeft = (left: ObjectRecord, properties: readonly string[]): boolean => {
-  const task = outlineStore.getState().objects.get(left.id)
+/** Whether the task still has the values that these properties have in the record. */
+export const isUnchangedSince = (record: ObjectRecord, properties: readonly string[]): boolean => {
+  const task = outlineStore.getState().objects.get(record.id)
   if (!task || !isLive(task)) return false
-  return properties.every(id => sameValue(task.properties[id], left.properties[id]))
+  return properties.every(id => sameValue(task.properties[id], record.properties[id]))
 }
 
 /**
- * One step of the history for what a press has set in tasks. It is taken at once and doesn't wait for the
- * database; a task whose state was changed since keeps that, and any task what else was set since.
+ * Adds a step to the history for what one press has set in tasks. Undo acts at once, without waiting
+ * for the database. It keeps tasks whose status has changed since, and properties that were set again.
  */
 export const pushTaskStep = (
   before: readonly ObjectRecord[],
@@ -73,10 +76,10 @@ export const pushTaskStep = (
 ): void => {
   const take = (from: readonly ObjectRecord[], to: readonly ObjectRecord[]) => (): StepAnswer => {
     const there = to.flatMap((task, index) => {
-      const left = from[index]!
-      if (!isAsLeft(left, [taskStatusProperty.id])) return []
+      const known = from[index]!
+      if (!isUnchangedSince(known, [taskStatusProperty.id])) return []
       const now = outlineStore.getState().objects.get(task.id)!.properties
-      const newer = properties.filter(id => !isAsLeft(left, [id])).map(id => [id, now[id]])
+      const newer = properties.filter(id => !isUnchangedSince(known, [id])).map(id => [id, now[id]])
       return { ...task, properties: { ...task.properties, ...Object.fromEntries(newer) } }
     })
     if (!there.length) return "noLongerFits"
@@ -97,7 +100,7 @@ export const setTaskQuadrant = (task: Task, quadrant: TaskQuadrant | null): Prom
 export const setTaskProperty = (task: Task, propertyId: string, value: unknown): Promise<boolean> =>
   setTaskProperties(task, { [propertyId]: value ?? undefined })
 
-/** A task without a date gets the day, from which the rule counts. */
+/** Sets the repeat rule. A task without a date gets this day, from which the rule counts. */
 export const setTaskRepeat = (task: Task, rule: RepeatRule | null, day: string): Promise<boolean> =>
   setTaskProperties(task, {
     [taskRepeatProperty.id]: rule ?? undefined,
@@ -105,8 +108,8 @@ export const setTaskRepeat = (task: Task, rule: RepeatRule | null, day: string):
   })
 
 /**
- * Errands come back every week. A task that is done already is to do once more, planned as a new one of
- * that name would have been; its notes and what it belongs to stay.
+ * Opens a done task once more, for errands that come back every week. It gets the dates that a new task
+ * would have, and keeps its notes and what it belongs to.
  */
 export const doAgain = async (task: ObjectRecord, planned: ObjectProperties): Promise<void> => {
   const properties = {
@@ -126,7 +129,10 @@ export const doAgain = async (task: ObjectRecord, planned: ObjectProperties): Pr
   await writing
 }
 
-/** Today at the same times, or without a date; a repeating task needs its date. */
+/**
+ * Plans tasks for today, at the same times, or removes their dates. Repeating tasks keep
+ * theirs, since they need one.
+ */
 export const bulkSetTaskDate = async (
   tasks: readonly ObjectRecord[],
   mode: "today" | "none",

@@ -1,6 +1,6 @@
 /**
- * Ticking tasks, alone or several at once. A repeating task is done or skipped one occurrence at a time;
- * its date moves on, the log remembers.
+ * Ticks tasks, one or several at once. Repeating tasks are done or skipped one occurrence at a time:
+ * the date moves on, and the log remembers the occurrence.
  */
 import { showUndoToast } from "#data/history/historyToasts.ts"
 import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
@@ -47,13 +47,22 @@ import {
   writeLogOnly,
 } from "../taskLog.ts"
 import { taskDayLabel } from "../taskLooks.ts"
-import { isAsLeft, pushTaskStep, returnTo, setTaskProperties, setTaskStatus } from "./taskWrites.ts"
+import {
+  isUnchangedSince,
+  pushTaskStep,
+  returnTo,
+  setTaskProperties,
+  setTaskStatus,
+} from "./taskWrites.ts"
 
-// A second press on a checkbox that still waits for the database must not count twice.
+// A press on a checkbox doesn't count while an earlier one still waits for the database
 
 const busyTasks = new Set<string>()
 
-/** The work gets the task as it is now. Undefined while another step of the same task runs. */
+/**
+ * Runs the work with the latest state of the task. Resolves to undefined while other
+ * work on the task is running.
+ */
 const oneAtATime = async <Result>(
   { id }: Pick<ObjectRecord, "id">,
   work: (task: ObjectRecord) => Promise<Result>,
@@ -72,11 +81,11 @@ const oneAtATime = async <Result>(
 
 interface LogStep extends TaskLogChange {
   readonly task: ObjectRecord
-  /** The properties that the step writes; null leaves the task as it is. */
+  /** The properties that the step writes. Null if the task itself doesn't change. */
   readonly after: ObjectProperties | null
 }
 
-/** False when the task could not be written; the log is then as before. */
+/** Resolves to false if the task couldn't be written. The log then stays as it was. */
 const takeLogStep = ({ task, entry, adds, after }: LogStep, undone: boolean): Promise<boolean> =>
   changeTaskLog({ entry, adds: adds !== undone }, async log => {
     if (!after) return writeLogOnly(log)
@@ -85,12 +94,12 @@ const takeLogStep = ({ task, entry, adds, after }: LogStep, undone: boolean): Pr
     return (await returnTo([task], properties, log)).length > 0
   })
 
-/** To be called once the step was taken. */
+/** Must be called after the step was taken, since it reads the task's new state. */
 const transactionOf = (step: LogStep) => {
   const properties = Object.keys(step.after ?? {})
   const taken = outlineStore.getState().objects.get(step.task.id) ?? step.task
   const take = (undone: boolean) => async (): Promise<StepAnswer> => {
-    if (!isAsLeft(undone ? taken : step.task, properties)) return "noLongerFits"
+    if (!isUnchangedSince(undone ? taken : step.task, properties)) return "noLongerFits"
     const isWritten = await takeLogStep(step, undone)
     return isWritten ? "done" : { notNow: outlineStore.getState().saveError }
   }
@@ -100,7 +109,7 @@ const transactionOf = (step: LogStep) => {
 const shiftDays = (value: DateValue, days: number): string =>
   moveDateValue(value, addDays(value.day, days))
 
-/** The deadline keeps its distance from the date. */
+/** Moves a task to another day. The deadline moves by the same number of days. */
 const movedDates = (task: ObjectRecord, from: DateValue, day: string): ObjectProperties => {
   const deadline = taskDeadlineOf(task)
   return {
@@ -111,14 +120,14 @@ const movedDates = (task: ObjectRecord, from: DateValue, day: string): ObjectPro
   }
 }
 
-// Done and skipped
+// Doing and skipping occurrences
 
 const progressText = (task: ObjectRecord, { count }: RepeatRule): string =>
   count ? `${doneOccurrenceCount(task.id)} / ${count}` : ""
 
 const mostDaysNamed = 5
 
-/** After a long absence only the first and the last of them, and how many they are. */
+/** The missed days in words. After a long absence, only the first, the last and their number. */
 const missedDays = (missed: readonly string[], today: string): string => {
   const labels = missed.map(day => taskDayLabel(day, today))
   return labels.length <= mostDaysNamed
@@ -147,7 +156,7 @@ const tellAdvance = (
   })
 }
 
-/** False when the task has no repeat rule. */
+/** Resolves to false if the task has no repeat rule. */
 export const completeRepeatingTask = async (
   { id }: Pick<ObjectRecord, "id">,
   skip = false,
@@ -181,8 +190,8 @@ export const completeRepeatingTask = async (
 }
 
 /**
- * Unticks an occurrence. The date comes back with the latest one only; the one that ended the series
- * opens the task again.
+ * Unticks an occurrence. If it is the latest one, the task gets its date back. If it ended the
+ * series, the task is open again.
  */
 const undoOccurrence = async (
   task: Pick<ObjectRecord, "id">,
@@ -199,13 +208,13 @@ const undoOccurrence = async (
   })
 }
 
-// What the checkboxes do
+// Ticking by checkboxes
 
 const statusProperties = [taskStatusProperty.id, taskCompletedProperty.id]
 
 /**
- * One step of the history: undoing takes back the ticks and not whatever was written before them. Like
- * them it is there at once, and doesn't wait for the database.
+ * Sets the status of several tasks as one step of the history. Undo only takes back the ticks, and acts
+ * without waiting for the database.
  */
 const changeStatuses = async (
   tasks: readonly ObjectRecord[],
@@ -219,10 +228,13 @@ const changeStatuses = async (
   await Promise.all(writes)
 }
 
-/** Such a task is done one occurrence at a time, each of which is a step of its own. */
+/** Whether the task is done one occurrence at a time. Each occurrence is a step of its own. */
 const isInSeries = (task: ObjectRecord): boolean => hasRepeatRule(task) && !isTaskClosed(task)
 
-/** Ticks those that are open or, when none is, unticks them all. The day is that of repeating ones. */
+/**
+ * Ticks the open tasks. If all are done, it unticks all of them. For repeating tasks,
+ * `day` says which occurrence.
+ */
 export const toggleTasks = async (
   tasks: readonly ObjectRecord[],
   day: string = todayString(),
@@ -241,7 +253,7 @@ export const toggleTasks = async (
   await change
 }
 
-/** For events, which wait for nothing. */
+/** For event handlers, which can't wait. Tells the user about failures. */
 export const toggleTasksNow = (tasks: readonly ObjectRecord[], day?: string): void => {
   toggleTasks(tasks, day).catch(toastFailure)
 }

@@ -53,7 +53,7 @@ interface DayActivityTabsProps {
   readonly DoneRow: ComponentType<{ readonly item: DoneItem }>
 }
 
-/** Looks back on a day: the tasks that were done, or the notes that were changed. */
+/** What happened on a day: the tasks that were done, or the notes that were changed. */
 export const DayActivityTabs = ({ activity, DoneRow }: DayActivityTabsProps) => {
   const [preferred, setPreferred] = useState(groupPref.read)
   const shown = pickDayGroup(activity, preferred)

@@ -6,13 +6,13 @@ import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 
 interface NoteLinksProps {
   readonly objects: readonly ObjectRecord[]
-  /** Columns, or a line after the other. */
+  /** Arranges the links in columns or in lines. */
   readonly className: string
-  /** As high as text, for a list beside which something else matters more. */
+  /** Makes the rows as low as text, for a list beside more important things. */
   readonly dense?: boolean
 }
 
-/** Notes by icon and title. */
+/** Links to notes, each with its icon and title. */
 export const NoteLinks = ({ objects, className, dense }: NoteLinksProps) => (
   <div className={className}>
     {objects.map(object => (

@@ -1,4 +1,4 @@
-/** The lists of tasks under a note: those that belong to it, and those done in its period. */
+/** The lists of tasks under a note: tasks that belong to it, and tasks that were done in its period. */
 import "../rows/taskRows.css"
 import { ChevronRight } from "lucide-react"
 import { useState } from "react"
@@ -21,7 +21,7 @@ interface RelatedTasksProps {
   readonly tasks: readonly ObjectRecord[]
 }
 
-/** The tasks that belong to an object: the open ones by status, the closed ones folded. */
+/** The tasks that belong to an object. Open ones are grouped by status, and done ones are folded. */
 export const RelatedTasks = ({ objectId, tasks }: RelatedTasksProps) => {
   const today = useToday()
   const [showsClosed, setShowsClosed] = useState(false)
@@ -67,7 +67,7 @@ export const RelatedTasks = ({ objectId, tasks }: RelatedTasksProps) => {
   )
 }
 
-/** The tasks done in a period under their days, or under the months of a year. */
+/** The tasks that were done in a period, by days. For a year, by months. */
 export const PeriodTaskList = ({ groups }: { readonly groups: readonly PeriodTasks[] }) => {
   const today = useToday()
   const isMonth = (key: string) => key.length === "2026-01".length

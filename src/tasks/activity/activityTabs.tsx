@@ -1,4 +1,4 @@
-/** The tabs of tasks and of a day's activity in the section under a note. */
+/** The tabs with tasks and activity in the section under a note. */
 import { CalendarDays, CalendarRange, type LucideIcon, SquareCheck } from "lucide-react"
 import { type ComponentType, type ReactNode, useMemo } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
@@ -54,7 +54,7 @@ export const relatedTasksTab = ({ objectId, objects }: TabNote): TabView => {
   }
 }
 
-/** Periods of earlier versions say only by their title which one they are. */
+/** The period of a note. Notes of earlier versions have it only in their title. */
 const periodOf = (note: ObjectRecord | undefined) => {
   if (note?.objectClassId !== classIds.period) return null
   const { period } = note.properties

@@ -1,4 +1,4 @@
-/** What happened on a day or in a period: tasks that were done, notes that were written. */
+/** What happened on a day or in a period: which tasks were done, and which notes were written. */
 import { dayMs, type PeriodKey, periodKeysOf } from "#model/dates/dayMath.ts"
 import { dayOfTime, onTimeZoneChange } from "#model/dates/timeZone.ts"
 import { dayActivityOf } from "#model/objects/builtinClasses.ts"
@@ -15,7 +15,7 @@ import {
 import { dayPlan } from "#model/tasks/taskSections.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 
-/** On which days of the user's clock a note was made, changed and worked on again. */
+/** The days, by the user's clock, on which a note was made, changed and worked on again. */
 interface NoteDays {
   readonly created: string
   readonly updated: string
@@ -41,11 +41,11 @@ const readDays = (object: ObjectRecord): NoteDays => {
   return days
 }
 
-/** Null for what is no activity: deleted notes, daily notes, tasks and templates. */
+/** Null for objects that don't count as activity: deleted notes, daily notes, tasks and templates. */
 const noteDaysOf = (object: ObjectRecord): NoteDays | null =>
   isLive(object) && dayActivityOf(object.objectClassId) ? readDays(object) : null
 
-/** By `kind day`, such as "created 2026-03-05". */
+/** The notes of each day, by keys such as "created 2026-03-05". */
 export const notesByDay = groupObjects(
   object => {
     const days = noteDaysOf(object)
@@ -53,17 +53,17 @@ export const notesByDay = groupObjects(
     const { created, updated, iterated } = days
     return [`created ${created}`, `updated ${updated}`, ...iterated.map(day => `iterated ${day}`)]
   },
-  // Another time zone has other days.
+  // The groups depend on the time zone, which decides on which day a moment falls.
   () => known,
 )
 
-/** A closed task, or one logged occurrence of a task that repeats. */
+/** A closed task, or one done occurrence of a repeating task. */
 export interface DoneItem {
   readonly task: ObjectRecord
   readonly entry?: TaskLogEntry
 }
 
-/** Compares as text; empty for a task that was closed at an unknown time. */
+/** The time as a text that can be sorted. Empty if nobody knows when the task was closed. */
 const doneItemTime = ({ task, entry }: DoneItem): string => {
   if (entry) return entry.at
   const completed = taskCompletedOf(task)
@@ -71,8 +71,8 @@ const doneItemTime = ({ task, entry }: DoneItem): string => {
 }
 
 /**
- * Adds the occurrences to the closed tasks, the earliest first. Those of deleted tasks are left out.
- * The last occurrence of a series closes the task, and is one completion.
+ * Joins closed tasks and logged occurrences, the earliest first. Occurrences of deleted tasks are left
+ * out. The last occurrence of a series also closes the task, and counts only once.
  */
 const mergeDoneItems = (
   items: readonly DoneItem[],
@@ -99,17 +99,20 @@ const mergeDoneItems = (
 interface DayNotes {
   readonly iterated: readonly ObjectRecord[]
   readonly created: readonly ObjectRecord[]
-  /** Without those that were created on the day. */
+  /** Doesn't include notes that were created on the same day. */
   readonly updated: readonly ObjectRecord[]
 }
 
 const newestFirst = (time: "createdAt" | "lastUpdated") => (a: ObjectRecord, b: ObjectRecord) =>
   b[time] - a[time]
 
-/** In no time zone does a day begin or end further from its noon in London. */
+/** In every time zone, a day begins and ends within this time of noon in London. */
 const longestFromNoon = 1.1 * dayMs
 
-/** Passes over the other days' notes: to sort them all would hold up the first page of a large library. */
+/**
+ * The notes of one day. All others are skipped quickly, since sorting them would delay the
+ * first page of a large library.
+ */
 const groupsOfDay = (day: string) => {
   const noon = Date.parse(day) + dayMs / 2
   const isOnDay = (time: number) =>
@@ -127,7 +130,7 @@ const groupsOfDay = (day: string) => {
   )
 }
 
-/** As many as show beside each other. */
+/** This many days can be seen beside each other. */
 const mostShownDays = 4
 const shownDays = new Map<string, ReturnType<typeof groupObjects>>()
 
@@ -140,7 +143,7 @@ const notesOn = (objects: Objects, day: string) => {
   return groups(objects)
 }
 
-/** A note may have been worked on again and be among the others too. */
+/** The notes of a day. A note that was worked on again may be in another list as well. */
 export const notesOfDay = (objects: Objects, day: string): DayNotes => {
   const groups = notesOn(objects, day)
   const created = groupIn(groups, "created")
@@ -153,7 +156,7 @@ export const notesOfDay = (objects: Objects, day: string): DayNotes => {
   }
 }
 
-/** The tasks that were done; an occurrence counts on the day on which it was ticked or skipped. */
+/** The tasks that were done on a day. An occurrence counts on the day on which it was ticked or skipped. */
 export const doneOnDay = (
   tasks: readonly ObjectRecord[],
   day: string,
@@ -169,7 +172,7 @@ export interface DaySummary extends DayNotes {
 }
 
 export interface PeriodTasks {
-  /** A day, or a month of a year. */
+  /** A day. For a year, a month. */
   readonly key: string
   readonly items: readonly DoneItem[]
 }
@@ -198,7 +201,7 @@ export const dayGroups = ["done", "updated"] as const
 
 export type DayGroup = (typeof dayGroups)[number]
 
-/** The preferred list unless it is empty. */
+/** The preferred list, or another one if that is empty. */
 export const pickDayGroup = (
   summary: DaySummary,
   preferred: DayGroup | null | undefined,

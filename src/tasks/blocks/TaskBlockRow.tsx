@@ -1,4 +1,4 @@
-/** A task in the midst of a note: a draft while one writes it, then the task itself. */
+/** A task inside a note. It is a draft while it is being written, and then shows the task itself. */
 import { useToday } from "#model/dates/useToday.ts"
 import "./taskBlocks.css"
 import { ArrowUpRight, TriangleAlert } from "lucide-react"
@@ -36,13 +36,13 @@ const useTask = (id: string | null): ObjectRecord | undefined =>
     id ? objects.get(resolveRedirect(id, redirects)) : undefined,
   )
 
-/** That of the daily note in which the block stands. */
+/** The day of the daily note that the block stands in. */
 const useBlockDay = (): string | undefined => {
   const { objectId } = useOutlineContext()
   return useOutlineStore(({ objects }) => dailyNoteDay(objects.get(objectId)) ?? undefined)
 }
 
-/** In place of the bullet. */
+/** The checkbox that a task has instead of a bullet. */
 export const TaskMarker = ({ block, markerClass, openMenu }: RowContext) => {
   const task = useTask(taskLinkTarget(block.content))
   const day = useBlockDay()
@@ -88,7 +88,7 @@ const TitleField = ({ id, block, pane, task }: TitleFieldProps) => {
       label={translate("objects.task")}
       value={task.title}
       onCommit={rename}
-      // As behind any other line, once the title is taken as it is.
+      // Enter saves the title, and then makes a new line as it does behind any other line.
       onEnter={field => {
         if (isTaken.current) field.focus()
         else dispatchAndFocus({ type: "split", id, before: block.content, after: [] }, null, pane)
@@ -106,7 +106,7 @@ const TitleField = ({ id, block, pane, task }: TitleFieldProps) => {
   )
 }
 
-/** In place of the text. */
+/** The title, which a task has instead of the block's text. */
 export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
   useLanguage()
   const taskId = taskLinkTarget(block.content) ?? ""
@@ -150,7 +150,8 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
         onKeyDown={toggleByKey}
       >
         {isRenamed ? (
-          // Not by the title: the field that a new title would bring takes the caret from where it went.
+          // The key isn't the title, since a new title would then draw a new
+          // field, which takes the caret.
           <TitleField key={task.id} id={id} block={block} pane={pane} task={task} />
         ) : (
           <ObjectLink
@@ -183,7 +184,7 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
           task={task}
           today={today}
           onDelete={() => deleteWithNotice({ type: "delete", ids: [id] }, pane)}
-          // The menu gives up the focus first.
+          // The field opens after the menu has given up the focus.
           onRename={() => requestAnimationFrame(() => enterTaskBlock(id))}
         />
       </span>
@@ -191,7 +192,7 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
   )
 }
 
-/** Under a draft whose title cannot be had. */
+/** Shown under a draft whose title is taken or can't be a title. */
 export const TaskConflictCard = ({ id, block, pane, editing }: RowContext) => {
   const conflict = useStateStore(taskConflictStore, ({ conflicts }) => conflicts.get(id))
   const other = useOutlineStore(({ objects }) => (conflict ? objects.get(conflict) : undefined))

@@ -1,4 +1,4 @@
-/** A task is written as the text of a block, and becomes an object when the caret leaves it. */
+/** A task is written as the text of a block. It becomes an object when the caret leaves the block. */
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { trashObject } from "#data/history/trash.ts"
 import { createTitled, titleConflict } from "#data/objects/byTitle.ts"
@@ -17,7 +17,7 @@ import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { isDraftTaskBlock, isTask } from "#model/tasks/taskModel.ts"
 import { setTaskConflict } from "./taskConflicts.ts"
 
-/** The blocks whose tasks are being made, with their trees. */
+/** The blocks whose tasks are being made, with the keys of their trees. */
 const inFlight = new Map<string, string>()
 
 const draftIn = (tree: string, blockId: string): Block | null => {
@@ -30,7 +30,7 @@ const titleOf = ({ content }: Block): string => {
   return collapseSpace(contentDisplayText(content, id => objects.get(id)?.title))
 }
 
-/** A task belongs to the day or the note that it is written in. */
+/** A task belongs to the day or the note that it was written in. */
 const defaultsIn = (objectId: string): ObjectProperties => {
   const page = outlineStore.getState().objects.get(objectId)
   const day = dailyNoteDay(page)
@@ -38,10 +38,13 @@ const defaultsIn = (objectId: string): ObjectProperties => {
   return page && !isTask(page) ? { [taskRelatedProperty.id]: [objectId] } : {}
 }
 
-/** For each block that was a draft: the task that came of it, and the text of then. */
+/** For each block that was a draft, the task that was made from it and the text at that time. */
 const madeTasks = new Map<string, { readonly taskId: string; readonly text: InlineContent }>()
 
-/** An undo made a draft of it again, which nobody changed: it keeps its dates and notes. */
+/**
+ * The old task of a draft, if an undo has made the block a draft again and its text hasn't changed. The
+ * old task still has its dates and notes.
+ */
 const undoneTaskOf = ({ id, content }: Block): string | null => {
   const made = madeTasks.get(id)
   const task = made?.text === content && outlineStore.getState().objects.get(made.taskId)
@@ -59,7 +62,7 @@ const createTask = async (tree: string, block: Block, title: string): Promise<vo
     commit(tree, block, undone)
     return
   }
-  // Links and line breaks would be lost in a title; they stay in the notes of the task.
+  // A title can't hold links and line breaks. They stay in the notes of the task.
   const specs = keepsFirstBlock(block.content) ? [{ content: block.content }] : undefined
   const { made: task, conflict } = await createTitled(
     title,
@@ -79,7 +82,10 @@ const createTask = async (tree: string, block: Block, title: string): Promise<vo
 
 const finishedWhileLeaving = new Set<string>()
 
-/** Their tasks are noted already, and would stand beside the drafts on the next page. */
+/**
+ * Finishes drafts whose tasks have already been recorded. On the next page they would
+ * otherwise stand beside these tasks.
+ */
 export const finishDraftsWhileLeaving = (): void => {
   for (const [blockId, tree] of inFlight) {
     const block = draftIn(tree, blockId)
@@ -90,7 +96,10 @@ export const finishDraftsWhileLeaving = (): void => {
   }
 }
 
-/** The page is being closed: both writes are noted at once, and the next page finishes them. */
+/**
+ * Makes the task of a draft while the page closes. Both changes are recorded at once, and
+ * the next page writes them.
+ */
 export const commitDraftWhileLeaving = (tree: string, blockId: string): void => {
   const block = draftIn(tree, blockId)
   if (!block || inFlight.has(blockId) || keepsFirstBlock(block.content)) return
@@ -100,7 +109,7 @@ export const commitDraftWhileLeaving = (tree: string, blockId: string): void => 
   commit(tree, block, undoneTaskOf(block) ?? createInBackground(task))
 }
 
-/** A draft that was refused before the page was opened still has no task, and says why. */
+/** Shows the conflict of a draft that had one before the page was opened. */
 export const warnAgain = (tree: string, blockId: string): void => {
   const block = draftIn(tree, blockId)
   if (!block || inFlight.has(blockId) || madeTasks.has(blockId)) return
@@ -125,8 +134,8 @@ export const commitDraftTaskBlock = async (tree: string, blockId: string): Promi
   } finally {
     inFlight.delete(blockId)
   }
-  // The caret may have come back, changed the title and left again before there was a task.
+  // The user may have come back, changed the title and left the line before the task was made.
   const draft = draftIn(tree, blockId)
-  const isLeft = outlineStore.getState().editing?.id !== blockId
-  if (draft && isLeft && titleOf(draft) !== title) await commitDraftTaskBlock(tree, blockId)
+  const hasCaret = outlineStore.getState().editing?.id === blockId
+  if (draft && !hasCaret && titleOf(draft) !== title) await commitDraftTaskBlock(tree, blockId)
 }

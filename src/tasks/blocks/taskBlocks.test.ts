@@ -21,7 +21,7 @@ const openNote = async (client: TestClient, objectId: string) => {
 const blocksOf = (client: TestClient, noteId: string) =>
   topBlocks(client, noteId).map(id => stateOf(client).trees.get(noteId)!.blocks.get(id)!)
 
-/** The caret goes into each block and leaves it. */
+/** Puts the caret into each block and takes it out again. */
 const visitAll = (client: TestClient, noteId: string) => {
   for (const id of topBlocks(client, noteId)) {
     client.data.setEditing({ id, caret: "end", pane: noteId })
@@ -99,7 +99,7 @@ test("a task goes with the last block that shows it, and comes back with it", as
   visitAll(client, note)
   await areLinked(client, note, 2)
   const [water, weeds] = blocksOf(client, note)
-  // Another note shows the second task, too. Nobody has it open.
+  // Another note shows the second task, too. It isn't open.
   const other = await createNote(client, "Copy", { kind: "task", content: weeds!.content })
   await settle(client)
   expect(stateOf(client).trees.has(other)).toBe(false)
@@ -165,7 +165,7 @@ test("a page that is closed while a task is being made leaves the task in its pl
     client.data.outlineStore.subscribe(() => taskNamed(client, "Water") && resolve()),
   )
   client.closeTab()
-  // Nothing else of the page runs after that.
+  // Nothing else on the page runs after this.
   expect(taskLinkTarget(blocksOf(client, note)[0]!.content)).toBe(taskNamed(client, "Water")!.id)
   const next = await reopen(client)
   await openNote(next, note)
@@ -202,7 +202,7 @@ test("a task that has no room on the disk when its page is left loses no word", 
   client.leave()
   await pause(200)
   client.comeBack()
-  // Whoever comes back finds the words, and is told.
+  // The words are still there, and the user is told.
   await waitUntil(() => stateOf(client).saveState === "error")
   const { content } = line("Water")
   expect(blocksOf(client, note)[1]).toMatchObject({ kind: "task", content })

@@ -1,4 +1,4 @@
-/** The blocks of notes that show tasks: kept in step with the tasks, ticked, and given other titles. */
+/** The blocks of notes that show tasks. This keeps blocks and tasks in step, and ticks and renames tasks. */
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { restoreObject, trashObject } from "#data/history/trash.ts"
@@ -14,9 +14,9 @@ import { isTask, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 
-// What is going on in them, for as long as the page
+// What the page remembers of task blocks
 
-/** The block whose task gets another title, if any. */
+/** The block whose task is being renamed, if there is one. */
 export const taskBlockEditStore = createStateStore<{ readonly blockId: string | null }>({
   blockId: null,
 })
@@ -29,7 +29,7 @@ export const leaveTaskBlock = (blockId: string): void => {
   }
 }
 
-// In step with the tasks
+// Keeping blocks and tasks in step
 
 const linkedTask = (block: Block | undefined): string | null =>
   block && isTaskLinkBlock(block) ? taskLinkTarget(block.content) : null
@@ -43,8 +43,8 @@ const isLinkedHere = (taskId: string): boolean =>
   [...outlineStore.getState().trees.values()].some(tree => isLinkedIn(tree, taskId))
 
 /**
- * Notes that aren't loaded may show the task as well: their blocks lie in the database or, when they
- * were never read on this device, only the links of them do.
+ * Whether a note that isn't loaded shows the task. Its blocks are in the database, or only its links if
+ * the note was never read on this device.
  */
 const isLinkedElsewhere = async (taskId: string): Promise<boolean> => {
   const rows = await queuedSql.rows<{ object_id: string; part: ObjectPart | null }>(
@@ -66,11 +66,11 @@ const taskOf = (taskId: string): ObjectRecord | null => {
   return object && isTask(object) ? object : null
 }
 
-/** A task goes with the last block that shows it. */
+/** Trashes a task together with the last block that showed it. */
 const trashUnlinked = async (taskId: string): Promise<void> => {
   const task = taskOf(taskId)
   if (!task || !isLive(task) || isLinkedHere(taskId) || (await isLinkedElsewhere(taskId))) return
-  // Undo may have brought the block back meanwhile.
+  // Meanwhile an undo may have brought the block back.
   if (!isLinkedHere(taskId)) await trashObject(taskId)
 }
 
@@ -81,7 +81,7 @@ const restoreLinked = async (taskId: string): Promise<void> => {
 
 type Trees = OutlineState["trees"]
 
-/** Tasks that lost or got a block. Notes that were only opened or closed count for neither. */
+/** The tasks that have lost or got a block. Opening and closing notes doesn't count. */
 const changedLinks = (trees: Trees, previous: Trees) => {
   const removed = new Set<string>()
   const added = new Set<string>()
@@ -110,7 +110,7 @@ const loadCommit = async () => {
   return commits
 }
 
-/** The task that is typed last has no next line to which the caret would go. */
+/** The last typed task becomes an object here, since the caret never leaves its line. */
 const commitWhileLeaving = (): void => {
   commits?.finishDraftsWhileLeaving()
   const state = outlineStore.getState()
@@ -119,27 +119,27 @@ const commitWhileLeaving = (): void => {
   if (place) commits?.commitDraftWhileLeaving(treeKey(place.objectId, place.part), editing.id)
 }
 
-/** The caret has left a block; what it held may be a new task. */
+/** Makes a task from the block that the caret has left, if that is a draft. */
 const followCaret = ({ editing }: OutlineState, previous: OutlineState): void => {
-  const left = previous.editing
-  if (!left || (left.id === editing?.id && left.pane === editing.pane)) return
-  const place = resolvePane(previous, left.pane)
-  if (place?.tree.blocks.get(left.id)?.kind !== "task") return
+  const old = previous.editing
+  if (!old || (old.id === editing?.id && old.pane === editing.pane)) return
+  const place = resolvePane(previous, old.pane)
+  if (place?.tree.blocks.get(old.id)?.kind !== "task") return
   setTimeout(async () => {
     const { commitDraftTaskBlock } = await loadCommit()
-    if (outlineStore.getState().editing?.id === left.id) return
-    await commitDraftTaskBlock(treeKey(place.objectId, place.part), left.id)
+    if (outlineStore.getState().editing?.id === old.id) return
+    await commitDraftTaskBlock(treeKey(place.objectId, place.part), old.id)
   })
 }
 
-/** Runs on every change of the store, so whatever is the same as before costs a comparison. */
+/** Runs at every change of the store, so it must be quick when blocks and caret are the same. */
 const syncTaskBlocks = (
   state: OutlineState,
   previous: OutlineState,
   source: ChangeSource,
 ): void => {
   if (state.editing !== previous.editing) followCaret(state, previous)
-  // Other devices have dealt with the tasks of what they removed.
+  // The device that deleted a block has already dealt with its task.
   if (state.trees !== previous.trees && source !== "database") {
     followLinks(state.trees, previous.trees)
   }
@@ -157,7 +157,7 @@ export const installTaskBlockSync = (): void => {
 
 // Ticking
 
-/** Ticks the tasks that the blocks of a note show; answers whether there are any. */
+/** Ticks the tasks that the blocks of a note show. Returns whether there are any. */
 export const toggleTaskBlocks = (objectId: string, blocks: readonly Block[]): boolean => {
   const { objects, redirects } = outlineStore.getState()
   const tasks = blocks.flatMap(block => {

@@ -1,13 +1,16 @@
 import { createStateStore } from "#model/store/stateStore.ts"
 
-/** Drafts whose title is taken, by the object that has it; null for what can be no title. */
+/**
+ * The drafts without a task, each with the object that has its title. Null for a
+ * text that can't be a title.
+ */
 type Conflicts = ReadonlyMap<string, string | null>
 
 export const taskConflictStore = createStateStore<{ readonly conflicts: Conflicts }>({
   conflicts: new Map(),
 })
 
-/** Without an object the conflict is over. */
+/** Sets or, without an object, removes the conflict of a draft. */
 export const setTaskConflict = (blockId: string, objectId?: string | null): void => {
   const { conflicts } = taskConflictStore.getState()
   if (objectId === undefined && !conflicts.has(blockId)) return

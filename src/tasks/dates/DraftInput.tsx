@@ -5,16 +5,16 @@ import { useFieldEnd } from "#shared/controls/keptFields.ts"
 interface DraftInputProps
   extends Omit<ComponentProps<"input">, "value" | "onChange" | "onFocus" | "onBlur"> {
   readonly value: string
-  /** Whether the text may be saved while somebody types. */
+  /** Whether the text is complete enough to be saved while the user still types. */
   readonly isSettled: (text: string) => boolean
   readonly onSave: (text: string) => void
-  /** What is left there is meant, settled or not. */
+  /** Saves the text when the focus leaves the field, even if it isn't settled. */
   readonly savesOnLeave?: boolean
 }
 
 /**
- * Fields for times, days and numbers report what is half typed: "17:00" begins as "01:00", the year
- * 2026 as 2. So a field shows what is typed as long as it has the focus, and saves what holds.
+ * A field for a time, a day or a number that saves only complete values. Browsers also report half
+ * typed ones: "17:00" begins as "01:00", and the year 2026 as 2.
  */
 export const DraftInput = ({
   value,

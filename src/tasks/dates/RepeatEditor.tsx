@@ -1,4 +1,4 @@
-/** Chooses how a task repeats: not at all, by one of the common rules, or by one's own. */
+/** Chooses how a task repeats: not at all, by one of the usual rules, or by a rule of one's own. */
 import { Check, ChevronLeft, ChevronRight } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { lastDay } from "#model/dates/dateValue.ts"
@@ -23,7 +23,7 @@ import { repeatRuleOf } from "../taskLog.ts"
 import { taskDayLabel } from "../taskLooks.ts"
 import { DraftInput } from "./DraftInput.tsx"
 
-/** How the series goes on and when it ends, without the days. */
+/** The members of a rule that say when the series ends. */
 const endOf = ({ until, count }: RepeatRule): Partial<RepeatRule> => ({
   ...(until !== undefined && { until }),
   ...(count !== undefined && { count }),
@@ -33,12 +33,12 @@ const withoutEnd = ({ until: _until, count: _count, ...rule }: RepeatRule): Repe
 
 interface RuleProps {
   readonly rule: RepeatRule
-  /** The task's date, or today. */
+  /** The date of the task, or today. */
   readonly day: string
   readonly save: (rule: RepeatRule) => void
 }
 
-/** The whole part of a number, when it lies within the bounds. */
+/** The text as a whole number. Null if it is none, or out of bounds. */
 const wholeNumber = (text: string, max = Number.POSITIVE_INFINITY): number | null => {
   const number = Math.trunc(Number(text))
   return number >= 1 && number <= max ? number : null

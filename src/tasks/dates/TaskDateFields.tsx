@@ -1,4 +1,4 @@
-/** The dates on the page of a task, with the picker for days, ranges, times and the repeat rule. */
+/** The dates on the page of a task, with a picker for days, ranges, times and the repeat rule. */
 import { ChevronLeft, ChevronRight, Repeat } from "lucide-react"
 import { useState } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
@@ -40,7 +40,7 @@ import {
   startingOn,
 } from "./dateEdits.ts"
 
-// The repeat rule, as a field of its own and as a part of the date picker
+// The repeat rule, both as a field of its own and inside the date picker
 
 const RepeatEditor = lazyComponentKeepLoaded(
   async () => (await import("./RepeatEditor.tsx")).RepeatEditor,
@@ -56,7 +56,7 @@ interface TaskRepeatRowProps extends TaskProps {
   readonly onOpen: () => void
 }
 
-/** Leads from the date to the repeat rule. */
+/** The row of the date picker that opens the repeat rule. */
 const TaskRepeatRow = ({ task, day, onOpen }: TaskRepeatRowProps) => {
   const rule = repeatRuleOf(task)
   return (
@@ -77,7 +77,7 @@ const TaskRepeatRow = ({ task, day, onOpen }: TaskRepeatRowProps) => {
 }
 
 interface TaskRepeatPaneProps extends TaskProps {
-  /** What one comes back to. */
+  /** The name of the view to which the button leads back. */
   readonly label: string
   readonly onBack: () => void
 }
@@ -151,7 +151,7 @@ const TimeInput = ({ label, value = "", ...props }: TimeInputProps) => (
   </Field>
 )
 
-/** Every change is saved at once, and the picker stays open. */
+/** The picker for a date. It stays open, and saves every change at once. */
 const TaskDatePicker = ({ object, property }: TaskDateProps) => {
   const today = useToday()
   const value = parseDateValue(object.properties[property.id])
@@ -235,7 +235,7 @@ const TaskDatePicker = ({ object, property }: TaskDateProps) => {
   )
 }
 
-/** The date or deadline of a task, on its page. */
+/** The field for the date or the deadline on the page of a task. */
 export const TaskDateField = ({ object, property }: TaskDateProps) => {
   const today = useToday()
   const isNarrow = useIsPhoneWidth()
@@ -279,7 +279,7 @@ export const TaskDateField = ({ object, property }: TaskDateProps) => {
   )
 }
 
-/** Written by the status alone. */
+/** The time of completion. It can't be edited, since the status sets it. */
 export const TaskCompletedValue = ({ object }: TaskDateProps) => {
   const today = useToday()
   const completed = taskCompletedOf(object)

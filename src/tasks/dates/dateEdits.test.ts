@@ -9,7 +9,7 @@ test("each part of the picker changes its part of the date", () => {
     ["2026-03-05/2026-03-07", value => startingOn(value, "2026-03-09"), "2026-03-09"],
     ["2026-03-05", value => endingOn(value, "2026-03-07"), "2026-03-05/2026-03-07"],
     ["2026-03-05", value => endingOn(value, "2026-03-01"), "2026-03-05"],
-    // Both ends have a time, or neither.
+    // Either both ends have a time, or none has.
     ["2026-03-05T09:00", value => endingOn(value, "2026-03-07"), "2026-03-05T09:00"],
     ["2026-03-05T09:00", value => endingAt(value, "10:30"), "2026-03-05T09:00/10:30"],
     [

@@ -63,15 +63,15 @@ const lateRanges = (): { value: LateWindow; label: string }[] => [
   { value: "all", label: translate("tasks.lateAll") },
 ]
 
-/** The day's text follows below, and its first line is to be in sight. */
+/** With more rows, the first line of the day's text could be out of sight. */
 const shownRows = 3
 
-/** How many rows each group shows: what the groups before it leave, but one at least. */
+/** How many rows each group shows: the rows that the groups above it don't use, but at least one. */
 const sharesOf = (groups: readonly (readonly ObjectRecord[])[]): number[] => {
-  let left = shownRows
+  let remaining = shownRows
   return groups.map(({ length }) => {
-    const share = Math.max(left, 1)
-    left -= length
+    const share = Math.max(remaining, 1)
+    remaining -= length
     return share
   })
 }
@@ -164,7 +164,7 @@ interface CardProps {
   readonly date: string
   readonly title: string
   readonly summary: string
-  /** A section of the tasks page. */
+  /** The section of the tasks page to which the list leads. */
   readonly section: "today" | "upcoming"
   readonly children: ReactNode
 }
@@ -246,7 +246,7 @@ const ComingTasks = ({ date, today }: { readonly date: string; readonly today: s
   )
 }
 
-/** What is to be done on a day. What is past shows on today's page. */
+/** The tasks planned for a day. Late tasks are shown only on today's page. */
 export const DayTasks = ({ date }: { readonly date: string }) => {
   const today = useToday()
   if (date < today) return null

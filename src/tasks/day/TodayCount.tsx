@@ -1,4 +1,4 @@
-/** How many tasks are left today, the late ones of the last days among them. */
+/** How many tasks are still to be done today, with the late ones of the last days. */
 import { useMemo } from "react"
 import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { textCodec, usePref } from "#data/prefs/preference.ts"
@@ -8,7 +8,7 @@ import { type LateWindow, todayBuckets, todayCount } from "#model/tasks/taskSect
 import { useTaskLog } from "../taskLog.ts"
 import { useLiveTasks } from "../useLiveTasks.ts"
 
-/** How far back late tasks show among those of today; the sidebar counts the same ones. */
+/** How long late tasks are listed among today's. The count in the sidebar uses the same time. */
 export const lateRangePref = accountPref<LateWindow>(
   "dayTasksLateRange",
   textCodec({
@@ -17,7 +17,7 @@ export const lateRangePref = accountPref<LateWindow>(
   }),
 )
 
-/** How many tasks are left today; nothing when all is done. */
+/** The number of tasks that are still to be done today. Hidden when there are none. */
 export const TodayCount = () => {
   const [today, tasks, log] = [useToday(), useLiveTasks(), useTaskLog()]
   const range = usePref(lateRangePref)

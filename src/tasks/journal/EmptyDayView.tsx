@@ -21,7 +21,7 @@ export const DayTitle = ({ date }: { readonly date: string }) => (
   </h1>
 )
 
-/** Looks like the head of a daily note, so that nothing moves when the day gets one. */
+/** Looks like the head of a daily note, so that nothing moves when the day gets its note. */
 const DayHeading = ({ date }: { readonly date: string }) => (
   <header className="page-head">
     <DayTitle date={date} />
@@ -35,7 +35,7 @@ interface EmptyDayViewProps {
   readonly date: string
 }
 
-/** A day that has no note: what is planned for it, and a way to begin. */
+/** A day without a note: the tasks planned for it, and a field to begin the note. */
 export const EmptyDayView = ({ date }: EmptyDayViewProps) => {
   const [isCreating, setIsCreating] = useState(false)
   const isToday = useToday() === date
@@ -48,13 +48,13 @@ export const EmptyDayView = ({ date }: EmptyDayViewProps) => {
     const caret = expectCaret(button, note, { to: { pane: "main", line: "first" } })
     try {
       const noteId = await creation
-      // A note of another class may have the day as its title; it counts as the day's note.
+      // A note of another class may have the day as its title. It then counts as the day's note.
       const isElsewhere = dailyNoteDay(outlineStore.getState().objects.get(noteId)) !== date
       if (isElsewhere) caret.leave()
       if (isElsewhere && button.isConnected && caret.isLast()) openObjectFrom(button)(noteId)
     } catch (error) {
       console.error(error)
-      // This view may have given way to the note, and be a new one by now.
+      // The note may have replaced this view meanwhile, so the words go where the next view finds them.
       addToDraft(date)
       caret.leave()
     }

@@ -1,4 +1,4 @@
-/** A day of the journal: its note or, where there is none, a way to begin one. */
+/** A day of the journal: its note, or a way to begin one. */
 import { useLayoutEffect } from "react"
 import { useRouteParams } from "#core/navigation/routes/router.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
@@ -17,7 +17,7 @@ import { useDayOfJournal, useDraft, useNoteOfDay, useTodaysNote } from "./dayWri
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
 
-/** The head of the note, while its text is being read. */
+/** The head of the note, shown while its text is being read. */
 const OpeningDay = ({ noteId, date }: { readonly noteId: string; readonly date: string }) => {
   const context = { classId: classIds.dailyNote, day: date, zoom: false, readonly: false }
   const place = { objectId: noteId, main: true, day: date }
@@ -40,14 +40,14 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
     ({ objectId, panes }) =>
       noteId !== null && objectId === noteId && panes.get("main")?.objectId === noteId,
   )
-  // Today's note shows before all others are read.
+  // Today's note can be shown before all other notes have been read.
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading") && !isShown
   const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
   const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
   useTodaysNote(!isLoading && !noteId && date === today ? today : null)
   useDraft(date, isShown && hasBody ? noteId : null)
 
-  // Before the browser paints: a note that is in memory shows without an empty moment.
+  // Runs before the browser paints, so that a note in memory is shown at once.
   useLayoutEffect(() => {
     if (isLoading || !noteId) return
     let isWanted = true
@@ -57,7 +57,7 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
     }
   }, [isLoading, noteId])
 
-  // A block of the same note may have been zoomed into before.
+  // The pane may still be zoomed into a block of the same note.
   useLayoutEffect(() => {
     if (isShown && noteId) setPane("main", { objectId: noteId, scope: null })
   }, [isShown, noteId])
@@ -65,7 +65,7 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   if (isLoading) {
     return (
       <>
-        {/* On any other the notes are there so soon that this would only hold them up. */}
+        {/* A device with notes reads them so quickly that drawing this head would only delay them. */}
         {isNewDevice && (
           <>
             <JournalTimeNav date={date} />
@@ -94,7 +94,7 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   )
 }
 
-// The two addresses: today's, and that of any other day
+// The journal has two kinds of addresses: one for today, and one for each other day
 
 export const TodayScreen = () => {
   return <JournalDayScreen date={useDayOfJournal()} />

@@ -31,13 +31,13 @@ import { hashLink } from "#core/navigation/links/linkForms.ts"
 import { openPeriodNote } from "#objects/properties/PeriodButtons.tsx"
 
 interface JournalWeekRowProps {
-  /** Seven days, Monday first. */
+  /** The seven days, Monday first. */
   readonly week: readonly string[]
-  /** Whether the week has a note. */
+  /** Whether there is a note for the week. */
   readonly exists: boolean
   readonly viewed: string
   readonly today: string
-  /** Days of other months step back; null where one week stands alone. */
+  /** The month that is shown. Days of other months are paler. Null while only one week is shown. */
   readonly month: string | null
   readonly noteOf: (day: string) => string | null
   readonly hasContent: (day: string) => boolean
@@ -93,7 +93,7 @@ const JournalWeekRow = ({
             }}
             className="calendar-day"
           >
-            {/* Drawn by the style sheet: the name of the link is the whole day, and no other. */}
+            {/* The style sheet draws the number, so that the link's name is only the full date. */}
             <span data-number={Number(day.slice(8))} className="calendar-pill">
               <i data-on={isFilled ? "" : undefined} />
             </span>
@@ -104,13 +104,13 @@ const JournalWeekRow = ({
   </div>
 )
 
-/** Whether the calendar shows a whole month. */
+/** Whether the calendar shows a whole month or one week. */
 const monthModePref = devicePref<boolean>(
   "plenk-os:journal-month",
   textCodec({ parse: raw => raw === "1", serialize: on => (on ? "1" : "0") }),
 )
 
-/** From the first of the month, since the 31st would leap over short ones. */
+/** Steps from the first of the month, since the 31st would skip short months. */
 const stepMonth = (month: string, step: number): string => monthOf(addMonths(`${month}-01`, step))
 
 const monthSteps = [
@@ -121,12 +121,12 @@ const monthSteps = [
 ] as const
 
 /**
- * The control from which the keyboard last went to a day. The calendar there is a new one, and the
- * next key has to find the same control in it.
+ * The control by which the keyboard last went to another day. The new day has a new calendar, in which
+ * the same control should have the focus.
  */
 let usedControl: { readonly name: string; readonly at: number } | null = null
 
-/** A day that takes longer to open no longer gets the focus. */
+/** If a day takes longer than this to open, it no longer gets the focus. */
 const longestOpening = 3000
 
 const useFocusTakeover = (date: string) => {
@@ -136,13 +136,14 @@ const useFocusTakeover = (date: string) => {
     if (usedControl && isLost() && Date.now() - usedControl.at < longestOpening) {
       nav.current?.querySelector<HTMLElement>(`[data-go="${usedControl.name}"]`)?.focus()
     }
-    // The page of the day before may still stand there, where nothing can be focused.
+    // The old page may still be there, and can't be focused. Then the control is
+    // remembered for the next try.
     if (!isLost()) usedControl = null
   }, [date])
   return nav
 }
 
-/** The calendar above a day: its week, or a month to look for other days in. */
+/** The calendar above a day. It shows the day's week, or a month in which other days can be found. */
 export const JournalTimeNav = ({ date }: { readonly date: string }) => {
   const language = useLanguage()
   const today = useToday()
@@ -150,7 +151,7 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
   const isMonthMode = useStateStore(livePref(monthModePref), ({ value }) => value)
   const viewed = { date, isMonthMode, month: monthOf(date) }
   const [shown, setShown] = useState(viewed)
-  // Another day brings its own month, and so does the change of mode, here or in another calendar.
+  // Another day, or another mode, shows the day's own month again.
   if (shown.date !== date || shown.isMonthMode !== isMonthMode) setShown(viewed)
   const { month } = shown
   const showMonth = (next: string) => setShown({ ...viewed, month: next })

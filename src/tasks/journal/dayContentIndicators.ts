@@ -1,4 +1,4 @@
-/** Which days of the calendar have something written in their notes. */
+/** Finds out which days of the calendar have a note with text. */
 import { useEffect, useReducer, useState } from "react"
 import { calendarContent } from "#data/api/readEndpoints.ts"
 
@@ -6,7 +6,7 @@ type NoteIds = ReadonlySet<string>
 
 interface Answer {
   readonly promise: Promise<NoteIds>
-  /** Set once the answer is there, so that the next calendar has its dots from the start. */
+  /** Set once the answer is there. The next calendar then has its dots from the start. */
   ids?: NoteIds
 }
 
@@ -19,7 +19,7 @@ const read = async (idsJson: string): Promise<NoteIds> => {
   return new Set(objectIds.length ? (await calendarContent({ objectIds })).ids : [])
 }
 
-/** Every question is asked once, until the data change. */
+/** Asks for the same notes only once, until the data change. */
 const answerFor = (idsJson: string, dataVersion: number): Answer => {
   if (dataVersion !== answersVersion) answers.clear()
   answersVersion = dataVersion
@@ -32,7 +32,7 @@ const answerFor = (idsJson: string, dataVersion: number): Answer => {
       answer.ids = ids
     },
     () => {
-      // Asked again, it may well be answered.
+      // After a failure, the next calendar asks again.
       if (answers.get(idsJson) === answer) answers.delete(idsJson)
     },
   )
@@ -47,13 +47,13 @@ interface Result {
 }
 
 export interface DayContentIndicators {
-  /** Absent until they are known. */
+  /** Absent until the answer is there. */
   readonly ids?: NoteIds | undefined
   readonly error?: unknown
   readonly retry: () => void
 }
 
-/** `idsJson` is the sorted list of the notes asked about. */
+/** `idsJson` is the sorted list of the notes in question. */
 export const useDayContentIndicators = (
   idsJson: string,
   dataVersion: number,

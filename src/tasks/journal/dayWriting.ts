@@ -1,4 +1,4 @@
-/** What the journal's page goes by for who writes on it: which note it shows, makes and stays with. */
+/** Decides which note a page of the journal shows, so that nobody loses the line that they are writing. */
 import { useEffect, useLayoutEffect, useState } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
@@ -20,13 +20,13 @@ const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineS
 }
 
 /**
- * The day's note. Should a second one arrive from another device, the first stays on the screen when
- * somebody has written in it, or may be about to.
+ * The note of a day. If another device brings a second note, the first one stays on the screen as long
+ * as somebody writes in it or has written in it.
  */
 export const useNoteOfDay = (date: string): string | null => {
   const [kept, keep] = useState<string | null>(null)
   const noteId = useOutlineStore(state => {
-    // Nothing is kept, so there is only the note that says so.
+    // Nothing can be saved, so the only note is the one that explains this.
     if (state.saveState === "memory") return homeObjectId()
     const shown = kept && isNoteOf(date, kept, state) ? state.objects.get(kept) : undefined
     if (shown && (state.editing || isTouched(shown))) return shown.id
@@ -36,7 +36,10 @@ export const useNoteOfDay = (date: string): string | null => {
   return noteId
 }
 
-/** Makes today's note where it is missing; after a failure not again. Who has begun nothing else writes in it. */
+/**
+ * Makes today's note if there is none, but not again after a failure. If the user isn't writing
+ * elsewhere, the caret goes into it.
+ */
 export const useTodaysNote = (missingDay: string | null): void => {
   const [failedDay, setFailedDay] = useState<string | null>(null)
   const day = missingDay === failedDay ? null : missingDay
@@ -50,16 +53,16 @@ export const useTodaysNote = (missingDay: string | null): void => {
   }, [day])
 }
 
-/** What was typed for a day that had no note. */
+/** Writes the words that were typed for a day without a note into the day's new note. */
 export const useDraft = (date: string, noteId: string | null): void =>
   useEffect(() => {
     if (noteId) void writeDraft(date, noteId)
   }, [date, noteId])
 
-/** Longer than people pause within a sentence. */
+/** People rarely pause for longer than this within a sentence. */
 const pauseLength = 20_000
 
-/** The note in the main pane, while somebody writes in it. */
+/** The note in the main area, if the user is writing in it. */
 const noteBeingWritten = (): string | null => {
   const { editing, objectId, undoStack } = outlineStore.getState()
   const last = undoStack.at(-1)
@@ -69,8 +72,8 @@ const noteBeingWritten = (): string | null => {
 }
 
 /**
- * The journal goes on to the next day at midnight. Whoever writes just then stays in the note, caret
- * and all, under the note's own address.
+ * The day that the journal shows as today. At midnight it becomes the next day, but the user who is
+ * writing just then stays in the old note, with its own address.
  */
 export const useDayOfJournal = (): string => {
   const today = useToday()

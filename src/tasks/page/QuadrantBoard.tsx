@@ -1,4 +1,4 @@
-/** Open tasks by importance and urgency; dragging one into a quadrant puts it there. */
+/** The open tasks by importance and urgency. A task can be dragged into another quadrant. */
 import { type CSSProperties, type DragEvent, type ReactNode, useMemo } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { formatNumber, translate } from "#model/i18n/translate.ts"

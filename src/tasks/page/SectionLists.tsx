@@ -1,4 +1,4 @@
-/** The lists of the sections of the tasks page. */
+/** The lists of tasks in the sections of the tasks page. */
 import { ChevronRight } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -32,14 +32,14 @@ export interface SectionProps {
 type Tasks = readonly ObjectRecord[]
 
 const EmptyNote = ({ children }: { readonly children: ReactNode }) => {
-  // Until the notes are there, nobody knows that there is nothing to do.
+  // While notes are being read, an empty list doesn't mean that there is nothing to do.
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   return isLoading ? null : <EmptyState className="px-2.5">{children}</EmptyState>
 }
 
 interface FoldGroupProps {
   readonly title: string
-  /** In place of the title, when it leads somewhere. */
+  /** Replaces the title, if the group leads to a page. */
   readonly link?: ReactNode
   readonly count: number
   readonly tone?: keyof typeof taskTones
@@ -48,7 +48,7 @@ interface FoldGroupProps {
   readonly children: ReactNode
 }
 
-/** Tasks under a heading that folds them; nothing without tasks. */
+/** Tasks under a head that folds them. Without tasks it shows nothing. */
 const FoldGroup = ({
   title,
   link,

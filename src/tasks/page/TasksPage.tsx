@@ -1,4 +1,4 @@
-/** All tasks by sections: what is new, due, coming, waiting or done. */
+/** All tasks in sections: new, due, coming, waiting, done and so on. */
 import { useToday } from "#model/dates/useToday.ts"
 import "./tasksPage.css"
 import {
@@ -56,17 +56,17 @@ const groups: readonly (readonly TaskSection[])[] = [
   ["context", "done", "all"],
 ]
 
-/** The others say themselves where a task goes, or take none. */
+/** Sections without a field for a new task. Either they have several such fields, or none makes sense. */
 const withoutNewTask: ReadonlySet<TaskSection> = new Set(["done", "context", "quadrant"])
 
 const SectionList = ({ tasks, today, log, section }: SectionProps) => {
   const counts = useMemo(() => {
-    // No count has closed tasks in it, and in time most tasks are closed.
+    // The counts don't include closed tasks, which make up most of the tasks after some time.
     const open = tasks.filter(task => !isTaskClosed(task))
     return new Map(taskSections.map(each => [each, sectionCount(open, each, today, log)]))
   }, [tasks, today, log])
   const list = useRef<HTMLElement>(null)
-  // In a narrow page the sections stand in a row, of which only a part shows.
+  // On a narrow page the sections are in a row that scrolls, so the chosen one is scrolled into view.
   useLayoutEffect(() => {
     const row = list.current
     const link = row?.querySelector<HTMLElement>("[aria-current]")
@@ -128,7 +128,7 @@ export const TasksPage = () => {
     <div className="tasks-page" data-tasks-section={section}>
       <div className="tasks-page-columns">
         <SectionList {...shared} />
-        {/* Folded groups and what more was shown belong to the section. */}
+        {/* The key makes a new list for each section, so that folded groups and longer lists don't carry over. */}
         <div key={section} className="task-list min-w-0 flex-1">
           <h1 className="page-title px-2.5">{translate(`tasks.section_${section}`)}</h1>
           <p className="tasks-page-intro">{translate(`tasks.intro_${section}`)}</p>

@@ -36,13 +36,13 @@ import {
 } from "./parseTaskInput.ts"
 import { closeQuickAdd, quickAddStore } from "./quickAddStore.ts"
 
-/** The "@" at the end of a typed task, behind which one names a note that it belongs to. */
+/** An "@" at the end of the typed text. After it comes the name of a note that the task belongs to. */
 const mention = /(?:^|\s)@([^\s@]*)$/
 
-/** Null while no note is being named; empty right behind the "@". */
+/** The typed part of that name. Empty right after the "@", and null without one. */
 const contextQuery = (text: string): string | null => mention.exec(text)?.[1] ?? null
 
-/** What stays once the note was picked. */
+/** The text that remains once the note was chosen. */
 const withoutContextQuery = (text: string): string =>
   text.replace(/@[^\s@]*$/, "").replace(/\s+$/, " ")
 
@@ -68,7 +68,7 @@ interface MarksProps {
   readonly tokens: readonly TaskToken[]
 }
 
-/** The typed text once more, of which only the marks show. */
+/** The typed text once more, behind the field. Only the marks in it can be seen. */
 const Marks = ({ text, tokens }: MarksProps) =>
   tokens.map(({ start, end, kind }, index) => (
     <span key={start} className="contents">
@@ -84,7 +84,7 @@ const chipIcons: Readonly<Partial<Record<TaskPreviewChip["kind"], LucideIcon>>> 
   repeat: Repeat,
 }
 
-/** Under which the field's text is kept. */
+/** The name under which the text of the field is kept. */
 const keptName = "task"
 
 interface ContextChipProps {
@@ -117,7 +117,7 @@ const QuickAddForm = () => {
   const [text, setText] = useState("")
   const [isLiteral, setLiteral] = useState(false)
   const [context, setContext] = useState(start.context)
-  /** Null for a title that cannot be one. */
+  /** The object that has the title. Null for a text that can't be a title. */
   const [conflict, setConflict] = useState<ObjectRecord | null | undefined>()
   const [picked, setPicked] = useState(0)
   const field = useRef<HTMLInputElement>(null)
@@ -130,7 +130,7 @@ const QuickAddForm = () => {
   const highlighted = Math.min(picked, candidates.length - 1)
   const canTakeLiterally = !isLiteral && parse.tokens.length > 0
 
-  /** A long text moves sideways in the field. */
+  /** Moves the marks along when a long text scrolls in the field. */
   const alignMarks = () => {
     if (!field.current || !marks.current) return
     marks.current.style.transform = `translateX(${-field.current.scrollLeft}px)`
@@ -154,7 +154,10 @@ const QuickAddForm = () => {
     forgetText()
     closeQuickAdd()
   }
-  /** Closes at once: whoever adds one task after the other types on before the first is stored. */
+  /**
+   * Adds the task and closes the dialog at once, so that the next task can be typed
+   * before this one is stored.
+   */
   const submit = async (opensTask: boolean): Promise<void> => {
     if (!parse.title) return
     const taken = titleConflict(parse.title)
@@ -166,7 +169,8 @@ const QuickAddForm = () => {
       const noteId = creation.then(({ made }) => made!.id)
       await (opensTask ? openWhileMade(parse.title, noteId) : noteId)
     } catch (error) {
-      // Right after the start not all titles are known when the dialog closes.
+      // Right after start, not all titles are known. A conflict may show only
+      // after the dialog has closed.
       const answer = await creation.catch(() => null)
       if (answer?.conflict === undefined) showSaveFailure(error)
       else tellConflict(answer.conflict)
@@ -174,7 +178,7 @@ const QuickAddForm = () => {
         returnText({ name: keptName, text })
         quickAddStore.setState({ ...start, open: true, context })
       }
-      // Whoever types the next one already gets this one back behind it, in a dialog of its own.
+      // If the dialog is open again for the next task, this one comes back in a dialog after that.
       onceState(
         quickAddStore,
         ({ open }) => !open,
@@ -350,7 +354,7 @@ const QuickAddForm = () => {
   )
 }
 
-/** One line of text becomes a task, from anywhere in the application. */
+/** The dialog that makes a task from one line of text, anywhere in the application. */
 export const QuickAdd = () => {
   const isOpen = useStateStore(quickAddStore, ({ open }) => open)
   return (

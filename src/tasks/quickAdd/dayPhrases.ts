@@ -1,16 +1,16 @@
 /**
- * Days as people write them in Chinese and English, read at a place in a text. Where the words can also
- * be part of a name ("2.5 kg", "sun cream", "15号楼"), they are no day.
+ * Reads days as people write them in Chinese and English. Words that can also be part of a name aren't
+ * read as a day ("2.5 kg", "sun cream", "15号楼").
  */
 import { addDays, dayFromParts, dayParts, isDayString, weekdayIndex } from "#model/dates/dayMath.ts"
 
-/** What was read, and where it ends. */
+/** A value that was read, and the place where its words end. */
 export interface Phrase<Value> {
   readonly value: Value
   readonly end: number
 }
 
-/** All patterns are sticky: they match at the place or not at all. */
+/** Matches a pattern at exactly this place. All patterns have the flag "y". */
 export const matchAt = (pattern: RegExp, text: string, at: number): RegExpExecArray | null => {
   pattern.lastIndex = at
   return pattern.exec(text)
@@ -70,7 +70,10 @@ const plainSigns: Readonly<Record<string, string>> = {
 
 const foreignSigns = new RegExp(`[${Object.keys(plainSigns).join("")}]`, "g")
 
-/** The patterns know Simplified Chinese and the signs of a Western keyboard. Every letter keeps its place. */
+/**
+ * Replaces traditional characters and full-width signs with those in the patterns.
+ * Every letter keeps its place.
+ */
 export const toPlainSigns = (text: string): string =>
   text
     .replace(foreignSigns, sign => plainSigns[sign]!)
@@ -91,7 +94,7 @@ const chineseDigits: Readonly<Record<string, number>> = {
   九: 9,
 }
 
-/** "12", "十二" and "二十一"; null for what is no number, such as "三四". */
+/** Reads "12", "十二" and "二十一". Null for anything that isn't a number, such as "三四". */
 export const readNumeral = (text: string): number | null => {
   if (/^\d+$/.test(text)) return Number(text)
   const parts = /^([一二两三四五六七八九])?(十)?([一二三四五六七八九])?$/.exec(text)
@@ -137,7 +140,7 @@ const weekdayFrom = (today: string, weekday: number, week: WeekChoice): string =
 const readEnglishWeekday = ([, next, weekday]: RegExpExecArray, today: string): string =>
   weekdayFrom(today, englishWeekday(weekday!), next ? "next" : "coming")
 
-/** In this year unless it is past, else in the next. */
+/** The day in this year, or in the next year if it is past. */
 const comingMonthDay = (today: string, month: number, day: number): string | null => {
   const year = Number(today.slice(0, 4))
   const [now, next] = [year, year + 1].map(each => dayFromParts(each, month, day))
@@ -145,7 +148,10 @@ const comingMonthDay = (today: string, month: number, day: number): string | nul
   return isDayString(next) ? next : null
 }
 
-/** In the coming month that has such a day, or only in the next one. */
+/**
+ * The day in the next month that has it and in which it isn't past. With
+ * `isNextMonth`, only in the next month.
+ */
 const comingDayOfMonth = (today: string, day: number, isNextMonth: boolean): string | null => {
   const [year, month] = dayParts(today)
   const dayIn = (later: number) => {
@@ -173,20 +179,20 @@ const readNamedMonthDay = (
   return isDayString(written) ? written : null
 }
 
-/** What stands around a phrase. */
+/** The words around a phrase. */
 export interface PhrasePlace {
-  /** The words of the title before it. */
+  /** The words of the title before the phrase. */
   readonly before: string
-  /** Such as "on", when one belongs to it. */
+  /** A word such as "on" that belongs to the phrase. */
   readonly prefix: string
-  /** Nothing follows it, or only another phrase or part of the sentence. */
+  /** Whether the phrase ends the text, or is followed only by other phrases or a new part of the sentence. */
   readonly isLast: boolean
 }
 
 interface DayPattern {
   readonly pattern: RegExp
   readonly read: (match: RegExpExecArray, today: string) => string | null
-  /** Left out where it's always a day. */
+  /** Whether the words mean a day at this place. Absent if they always do. */
   readonly counts?: (place: PhrasePlace) => boolean
 }
 
@@ -195,25 +201,31 @@ const clockAhead = String.raw`(?=[早晚]\s*(?!12|十二)(?:\d{1,2}|[一二两�
 const readMonthDay = ([, month, day]: RegExpExecArray, today: string): string | null =>
   comingMonthDay(today, Number(month), Number(day))
 
-/** "2-3天内", "1.5小时" and "5-10 minutes" are amounts. */
+/** A unit that makes numbers an amount: "2-3天内", "1.5小时", "5-10 minutes". */
 export const amountUnit = String.raw`\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b)`
 
-/** Neither a part of a longer number ("1.2.3") nor of a range ("3/10-3/12"); "7-11" is a shop. */
+/**
+ * A month and a day, but no part of a longer number ("1.2.3") or of a range
+ * ("3/10-3/12"). "7-11" is a shop.
+ */
 const monthDayPattern = (sign: string): RegExp =>
   new RegExp(
     String.raw`(?<!\d[-/.:])(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:点]|[-/.]\d|${amountUnit})`,
     "iy",
   )
 
-/** "March 12 presentation" and "3/10 report" can be names. */
+/**
+ * Whether the day stands apart from the title. In "March 12 presentation" and "3/10
+ * report" it may be part of a name.
+ */
 const standsApart = ({ before, prefix, isLast }: PhrasePlace): boolean =>
   !before || prefix !== "" || isLast
 
-/** "15号楼", "5号电池" and "15日内" are no days. */
+/** Words after a number that make it something else than a day: "15号楼", "5号电池", "15日内". */
 const numbered =
   "线(?![上下])|楼|门(?!诊)|房间|桌(?!游)|展?厅|馆|院|铺|仓|位|码|令|座(?!谈)|床|柜|井|站|桥|字|窗口|机(?![场票])|车[厢位间]|会议室|教室|病房|电池|文件|选手|公[路车交]|诊|鞋|裤|裙|球衣|内|均|游(?!泳)"
 
-/** In the order in which they are tried. */
+/** The patterns for days, in the order in which they are tried. */
 const dayPatterns: readonly DayPattern[] = [
   {
     pattern: /(\d{4})(?:([-/.])(\d{1,2})\2(\d{1,2})(?!\d)|年(\d{1,2})月(\d{1,2})[日号]?)/y,
@@ -255,13 +267,13 @@ const dayPatterns: readonly DayPattern[] = [
     counts: standsApart,
   },
   {
-    // "On the 4th floor"
+    // Excludes "on the 4th floor".
     pattern: /\bthe (\d{1,2})(?:st|nd|rd|th)\b/iy,
     read: ([, day], today) => comingDayOfMonth(today, Number(day), false),
     counts: ({ prefix, isLast }) => prefix !== "" && isLast,
   },
   {
-    // Neither an address ("中山路15号") nor one of several days ("15、16号").
+    // Excludes addresses ("中山路15号") and several days ("15、16号").
     pattern: new RegExp(
       String.raw`(?<![\d年月日号第路街道巷弄段]|\d[日号]?\s?[-、,，和]\s?)(?:(下个?月)|[本这]个?月)?(\d{1,2}|[一二三四五六七八九十]{1,3})(?:号|(?<=\d)日)(?!${numbered})`,
       "y",
@@ -269,7 +281,7 @@ const dayPatterns: readonly DayPattern[] = [
     read: ([, next, day], today) => comingDayOfMonth(today, readNumeral(day!) ?? 0, Boolean(next)),
   },
   {
-    // "Read pages 10-12" and "upgrade to 2.5" are no days.
+    // Excludes "read pages 10-12" and "upgrade to 2.5".
     pattern: monthDayPattern("[-.]"),
     read: readMonthDay,
     counts: ({ before, prefix, isLast }) =>
@@ -278,7 +290,7 @@ const dayPatterns: readonly DayPattern[] = [
   { pattern: /大后天/y, read: (_, today) => addDays(today, 3) },
   { pattern: /后天/y, read: (_, today) => addDays(today, 2) },
   {
-    // "吃三天后停药" says how long.
+    // Excludes "吃三天后停药", which says how long.
     pattern:
       /(?<![吃喝用放住泡第])(\d{1,3}|[一二两三四五六七八九十]{1,3})(天|周|个?(?:星期|礼拜))后/y,
     read: ([, count, span], today) => {
@@ -287,12 +299,12 @@ const dayPatterns: readonly DayPattern[] = [
     },
   },
   {
-    // Names are written with it: "看今日头条".
+    // Excludes names such as "今日头条".
     pattern: /[今明]日/y,
     read: ([written], today) => addDays(today, written.startsWith("明") ? 1 : 0),
     counts: ({ before, isLast }) => !before || isLast,
   },
-  // In "今晚8点" the evening belongs to the time.
+  // In "今晚8点", the evening belongs to the time.
   {
     pattern: new RegExp(`明(?:天|${clockAhead}|[早晚])`, "y"),
     read: (_, today) => addDays(today, 1),
@@ -313,11 +325,11 @@ const dayPatterns: readonly DayPattern[] = [
     pattern:
       /(?<!\b(?:last|the|week|\d(?:st|nd|rd|th)|first|second|third|fourth|fifth|quarter(?: on)?) )\b(?:(next)|this )?\s?(mon(?:day)?|tue(?:s(?:day)?)?|wed(?:s|nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|saturday|sunday)\b/iy,
     read: readEnglishWeekday,
-    // "Prepare Sunday roast"
+    // Excludes "prepare Sunday roast".
     counts: standsApart,
   },
   {
-    // "Buy sun cream"
+    // Excludes "buy sun cream".
     pattern:
       /(?<!\b(?:last|the|week|\d(?:st|nd|rd|th)|first|second|third|fourth|fifth|[dm]rs?\.?|ms\.?) )\b(?:(next)|this )?\s?(sat|sun)\b/iy,
     read: readEnglishWeekday,
@@ -343,7 +355,7 @@ const readOneDay = (
 
 const weekdayWord = /周|星期|礼拜|[a-z]day|\b(?:mon|tue|wed|thu|fri|sat|sun)/i
 
-/** "3月10日（周二）" and "Friday, March 13" name one day twice. */
+/** Reads a day that is named twice, as in "3月10日（周二）" and "Friday, March 13". */
 const readDayTwice = (text: string, at: number, today: string): Phrase<string> | null => {
   const first = readOneDay(text, at, today)
   const link = first && matchAt(/,?\s?([(（])?/y, text, first.end)
@@ -359,7 +371,7 @@ const readDayTwice = (text: string, at: number, today: string): Phrase<string> |
   return { value: [first.value, second.value].sort()[1]!, end }
 }
 
-/** Null as well where the same words can mean something else. */
+/** Reads a day. Null also where the same words can mean something else. */
 export const readDay = (
   text: string,
   at: number,
@@ -367,13 +379,13 @@ export const readDay = (
   place?: (end: number) => PhrasePlace,
 ): Phrase<string> | null => readDayTwice(text, at, today) ?? readOneDay(text, at, today, place)
 
-/** "周一三五" and "周六日", but not "周五日程". */
+/** Further weekdays, as in "周一三五" and "周六日", but not in "周五日程". */
 const moreWeekdays =
   /(?:、?[一二三四五六日天]){2,}|、[一二三四五六日天]|(?<=六)日(?![程报報记記常志本语語期出落光])/y
 
 /**
- * "周一到周五", "Monday to Friday" and "tomorrow or Friday": where it ends. A task has one day, so all of
- * it is a name.
+ * Where a list or range of days ends, such as "周一到周五", "Monday to Friday" and "tomorrow or Friday". A
+ * task has only one day, so all of it stays in the title.
  */
 export const readSeveralDays = (text: string, at: number, today: string): number | null => {
   const start = readDay(text, at, today)

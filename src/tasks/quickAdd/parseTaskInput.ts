@@ -1,4 +1,4 @@
-/** Natural-language input of a task: one line with its title and, among it, when it is to be done. */
+/** Reads a task from one line of text: its title, and the words that say when it is to be done. */
 import { collapseSpace } from "#model/content/contentText.ts"
 import { type DateValue, formatDateValue } from "#model/dates/dateValue.ts"
 import { addDays } from "#model/dates/dayMath.ts"
@@ -27,7 +27,7 @@ import {
   toAfternoon,
 } from "./timePhrases.ts"
 
-/** What was understood of a task that somebody types. */
+/** The parts of a typed task that were understood. */
 interface TypedTaskParts {
   readonly date?: DateValue
   readonly deadline?: DateValue
@@ -40,7 +40,7 @@ export interface TaskPreviewChip {
   readonly label: string
 }
 
-/** A phrase that was understood, as a range of the text. */
+/** A phrase that was understood, with its place in the text. */
 export interface TaskToken {
   readonly start: number
   readonly end: number
@@ -54,20 +54,21 @@ interface TaskQuickParse extends TypedTaskParts {
 
 const deadlinePrefix = /截止(?:到|日期|时间)?\s*|(?:due(?:\s+(?:by|on))?|before|by)\s+/iy
 
-/** "周五前交", but not "周五前往北京". */
+/** Makes a day a deadline: "周五前交", but not "周五前往北京". */
 const deadlineSuffix = /\s*(?:之前|以前|截止)|\s+前(?=\s|$)|前(?![往台端去面后期夕天任妻男女])/y
 
-/** "10点前到公司": the hour is what is said. */
+/** Words after a time that don't change it, as in "10点前到公司". */
 const timeSuffix = /左右|多(?!少)|之[前后]|以[前后]|前(?![往台端去面后期夕天])|后(?![面台天续勤])/y
 
-/** They go with the phrase. "Log on tomorrow" keeps its "on". */
+/** Words before a phrase that belong to it. In "log on tomorrow" the "on" stays in the title. */
 const datePrefix =
   /在|(?:starting\s+)?from\s+|starting\s+(?:on\s+)?|on\s+(?!to(?:day|night|morrow))/iy
 const timePrefix = /(?:at|around|by|before|from)\s+/iy
 
 /**
- * "Move the meeting to Friday" and "改到周五": without the day nothing would be said. "Book a table for
- * Friday", "订明天机票", "ask Tom if he is free Friday" and "告诉妈妈周五回家": it isn't the task's own day.
+ * Words before a day that keep it in the title. Either nothing would be said without the day
+ * ("move the meeting to Friday", "改到周五"), or it isn't the day of the task itself ("book a
+ * table for Friday", "告诉妈妈周五回家").
  */
 const needsWhatFollows = new RegExp(
   [
@@ -84,15 +85,15 @@ const needsWhatFollows = new RegExp(
 
 const partOfDay = /\s*\b(?:morning|afternoon|evening|night)\b/iy
 
-/** "Dinner tonight at 7": the title says when. */
+/** Titles that name an hour: "dinner tonight at 7". */
 const saysHour =
   /\b(?:at|around|about|by|before|after|until|till) \d|\d o['’]clock|[\d一二两三四五六七八九十]点/i
 
-/** "Tomorrow's slides", "明天的演讲" and "明天晚上的餐厅" are names, "明天是妈妈生日" is a sentence. */
+/** Words after a day that make it part of a name: "tomorrow's slides", "明天的演讲". "明天是妈妈生日" is a sentence. */
 const ownsWhatFollows =
   /^(?:['’]s\b|\s+(?:is|next\s+week)\b|是|(?:[早晚]上?|[上中下]午|早晨|傍晚)?的)/
 
-/** Days that aren't read. A time beside one is meant for it, and not for today. */
+/** Days that aren't read. A time beside such a day isn't meant for today. */
 const otherDay =
   "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester|to)days?|tomorrow|['’]s (?:day|eve)|week(?:end)?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b|周末|工作日|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|\\d[日号]|\\d[/.]\\d{4}"
 const endsWithOtherDay = new RegExp(`(?:${otherDay})\\s*$`, "i")
@@ -101,17 +102,17 @@ const beginsWithOtherDay = new RegExp(
   "i",
 )
 
-/** What stands in quotation marks is a name. In "今晚12点" the hour is none of that day. */
+/** Texts in quotation marks are names. In "今晚12点" the hour belongs to the next day. */
 const keptWords =
   /(?<=晚上?\s?)(?:12|十二)点|《[^》]*》|〈[^〉]*〉|「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"/y
 
-/** Chinese characters, blanks and punctuation all separate words. */
+/** Whether a word can begin here. Chinese characters, blanks and punctuation all separate words. */
 const isWordStart = (text: string, at: number): boolean =>
   at === 0 || !/[a-z\d]/i.test(text.charAt(at - 1))
 
-/** On which day a task is due first that says only how it repeats. */
+/** The first day of a task whose text only says how it repeats. */
 const firstDay = (written: RepeatRule, today: string): string => {
-  // As it will be read back: somebody may have typed "every 0 weeks".
+  // Read as it will be stored, since the user may have typed "every 0 weeks".
   const rule = normalizeRepeatRule(written)
   const followsCalendar = rule?.basis === "calendar" && (rule.weekdays || rule.monthDay)
   return followsCalendar ? nextOccurrence(rule, addDays(today, -1)) : today
@@ -129,8 +130,8 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
       const isChinese = /\p{Script=Han}$/u.test(before) && /^\p{Script=Han}/u.test(after)
       return `${before}${isChinese ? "" : " "}${after}`
     }, "")
-  // What set the phrases apart from the title: "明天，开会" and "due friday: send the invoice". The end of
-  // the sentence moves up: "Buy milk tomorrow!"
+  // Removes punctuation that separated the phrases from the title: "明天，开会", "due friday: send the
+  // invoice". The end of a sentence moves up: "Buy milk tomorrow!"
   return collapseSpace(joined.replace(/[(（]\s+[)）]/g, "")).replace(
     /^(?:[,:;，：；、]|[-–—]\s)\s*|(?:[\s,，、]+|\s[-–—])$|\s(?=[!?.,:;](?:\s|$))/g,
     "",
@@ -139,17 +140,17 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
 
 type Found = { -readonly [Part in keyof TypedTaskParts]: TypedTaskParts[Part] } & {
   time?: TimeSpan
-  /** No "am" or "上午" says which half of the day is meant. */
+  /** Whether the time leaves open which half of the day is meant, as it does without "am" or "上午". */
   isTimeOpen?: boolean
-  /** The hour that "tonight" or "tomorrow morning" stands for. */
+  /** The hour that stands for a part of the day, such as "tonight". */
   partHour?: string | undefined
-  /** The day of a time that stands behind a deadline. */
+  /** The day of a time that follows a deadline. */
   dueDay?: string
 }
 
-/** A text on the way from left to right. */
+/** The state of reading a text from left to right. */
 interface Scan {
-  /** With the signs that the patterns know. */
+  /** The text with the signs that the patterns know. */
   readonly text: string
   readonly today: string
   readonly tokens: TaskToken[]
@@ -164,7 +165,7 @@ const readQuadrant = (text: string, at: number): { value: TaskQuadrant; end: num
   return match && { value: `q${match[1]}` as TaskQuadrant, end: at + match[0].length }
 }
 
-/** What stands behind all phrases that follow each other from the place on. */
+/** The text after all phrases that follow each other from this place on. */
 const textBehind = ({ text, today }: Scan, from: number): string => {
   let at = from
   for (;;) {
@@ -183,7 +184,7 @@ const textBehind = ({ text, today }: Scan, from: number): string => {
 const titleBefore = ({ text, tokens }: Scan, at: number): string =>
   titleWithout(text.slice(0, at), tokens)
 
-/** Nothing follows, or only another phrase, or a new part of the sentence. */
+/** Whether after the day there is nothing, only another phrase, or a new part of the sentence. */
 const isLastBefore = (scan: Scan, dayEnd: number): boolean => {
   const end = dayEnd + partLength(partOfDay, scan.text, dayEnd)
   const behind = textBehind(scan, end)
@@ -193,7 +194,7 @@ const isLastBefore = (scan: Scan, dayEnd: number): boolean => {
   )
 }
 
-/** What stays in the title as a whole, or null. */
+/** The end of a name that stays in the title as a whole. Null if none begins here. */
 const readName = (scan: Scan, at: number): number | null => {
   const { text, today, found } = scan
   const quoted = partLength(keptWords, text, at)
@@ -201,7 +202,7 @@ const readName = (scan: Scan, at: number): number | null => {
   if (!isWordStart(text, at)) return null
   const timeAt = at + partLength(timePrefix, text, at)
   if (needsWhatFollows.test(text.slice(0, at))) {
-    // As a whole: of "改到下周一" no "周一" is left to be read.
+    // Read as a whole, so that "周一" isn't read as a day in "改到下周一".
     const whole = readDay(text, at, today) ?? readTime(text, at)
     if (whole) return whole.end
   }
@@ -251,12 +252,12 @@ const readDayPhrase = (scan: Scan, at: number): Read => {
   if (!day || ownsWhatFollows.test(textBehind(scan, day.end))) return null
   const hours = matchAt(partOfDay, text, day.end)?.[0] ?? ""
   const dayEnd = day.end + hours.length
-  // "Watch Monday Night Football", but not "Call Tom tomorrow morning about the car"
+  // Excludes "Watch Monday Night Football", but not "Call Tom tomorrow morning about the car".
   const isTitled =
     hours !== "" &&
     !/^to/i.test(text.slice(dayAt, day.end)) &&
     (titleBefore(scan, at) !== "" || /[A-Z]/.test(hours))
-  // "Food for Friday dinner"
+  // Excludes "Food for Friday dinner".
   const canBeName = isTitled || /^for/i.test(prefix)
   if (canBeName && !isLastBefore(scan, dayEnd)) return null
   const end = dayEnd + partLength(deadlineSuffix, text, dayEnd)
@@ -280,7 +281,7 @@ const readTimePhrase = (scan: Scan, at: number): Read => {
   return { end: time.end + partLength(timeSuffix, text, time.end), kind: "time" }
 }
 
-/** Reads the phrase that begins at the place, unless there has been one of its kind. */
+/** Reads the phrase that begins at this place. Skips a second phrase of the same kind. */
 const readPhrase = (scan: Scan, at: number): Read => {
   const { text, found } = scan
   if (isWordStart(text, at) && !needsWhatFollows.test(text.slice(0, at))) {
@@ -293,7 +294,10 @@ const readPhrase = (scan: Scan, at: number): Read => {
   return { end: quadrant.end, kind: "quadrant" }
 }
 
-/** "Tonight at 8:30" is 20:30, and without a time the part of the day stands for one. */
+/**
+ * The time within its part of the day: "tonight at 8:30" is 20:30. Without a time, the part
+ * of the day stands for one.
+ */
 const timeInPart = ({ time, isTimeOpen, partHour }: Found, title: string): TimeSpan | undefined => {
   const isLater = partHour ? partHour > "12" : /下午|傍晚|晚上/.test(title)
   if (time || !partHour) return time && isTimeOpen && isLater ? toAfternoon(time) : time
@@ -301,8 +305,8 @@ const timeInPart = ({ time, isTimeOpen, partHour }: Found, title: string): TimeS
 }
 
 /**
- * Goes through the text once from left to right. Of each kind the first phrase counts, and a second
- * one stays in the title. With `literal` all of the text is the title.
+ * Reads a typed task from left to right. Only the first phrase of each kind counts; others stay in the
+ * title. With `literal`, the whole text is the title.
  */
 export const parseTaskInput = (typed: string, today: string, literal = false): TaskQuickParse => {
   if (literal) return { title: typed.trim(), tokens: [] }
@@ -325,7 +329,7 @@ export const parseTaskInput = (typed: string, today: string, literal = false): T
   return { title, ...parts, ...(date && { date }), tokens }
 }
 
-/** What was typed stands above the defaults. */
+/** The properties of the new task. Typed ones win over the defaults. */
 export const taskPropertiesFromParse = (
   { date, deadline, quadrant, repeat }: TaskQuickParse,
   contexts: readonly string[] = [],
@@ -339,7 +343,7 @@ export const taskPropertiesFromParse = (
   ...(contexts.length > 0 && { [taskRelatedProperty.id]: contexts }),
 })
 
-/** What was understood, in words and in the order in which it is shown. */
+/** The phrases that were understood, in words and in the order in which they are shown. */
 export const taskPreviewChips = (
   { date, deadline, repeat, quadrant }: TypedTaskParts,
   today: string,

@@ -1,4 +1,4 @@
-/** Quick add of a task: whether its dialog is open, and what its tasks start from. */
+/** Whether the dialog for new tasks is open, and with which properties its tasks begin. */
 import { currentNote } from "#core/navigation/notes/currentNote.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { queryValue } from "#core/navigation/routes/routes.ts"
@@ -10,7 +10,7 @@ import { sectionDefaults, taskSections } from "#model/tasks/taskSections.ts"
 
 interface QuickAddState {
   readonly open: boolean
-  /** The notes to which the task will be related. */
+  /** The notes to which the new task will belong. */
   readonly context: readonly string[]
   readonly defaults: ObjectProperties
 }
@@ -29,7 +29,10 @@ const neverContext: ReadonlySet<string> = new Set([
   classIds.template,
 ])
 
-/** On the tasks page a task goes into the section shown, elsewhere it belongs to the note. */
+/**
+ * On the tasks page, a new task goes into the section that is shown. On other pages it
+ * belongs to the note in view.
+ */
 export const openQuickAdd = (): void => {
   const { pathname, query } = getRouter().state.location
   if (pathname === "/tasks") {

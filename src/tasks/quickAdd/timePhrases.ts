@@ -1,4 +1,4 @@
-/** Times of the day and repeats as people write them in Chinese and English. */
+/** Reads times and repeat rules as people write them in Chinese and English. */
 import type { RepeatRule, RepeatUnit } from "#model/tasks/repeatRules.ts"
 import {
   amountUnit,
@@ -15,11 +15,14 @@ import {
 interface ClockTime {
   readonly hour: number
   readonly minute: number
-  /** "3点" without "下午", which behind a time in the afternoon is one as well. */
+  /**
+   * The half of the day is open, as in "3点" without "下午". After a time in the afternoon
+   * it means the afternoon, too.
+   */
   readonly isOpen?: boolean
 }
 
-/** Up to which hour a time of the afternoon or evening is meant. */
+/** The last hour that each word for an afternoon or evening can mean. */
 const afternoonUntil: Readonly<Record<string, number>> = {
   下午: 12,
   傍晚: 12,
@@ -30,7 +33,7 @@ const afternoonUntil: Readonly<Record<string, number>> = {
 
 const quarters: Readonly<Record<string, number>> = { 半: 30, 一刻: 15, 三刻: 45 }
 
-/** "一点" is also "a bit" and "三点建议" three points: the clock is meant where nothing else can be. */
+/** Whether the words mean an hour. "一点" is also "a bit", and "三点建议" are three points. */
 const isHour = (match: RegExpExecArray): boolean => {
   const [written, period, hour, exact, quarter, minutes] = match
   if (exact || quarter || minutes || (period && period.length > 1)) return true
@@ -51,10 +54,10 @@ type TimePattern = readonly [pattern: RegExp, read: (match: RegExpExecArray) => 
 const fromHalfDay = (hour: number, half: string): number =>
   (hour % 12) + (half.toLowerCase() === "p" ? 12 : 0)
 
-/** The first that matches decides. */
+/** The patterns for times. The first one that matches counts. */
 const timePatterns: readonly TimePattern[] = [
   [
-    // In "9-10am" and "11-1pm" the end says which half of the day is meant.
+    // In "9-10am" and "11-1pm", the second time says which half of the day is meant.
     /(\d{1,2})(?::(\d{2}))?(?=\s?(?:[-–~]|to\s)\s?(\d{1,2})(?::\d{2})?\s?([ap])m(?![a-z]))/iy,
     ([, written, minute, end, half]) => {
       const hours = [Number(written), Number(end)].map(hour => fromHalfDay(hour, half!))
@@ -63,7 +66,7 @@ const timePatterns: readonly TimePattern[] = [
     },
   ],
   [
-    // Not the beginning of a word: "3 amps" is no time.
+    // Excludes words that begin like this: "3 amps".
     /(\d{1,2})(?::(\d{2}))?\s?([ap])m(?![a-z])/iy,
     ([, written, minute, half]) => {
       const hour = Number(written)
@@ -79,7 +82,7 @@ const timePatterns: readonly TimePattern[] = [
       const hour = readNumeral(written!)
       const minute = quarter ? quarters[quarter]! : minutes ? readNumeral(minutes) : 0
       if (hour === null || minute === null || !isHour(match)) return null
-      // It's the next day already.
+      // Midnight after an evening belongs to the next day.
       if (hour === 12 && period?.startsWith("晚")) return null
       return { hour: inPeriod(hour, period), minute, isOpen: !period }
     },
@@ -96,7 +99,7 @@ const readClock = (text: string, at: number): Phrase<ClockTime> | null => {
   return null
 }
 
-/** Null when no clock shows it. */
+/** The time as text. Null if no clock shows it. */
 const clockText = ({ hour, minute }: ClockTime): string | null =>
   hour <= 23 && minute <= 59
     ? `${String(hour).padStart(2, "0")}:${String(minute).padStart(2, "0")}`
@@ -107,29 +110,29 @@ export interface TimeSpan {
   readonly endTime?: string
 }
 
-/** What a part of the day means when no time is said. */
+/** The times that stand for parts of the day. */
 const hoursOfParts: readonly (readonly [words: RegExp, time: string])[] = [
   [/morning|早/i, "09:00"],
   [/afternoon/i, "15:00"],
   [/evening|night|晚/i, "20:00"],
 ]
 
-/** Of "tomorrow evening" and "今晚"; undefined when no part of the day is named. */
+/** The time for "tomorrow evening" or "今晚". Undefined if no part of the day is named. */
 export const hourOfPart = (phrase: string): string | undefined =>
   hoursOfParts.find(([words]) => words.test(phrase))?.[1]
 
-/** "Tonight at 8:30" is 20:30, and "8:30am" stays. */
+/** Whether the half of the day is open: "tonight at 8:30" is 20:30, but "8:30am" stays. */
 export const isHalfOpen = (time: string): boolean => !/[ap]m|[早晚晨午]/i.test(time)
 
 export const toAfternoon = ({ time, endTime }: TimeSpan): TimeSpan => {
   const later = (clock: string) =>
     clock < "12" ? `${Number(clock.slice(0, 2)) + 12}${clock.slice(2)}` : clock
   const span = { time: later(time), ...(endTime && { endTime: later(endTime) }) }
-  // "Tonight 11-12:30" ends tomorrow.
+  // "Tonight 11-12:30" ends on the next day, so only the first time counts.
   return span.endTime && span.endTime <= span.time ? { time: span.time } : span
 }
 
-/** The first hour of "9-9:30" and "下午3-5点" is one by what follows it. */
+/** The first hour of "9-9:30" and "下午3-5点". What follows shows that it is a time. */
 const bareStart =
   /(?:(上午|早上|早晨|凌晨|中午|下午|傍晚|晚上|早|晚)\s*)?(\d{1,2})(?=[-–~到至]|\s(?:to|until)\s)/iy
 
@@ -140,7 +143,7 @@ const readBareStart = (text: string, at: number): Phrase<ClockTime> | null => {
   return { value, end: at + match[0].length }
 }
 
-/** And the last one of "9:30-10" by what it follows; "10:30-2 people" has none. */
+/** The last hour of "9:30-10". What follows it decides: "10:30-2 people" has no second time. */
 const bareEnd = new RegExp(
   String.raw`(?<=[\dm点][-–~])(\d{1,2})(?![\d:.%/\p{L}-]|${amountUnit})`,
   "iuy",
@@ -158,7 +161,7 @@ const readBareEnd = (text: string, at: number): Phrase<ClockTime> | null => {
 
 const rangeLink = /\s*(?:[-–~到至]|(?:to|until)\s)\s*/iy
 
-/** A time, or two of them when the second is the later one. */
+/** Reads a time, or a span if a later time follows. */
 export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
   const clock = readClock(text, at)
   const start = clock ?? readBareStart(text, at)
@@ -179,14 +182,17 @@ export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
   return clock && { value: { time }, end: clock.end }
 }
 
-/** "22-6:30" and "between 9 and 10:30": where it ends. Half of it would say something else. */
+/**
+ * The end of a span that can't be stored, such as "22-6:30" and "between 9 and 10:30". Reading
+ * half of it would be wrong.
+ */
 export const readUnclearRange = (text: string, at: number): number | null => {
   const start = matchAt(/\d{1,2}(?:[-–~到至]|\s(?:to|until|and|or)\s)/iy, text, at)
   if (!start || readTime(text, at)) return null
   return readClock(text, at + start[0].length)?.end ?? null
 }
 
-/** "8am and 8pm": where it ends. A task has one time, so all of it is a name. */
+/** The end of several times, as in "8am and 8pm". A task has only one time, so they stay in the title. */
 export const readSeveralTimes = (text: string, at: number): number | null => {
   const first = readTime(text, at)
   const link = first && matchAt(/\s*(?:[、和或&]|\b(?:and|or)\b)\s*/iy, text, first.end)
@@ -197,17 +203,20 @@ export const readSeveralTimes = (text: string, at: number): number | null => {
 
 const workdays = [0, 1, 2, 3, 4]
 
-/** "整理每月账单": bills of that kind. Who means the repeat sets it apart, or writes "每天". */
+/**
+ * Whether the repeat is part of a name, as in "整理每月账单". To repeat a task, people
+ * separate the words or write "每天".
+ */
 const isRepeatInName = ({ 0: written, index, input }: RegExpExecArray): boolean =>
   /^每[日周月年]$/.test(written) &&
   /\p{Script=Han}$/u.test(input.slice(0, index)) &&
   /^\p{Script=Han}/u.test(input.slice(index + written.length))
 
-/** "每周一次" is once a week, not on Mondays. */
+/** "每周一次" means once a week, and not on Mondays. */
 const chineseRepeat =
   /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次))*))|(个?月)(?:的?(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天|[底末]))?(?![初第]|\d{1,2}[号日、]|[、,，和及]\d)|年(?![初底末]))(?:一次)?/y
 
-/** The days may come in any order, and twice. */
+/** A weekly rule for these days, which may be in any order and occur twice. */
 const weekly = (
   every: number,
   basis: RepeatRule["basis"],
@@ -242,7 +251,7 @@ const readChineseRepeat = (match: RegExpExecArray): RepeatRule => {
 const weekdayName =
   "(?:mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thu(?:rsday)?|fri(?:day)?|sat(?:urday)?|sun(?:day)?)s?"
 
-/** From "two" on, the place of a word is its number. */
+/** The numbers of these words are their indexes, from "two" on. */
 const countWords = ["other", "second", "two", "three", "four", "five", "six"]
 
 const englishRepeat = new RegExp(
@@ -257,7 +266,7 @@ const readEnglishRepeat = ([, after, count, unit, days]: RegExpExecArray): Repea
   const counted = countWords.indexOf(count?.toLowerCase() ?? "")
   const every = counted < 0 ? Number(count ?? 1) : Math.max(counted, 2)
   if (word === "weekend") return weekly(every, basis, [5])
-  // "Every morning"
+  // Reads "every morning".
   if (!days) return { unit: (word ?? "day") as RepeatUnit, every, basis }
   return weekly(every, basis, days.split(/,\s*(?:and\s+)?|\s+and\s+/i).map(englishWeekday))
 }
@@ -269,7 +278,7 @@ const repeatWords: Readonly<Record<string, RepeatUnit>> = {
   yearly: "year",
 }
 
-/** "Pay the rent monthly" repeats, a "Monthly report" has that name. */
+/** Reads "pay the rent monthly" as a repeat, but not "Monthly report", which is a name. */
 const readRepeatWord = (
   text: string,
   at: number,

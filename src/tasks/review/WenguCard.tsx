@@ -1,4 +1,4 @@
-/** The daily review on a day's page: the notes that were worked on again, and the new ones. */
+/** The daily review on the page of a day: notes that were worked on again, and new notes. */
 import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import "../day/dayTasks.css"
 import { Check, Sprout } from "lucide-react"
@@ -13,7 +13,7 @@ import { notesOfDay } from "../activity/daySummary.ts"
 import { NoteLinks } from "../activity/NoteLinks.tsx"
 import { type DayCount, foldLimit, foldList, reviewLevel, reviewTargets } from "./reviewStats.ts"
 
-/** Off only when it was switched to the word. */
+/** A preference that is true only while its stored text is `word`. Otherwise it stores "open". */
 const switchedBy = (key: string, word: string) =>
   devicePref<boolean>(
     key,
@@ -51,7 +51,7 @@ interface WenguGroupProps {
   readonly objects: readonly ObjectRecord[]
 }
 
-/** The day's text stands below: more notes than these, as an import makes, are shown when asked for. */
+/** Longer lists, as after an import, are shown only on request, since the day's text comes below them. */
 const mostUnasked = 30
 
 const WenguGroup = ({ group, objects }: WenguGroupProps) => {
@@ -140,7 +140,7 @@ const WenguCard = ({ date, today, iterated, created }: WenguCardProps) => {
   )
 }
 
-/** There is nothing to look back on before the day has come. */
+/** Hidden for days that are still to come. */
 export const WenguHost = ({ date }: { readonly date: string }) => {
   useLanguage()
   const today = useToday()

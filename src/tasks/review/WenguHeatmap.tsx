@@ -1,4 +1,4 @@
-/** The daily review in the sidebar: today's counts, the streak and a heat map of the last weeks. */
+/** The daily review in the sidebar, with today's counts, the streak and a heat map of the last weeks. */
 import { Check } from "lucide-react"
 import { type MouseEvent, memo, type ReactNode, useCallback, useMemo, useRef } from "react"
 import { handleJournalLinkClick } from "#core/navigation/links/linkClicks.tsx"
@@ -55,7 +55,7 @@ const Cell = ({ cell: { day, count, level, future }, today, onPick }: CellProps)
       onAuxClick={event => event.button === 1 && pick(event)}
       className={classNames(
         "relative h-1.75 rounded-[2px] transition-opacity hover:opacity-75 touch:h-4.5",
-        // So small a cell is pressed in the gap around it, too.
+        // The cells are small, so the gaps around them can be pressed as well.
         "after:absolute after:-inset-px",
         shades[level],
         day === today && "outline-1 outline-offset-1 outline-sidebar-foreground/70",
@@ -72,7 +72,7 @@ interface FigureProps {
   readonly children: ReactNode
 }
 
-/** Thousands leave no room in the sidebar for more than the number. */
+/** With thousands there is only room for the number itself. */
 const Figure = ({ value, suffix, children }: FigureProps) => (
   <div className="flex min-w-0 flex-col-reverse">
     <dt className="truncate">{children}</dt>
@@ -115,7 +115,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
           />
         )}
       </h2>
-      {/* The third stands under the first week. */}
+      {/* The third figure stands below the first week of the map. */}
       <dl className="order-last col-span-2 -me-2 mt-1 grid grid-cols-[repeat(3,3.6875rem)_1fr] touch:me-0 touch:grid-cols-4">
         <Figure value={summary.today.iterated} suffix={`/${formatNumber(iterated)}`}>
           {translate("wengu.todayIterated")}
@@ -130,7 +130,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
           {translate("wengu.streak")}
         </Figure>
       </dl>
-      {/* In the window of a phone on its side the map would leave no place of the sidebar in sight. */}
+      {/* Hidden on a phone held sideways, where it would fill the whole sidebar. */}
       <div className="row-span-2 [@media(height<32rem)]:hidden">
         <fieldset
           aria-label={translate("wengu.heatAria", { weeks: columns.length, iterated, created })}
@@ -166,7 +166,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
 
 const HeatmapUnlessSame = memo(WenguHeatmap)
 
-/** `onPick` also closes the sidebar where it covers the page. */
+/** `onPick` also closes the sidebar if that covers the page. */
 export const ReviewCard = ({ onPick }: { readonly onPick: () => void }) => {
   const [today, zone] = [useToday(), useTimeZone()]
   const objects = useOutlineStore(state => state.objects)
@@ -174,7 +174,7 @@ export const ReviewCard = ({ onPick }: { readonly onPick: () => void }) => {
     () => reviewSummary(reviewDayCounts(objects), today),
     [objects, today, zone],
   )
-  // Notes change far more often than their number.
+  // Notes change far more often than their numbers, so the map is drawn only for new numbers.
   const drawn = useRef(summary)
   if (!sameValue(drawn.current, summary)) drawn.current = summary
   const pick = useCallback<PickDay>(

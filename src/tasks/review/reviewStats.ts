@@ -1,6 +1,6 @@
 /**
- * Habit statistics: how many notes were worked on again and how many were created on each day,
- * measured against fixed targets, with streak and heat map.
+ * Statistics of a habit: how many notes were worked on again and how many were made on each day. They
+ * are compared with fixed targets, for a streak and a heat map.
  */
 import { addDays, monthOf, weekDays, weekdayIndex } from "#model/dates/dayMath.ts"
 import { groupIn, type Objects } from "#model/objects/objectGroups.ts"
@@ -13,7 +13,7 @@ export interface DayCount {
 
 export const reviewTargets: DayCount = { iterated: 5, created: 10 }
 
-/** Days without an entry have counts of 0. */
+/** Days without an entry have no notes. */
 type DayCounts = Pick<ReadonlyMap<string, DayCount>, "get">
 
 const nothing: DayCount = { iterated: 0, created: 0 }
@@ -42,7 +42,7 @@ export const reviewLevel = ({ iterated, created }: DayCount): ReviewLevel => {
 
 const isMet = (counts: DayCounts, day: string): boolean => reviewLevel(countOn(counts, day)) === 3
 
-/** A day that is not over yet does not end it. */
+/** The number of days in a row that met the targets. Today doesn't end the streak before it is over. */
 export const reviewStreak = (counts: DayCounts, today: string): number => {
   let day = isMet(counts, today) ? today : addDays(today, -1)
   let streak = 0
@@ -73,9 +73,9 @@ export interface HeatCell {
 }
 
 interface ReviewGrid {
-  /** A week each, from Monday to Sunday; the last is the current one. */
+  /** One column for each week, from Monday to Sunday. The last one is the current week. */
   readonly columns: readonly (readonly HeatCell[])[]
-  /** The month, as YYYY-MM, that begins with the column; null without a label. */
+  /** The month that begins in each column, as YYYY-MM. Null for columns without a label. */
   readonly months: readonly (string | null)[]
 }
 
@@ -91,14 +91,15 @@ export const reviewGrid = (counts: DayCounts, today: string, weeks = 12): Review
   return {
     columns: mondays.map(monday => weekDays(monday).map(cellOf)),
     months: starts.map((month, i) => {
-      // At the edge a label would run into the next one, unless its month goes on.
+      // A label in the first column needs two more weeks of the same month, or the
+      // next label would cover it.
       const isLabelled = i === 0 ? weeks > 2 && starts[1] === starts[2] : month !== starts[i - 1]
       return isLabelled ? month : null
     }),
   }
 }
 
-/** The levels of all days up to today as digits, for widgets outside of the application. */
+/** The levels of all days up to today as a text of digits, for widgets outside of the application. */
 export const reviewLevels = (
   counts: DayCounts,
   today: string,

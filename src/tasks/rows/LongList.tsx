@@ -1,17 +1,17 @@
 /**
- * Lists of hundreds of tasks open at once: only the rows that one sees are drawn whole. The others
- * show their title alone, which keeps their place and lets the browser find them.
+ * Draws only the visible rows of long lists. The others show just their title, which keeps their place
+ * and lets the browser's search find them.
  */
 import { createContext, type ReactNode, type RefCallback, use, useCallback, useState } from "react"
 
-/** About as many as fit on a screen. */
+/** About as many rows as fit on a screen. */
 const drawnAtFirst = 24
 
-const Budget = createContext<{ left: number } | null>(null)
+const Budget = createContext<{ remaining: number } | null>(null)
 
-/** Outside of it every row is drawn. */
+/** Wrap a list in this. Outside of it, every row is drawn at once. */
 export const LongList = ({ children }: { readonly children: ReactNode }) => {
-  const [budget] = useState(() => ({ left: drawnAtFirst }))
+  const [budget] = useState(() => ({ remaining: drawnAtFirst }))
   return <Budget value={budget}>{children}</Budget>
 }
 
@@ -26,7 +26,8 @@ let observer: IntersectionObserver | null = null
 const margin = "600px 0px"
 
 const rowObserver = (): IntersectionObserver => {
-  // Not every browser looks ahead in boxes that scroll; there a row is drawn as it comes into sight.
+  // Not every browser looks ahead inside boxes that scroll. There, rows are
+  // drawn as they come into view.
   observer ??= new IntersectionObserver(drawSeen, {
     rootMargin: margin,
     scrollMargin: margin,
@@ -34,10 +35,10 @@ const rowObserver = (): IntersectionObserver => {
   return observer
 }
 
-/** Whether to draw the row; until then the element in its place gets the reference. */
+/** Whether to draw the row. Until then, the element in its place needs the `place` reference. */
 export const useIsDrawn = (): { isDrawn: boolean; place: RefCallback<Element> } => {
   const budget = use(Budget)
-  const [isDrawn, setDrawn] = useState(() => !budget || budget.left-- > 0)
+  const [isDrawn, setDrawn] = useState(() => !budget || budget.remaining-- > 0)
   const place: RefCallback<Element> = useCallback(element => {
     if (!element) return
     drawBy.set(element, () => setDrawn(true))

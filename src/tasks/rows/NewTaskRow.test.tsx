@@ -39,7 +39,7 @@ test("a title that could not be saved comes back beside the one that is being ty
   expect(fields().map(({ value }) => value)).toEqual(["first", "sec"])
 
   vi.mocked(createTitled).mockResolvedValue({ made: { id: "task" } } as never)
-  // Going to it leaves the other one, which is made too.
+  // Going to this field leaves the other one, whose task is made then.
   await act(async () => fields()[0]!.focus())
   await pressEnter(fields()[0]!)
   expect(fields()).toEqual([])

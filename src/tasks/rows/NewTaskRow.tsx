@@ -18,23 +18,26 @@ import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { doAgain } from "../actions/taskWrites.ts"
 
-/** A title that no task could be made of. */
+/** A title from which no task could be made. */
 interface ReturnedTitle {
   readonly title: string
-  /** What has the title, or null for one that cannot be had. */
+  /**
+   * The object that has the title. Null for a text that can't be a title,
+   * undefined after another failure.
+   */
   readonly conflict: ObjectRecord | null | undefined
 }
 
 interface NewTaskRowProps {
-  /** The properties that put the task where the row stands. */
+  /** The properties of tasks in the place where the row is. */
   readonly defaults?: ObjectProperties
   readonly quadrant?: TaskQuadrant
   readonly label?: string
-  /** What the row begins with; it is gone once that is a task. */
+  /** The title with which the row begins. The row goes away once a task was made from it. */
   readonly returned?: ReturnedTitle
 }
 
-/** The row is gone, and with it the place to say so. */
+/** Tells the user in a notice that a title is taken, since the row is gone. */
 const tellTaken = (taken: ObjectRecord | null, properties: ObjectProperties): void => {
   if (!taken || !isDoneTask(taken)) {
     tellConflict(taken)
@@ -48,23 +51,24 @@ const WayOut = (button: ComponentProps<"button">) => (
   <button
     type="button"
     className="font-medium underline underline-offset-4"
-    // The field would try its title again, and take the button away from under the press.
+    // If the field lost the focus, it would try its title again, and the button
+    // would be gone before the click.
     onMouseDown={keepFocus}
     {...button}
   />
 )
 
 /**
- * Makes one task after another: the field is empty again as soon as Enter is pressed, so that whoever
- * types on loses no letter. A title that is not taken comes back to be mended: into the field, or into
- * a row of its own while the next one is being typed.
+ * A row that makes one task after another. The field is cleared at once, so that typing can go
+ * on. A title that isn't accepted comes back into the field, or into a row of its own if the
+ * next title is being typed.
  */
 export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
   const { defaults, quadrant, label } = place
   const [isOpen, setOpen] = useState(false)
   const [text, setText] = useState(returned?.title ?? "")
   const [conflict, setConflict] = useState(returned?.conflict)
-  const [left, setLeft] = useState<readonly ReturnedTitle[]>([])
+  const [returnedLater, setReturnedLater] = useState<readonly ReturnedTitle[]>([])
   const typed = useRef(text)
   const field = useRef<HTMLInputElement>(null)
   const isGone = useRef(false)
@@ -75,10 +79,10 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
     setConflict(why)
   }
 
-  /** What is typed next takes its place. */
+  /** Shows a title again. It is selected, so that the next letter replaces it. */
   const giveBack = (title: string, why?: ObjectRecord | null) => {
     if (typed.current) {
-      setLeft(others => [...others, { title, conflict: why }])
+      setReturnedLater(others => [...others, { title, conflict: why }])
       return
     }
     flushSync(() => edit(title, why))
@@ -108,7 +112,7 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
   }, [])
   useFieldEnd({
     leave: () => void create(),
-    // Hidden is not left: other devices would get half a title.
+    // While the page is hidden, no task is made: other devices would get half a title.
     unfinished: () => {
       const title = typed.current.trim()
       return title ? { kind: "newTask", data: { title, properties } } : null
@@ -137,7 +141,7 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
         <input
           ref={input => {
             field.current = input
-            // What came back was left on purpose; only whoever pressed the button wants to type.
+            // Focus the field only after a press on the button, and not when a title comes back.
             if (input && isOpen && conflict === undefined) input.focus()
           }}
           value={text}
@@ -151,7 +155,7 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
           onKeyDown={pressKey}
           onFocus={() => setOpen(true)}
           onBlur={() => {
-            // The browser gives the focus back with the window.
+            // The window has lost the focus, and the browser gives it back to the field later.
             if (!document.hasFocus()) return
             setOpen(false)
             void create()
@@ -184,7 +188,7 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
   )
   return (
     <>
-      {left.map((each, index) => (
+      {returnedLater.map((each, index) => (
         <NewTaskRow key={index} {...place} returned={each} />
       ))}
       {isOpen || text ? row : button}

@@ -8,22 +8,22 @@ export const taskTones = { danger: "text-danger", warning: "text-warning" } as c
 
 interface TaskGroupProps {
   readonly title: string
-  /** What stands above says the same already. */
+  /** Something above the group already says its title. */
   readonly hideTitle?: boolean
   readonly tone?: keyof typeof taskTones
   readonly tasks: readonly ObjectRecord[]
   readonly row: (task: ObjectRecord) => ReactNode
-  /** Buttons that show under the pointer. */
+  /** Buttons that are shown while the pointer is over the head. */
   readonly actions?: ReactNode
   readonly extra?: ReactNode
   readonly footer?: ReactNode
-  /** The head stays when there are no tasks. */
+  /** Shows the head even without tasks. */
   readonly keepEmpty?: boolean
-  /** How many show until one asks for more. */
+  /** How many tasks are shown before the user asks for all. */
   readonly shownAtFirst?: number
 }
 
-/** Tasks under a heading, of which only the first show until one asks for more. */
+/** Tasks under a head. Only the first ones are shown until the user asks for more. */
 export const TaskGroup = ({
   title,
   hideTitle = false,
@@ -38,7 +38,7 @@ export const TaskGroup = ({
 }: TaskGroupProps) => {
   const [isWhole, setWhole] = useState(false)
   if (!tasks.length && !keepEmpty) return null
-  // The row that asks for one more would take its place.
+  // A single further task is shown at once, since the row that asks for it would take the same space.
   const shown = isWhole || tasks.length <= shownAtFirst + 1 ? tasks : tasks.slice(0, shownAtFirst)
   const hiddenCount = tasks.length - shown.length
   return (

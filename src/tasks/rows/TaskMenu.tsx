@@ -1,4 +1,4 @@
-/** What can be done to a task from any list: status, quadrant, dates, repeat, opening, deleting. */
+/** The menu of a task in any list: status, quadrant, dates, repeat rule, opening and deleting. */
 import { Check, CircleSlash2, Ellipsis } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
@@ -51,7 +51,7 @@ import {
   taskDateLabel,
 } from "../taskLooks.ts"
 
-/** One of several, of which the menu shows by a tick or a colour which one holds. */
+/** A menu item for one of several values. A tick or a colour shows which one is chosen. */
 const chosenProps = (isChosen: boolean) =>
   ({ role: "menuitemradio", "aria-checked": isChosen }) as const
 
@@ -60,12 +60,12 @@ const ChosenMark = ({ isChosen }: { readonly isChosen: boolean }) =>
 
 interface QuickDatesProps {
   readonly task: ObjectRecord
-  /** Of the date or the deadline. */
+  /** The id of the property for the date or the deadline. */
   readonly propertyId: string
   readonly today: string
 }
 
-/** Stands inside a menu. */
+/** The menu items for a date. */
 const TaskDateQuickMenu = ({ task, propertyId, today }: QuickDatesProps) => {
   const current = parseDateValue(task.properties[propertyId])
   const set = (day: string | null) => () =>
@@ -147,7 +147,7 @@ const QuadrantItems = ({ task }: { readonly task: ObjectRecord }) => {
 
 interface SubProps {
   readonly label: string
-  /** What holds now. */
+  /** The current value. */
   readonly value: string | null
   readonly children: ReactNode
 }
@@ -194,9 +194,9 @@ const RepeatItems = ({ task, today }: { readonly task: ObjectRecord; readonly to
 interface TaskMenuProps {
   readonly task: ObjectRecord
   readonly today: string
-  /** The button that opens it. */
+  /** The button that opens the menu. */
   readonly trigger: ReactNode
-  /** In place of moving the task to the trash. */
+  /** Called instead of moving the task to the trash. */
   readonly onDelete?: (() => void) | undefined
   readonly onRename?: (() => void) | undefined
   readonly onOpenChange?: ((open: boolean) => void) | undefined
@@ -265,7 +265,10 @@ const TaskMenu = ({ defaultOpen = false, ...props }: TaskMenuProps) => (
   </Menu>
 )
 
-/** At the end of a row. Hundreds of rows have one, so the menu is there once somebody comes near. */
+/**
+ * The menu button at the end of a row. With hundreds of rows, the menu itself is drawn only
+ * when the pointer comes near.
+ */
 export const TaskMenuButton = (props: Omit<TaskMenuProps, "trigger" | "defaultOpen">) => {
   const [state, setState] = useState<"far" | "near" | "pressed">("far")
   const label = translate("tasks.menu")
@@ -276,11 +279,12 @@ export const TaskMenuButton = (props: Omit<TaskMenuProps, "trigger" | "defaultOp
         aria-label={label}
         aria-haspopup="menu"
         className="task-more"
-        // A finger comes near and presses at once: its button must stay until the click.
+        // A finger arrives and presses in one moment, so the simple button must stay until the click.
         onPointerEnter={({ pointerType }) => pointerType === "mouse" && setState("near")}
         onPointerDown={event => {
           if (event.pointerType !== "mouse" || event.button !== 0) return
-          // This button is gone before the press is over, and what lies behind would take the menu's focus.
+          // This button is replaced before the press is over. The element behind it would then
+          // take the focus from the menu.
           event.preventDefault()
           setState("pressed")
         }}

@@ -1,4 +1,4 @@
-/** The chips behind a task's title: what it belongs to, its status and its dates. */
+/** The chips after the title of a task: what it belongs to, its status and its dates. */
 import { CalendarDays, Clock, Flag, type LucideIcon, Repeat } from "lucide-react"
 import { type ReactNode, useRef } from "react"
 import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -25,12 +25,12 @@ import { doneOccurrenceCount, repeatRuleOf, useOccurrenceDone } from "../taskLog
 import { statusLabel, statusOption, taskDateLabel, taskShortDayLabel } from "../taskLooks.ts"
 
 export interface TaskMetaOptions {
-  /** On which day the row is seen; today, unless given. */
+  /** The day on whose page the row is shown. By default that is today. */
   readonly day?: string | undefined
-  /** An object that the place shows already. */
+  /** An object that the place already names. */
   readonly hideContext?: string | undefined
   readonly hideStatus?: boolean | undefined
-  /** Dates without weekday and end; the rest is a tooltip. */
+  /** Shows dates without weekday and end. The rest is in a tooltip. */
   readonly short?: boolean | undefined
 }
 
@@ -51,7 +51,10 @@ const RelatedChip = ({ object }: { readonly object: ObjectRecord }) => (
   </ObjectLink>
 )
 
-/** The same list as long as its objects are the same: others change with every word one writes. */
+/**
+ * The objects that a task belongs to. The list stays the same value until one of them changes, since
+ * other notes change with every typed word.
+ */
 const useRelated = (task: ObjectRecord, hidden: string | undefined): readonly ObjectRecord[] => {
   const last = useRef<readonly ObjectRecord[]>([])
   return useOutlineStore(({ objects }) => {
@@ -71,7 +74,7 @@ interface DateMarkProps {
   readonly kind: "date" | "deadline"
   readonly icon: LucideIcon
   readonly text: string
-  /** In its place, where there is little room. */
+  /** Shown instead of the text if there is little room. */
   readonly shortText: string | undefined
   readonly className?: string | undefined
 }
@@ -107,7 +110,7 @@ const deadlineText = (task: ObjectRecord, deadline: DateValue, today: string): s
   return translate("tasks.overdueBy", { date, days: formatNumber(daysOverdue(task, today)) })
 }
 
-/** Of a task that is done or dropped: how often it was done, and when. */
+/** The chips of a task that was done or dropped: how often it was done, and when. */
 const closedMarks = (task: ObjectRecord, today: string): ReactNode[] => {
   const count = repeatRuleOf(task)?.count
   const completed = taskCompletedOf(task)

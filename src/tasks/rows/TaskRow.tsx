@@ -1,4 +1,4 @@
-/** One task of a list, or one logged occurrence of a repeating task. */
+/** A row for a task, or for one logged occurrence of a repeating task. */
 import { useToday } from "#model/dates/useToday.ts"
 import "./taskRows.css"
 import { Check, Repeat, X } from "lucide-react"
@@ -27,14 +27,14 @@ import { TaskMeta, type TaskMetaOptions } from "./TaskMeta.tsx"
 
 interface TaskCheckboxProps {
   readonly task: ObjectRecord
-  /** The day for which a repeating task is ticked; today, unless given. */
+  /** The day for which a repeating task is ticked. By default that is today. */
   readonly day?: string | undefined
   readonly className?: string
-  /** In a list Tab leads to it. In a note that belongs to the text. */
+  /** Whether the Tab key stops at the checkbox. It does in lists, but in a note Tab belongs to the text. */
   readonly isTabStop?: boolean
 }
 
-/** Its edge has the colour of the task's quadrant. */
+/** The checkbox of a task. Its edge has the colour of the quadrant. */
 export const TaskCheckbox = ({ task, day, className, isTabStop = false }: TaskCheckboxProps) => {
   const occurrence = useOccurrenceDone(task, day)
   const status = taskStatusOf(task)
@@ -61,7 +61,8 @@ export const TaskCheckbox = ({ task, day, className, isTabStop = false }: TaskCh
       onClick={event => {
         event.preventDefault()
         event.stopPropagation()
-        // A ticked task may leave the list: the second press of a double click would tick the next one.
+        // A ticked task may leave the list. The second press of a double click
+        // would then tick the next one.
         if (event.detail < 2) toggleTasksNow([task], day)
       }}
     >
@@ -71,10 +72,10 @@ export const TaskCheckbox = ({ task, day, className, isTabStop = false }: TaskCh
   )
 }
 
-/** In ems; a Chinese character has the whole one. */
+/** The width of a Latin letter in ems. A Chinese character is one em wide. */
 const latinWidth = 0.4
 
-/** Beside its chips a title keeps room for its first letters, in half of the row at most. */
+/** The least width of a title beside its chips: room for its first letters, but at most half of the row. */
 export const titleMinWidth = (title: string): string => {
   const wide = title.match(/[\u2e80-\uffff]/g)?.length ?? 0
   const letters = wide + (title.length - wide) * latinWidth
@@ -84,12 +85,12 @@ export const titleMinWidth = (title: string): string => {
 interface TaskRowProps extends TaskMetaOptions {
   readonly task: ObjectRecord
   readonly today: string
-  /** The chips stand below the title. */
+  /** Shows the chips below the title. */
   readonly card?: boolean
   readonly className?: string
 }
 
-/** Not drawn again while the task and its day are the same. */
+/** The row is drawn again only when the task or its day changes. */
 export const TaskRow = memo((props: TaskRowProps) => {
   const { isDrawn, place } = useIsDrawn()
   if (isDrawn) return <DrawnRow {...props} />
@@ -133,7 +134,7 @@ interface TaskLogRowProps {
   readonly item: { readonly task: ObjectRecord; readonly entry?: TaskLogEntry | undefined }
 }
 
-/** An occurrence as the log has it, which nobody can tick any more; else the task itself. */
+/** A logged occurrence, which can't be ticked any more, or else the task itself. */
 export const TaskLogRow = ({ item: { task, entry } }: TaskLogRowProps) => {
   const today = useToday()
   if (!entry) return <TaskRow task={task} today={today} />
