@@ -1,5 +1,6 @@
-// Builds before the start, unless nothing has changed since the last time. With the name of a command only that
-// one, when it is missing: a server may be running, and whoever restores a backup is in a hurry.
+// Builds before the start, unless nothing has changed since the last build. With the name of a command
+// it builds only that, and only if it is missing: a server may be running, and restoring a backup must
+// not wait for a whole build.
 import "./checkNode.mjs"
 import { spawnSync } from "node:child_process"
 import { existsSync } from "node:fs"

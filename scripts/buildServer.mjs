@@ -1,4 +1,5 @@
-// Bundles the server's own code, or only a command with that name; its packages stay in node_modules.
+// Bundles the server's own code, or only the command whose name is given.
+// Packages stay in node_modules.
 import { fileURLToPath } from "node:url"
 import { build } from "esbuild"
 import { stampBuild } from "./buildStamp.mjs"
@@ -8,7 +9,7 @@ const all = [
   "server/backup.ts",
   "server/restore.ts",
   "server/password.ts",
-  // Packages are read and written in threads, which start from files beside the server's.
+  // The server reads and writes packages in threads, which start from these files.
   "server/imports/importWorker.ts",
   "server/exports/exportWorker.ts",
 ]

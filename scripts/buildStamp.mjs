@@ -1,4 +1,4 @@
-// Tells whether the build is newer than everything that it is made of.
+// Finds out whether the build is newer than everything that it is made from.
 import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 
@@ -15,7 +15,7 @@ const sources = [
 
 const stampOf = root => join(root, "dist/built.json")
 
-/** Those that a build takes from the environment. */
+/** The settings that a build reads from the environment. */
 const settings = () =>
   JSON.stringify(
     Object.entries(process.env)
@@ -23,14 +23,17 @@ const settings = () =>
       .sort(),
   )
 
-/** A folder changes when a file in it goes. */
+/**
+ * The time of the newest change below a path. Folders count too, since deleting a
+ * file changes only its folder.
+ */
 const newestChange = path => {
   const found = statSync(path)
   const within = found.isDirectory() ? readdirSync(path) : []
   return Math.max(found.mtimeMs, ...within.map(name => newestChange(join(path, name))))
 }
 
-/** The last step of a build, so that one that failed is made again. */
+/** Marks the build as complete. This is the last step, so that a failed build is repeated. */
 export const stampBuild = root => writeFileSync(stampOf(root), settings())
 
 export const isBuildCurrent = root => {

@@ -1,11 +1,11 @@
-// Says how much script a page loads before it can draw a note, and fails when that is too much. How
-// long people wait for the note is measured by `npm run bench`.
+// Says how much script a page loads before it can draw a note, and fails if that is too much. `npm run
+// bench` measures how long people wait for the note.
 import { existsSync, readFileSync, statSync } from "node:fs"
 import { fileURLToPath } from "node:url"
 
 const limitKb = 500
 
-/** Packages that load when somebody needs them, by the beginning of their names. */
+/** Packages that must load later, by the beginning of their names. */
 const laterPackages = [
   "@excalidraw/",
   "@zip.js/",
@@ -25,7 +25,7 @@ const dist = fileURLToPath(new URL("../dist", import.meta.url))
 const { files, parts } = JSON.parse(readFileSync(`${dist}/firstScript.json`, "utf8"))
 
 const kb = bytes => Math.round(bytes / 1000)
-/** The smallest files stay as they are. */
+/** The smallest files aren't compressed. */
 const sent = file => (existsSync(`${dist}/app/${file}.br`) ? `${file}.br` : file)
 const total = files.reduce((sum, file) => sum + statSync(`${dist}/app/${sent(file)}`).size, 0)
 console.log(`${kb(total)} kB of ${limitKb} kB, compressed`)

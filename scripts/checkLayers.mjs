@@ -1,12 +1,12 @@
-// Holds the order of the layers: a file may import from its own layer and from those before it. No files
-// import each other in a circle, nor by what they load later.
+// Checks the order of the layers: a file may import only from its own layer and from those before it.
+// No files may import each other in a circle, not even by what they load later.
 import { readdirSync, readFileSync } from "node:fs"
 import { dirname, join, relative, resolve } from "node:path"
 import { fileURLToPath } from "node:url"
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), "..")
 
-/** Lowest first. Layers that share a line may import each other. */
+/** The lowest layer comes first. Layers on the same line may import each other. */
 const layers = [
   ["shared/lib"],
   ["model"],
@@ -26,14 +26,14 @@ const layers = [
   ["app"],
 ]
 
-/** The server speaks with the application, and has no part in its pages. */
+/** The server uses what it shares with the application, but nothing of its pages. */
 const serverMayImport = new Set(["shared/lib", "model", "exchange"])
 
-/** Packages that only one file may import, so that they can be replaced there. */
+/** Packages that only one file may import, so that they can be replaced in one place. */
 const ownedPackages = { "@powersync/web": "src/data/sync/webDatabase.ts" }
 
 const flat = layers.flatMap((names, rank) => names.map(name => ({ name, rank })))
-// The longest name wins, since outline/state lies inside outline.
+// The longest name comes first, since `outline/state` lies inside `outline`.
 flat.sort((a, b) => b.name.length - a.name.length)
 const layerOf = path => flat.find(layer => path.startsWith(`src/${layer.name}/`))
 
@@ -46,7 +46,7 @@ const sourceFiles = folder =>
 const importPattern =
   /(?:^|[\s;])(?:import|export)\s[^"'`;]*?from\s*["']([^"']+)["']|import\s*\(?\s*["']([^"']+)["']/g
 
-/** What each file imports. */
+/** The imports of each file. */
 const needs = new Map()
 
 const problems = []
@@ -86,15 +86,15 @@ for (const file of [...sourceFiles(join(root, "src")), ...sourceFiles(join(root,
   }
 }
 
-/** Files that lead to none. */
-const open = new Set()
+/** The files that are known to be in no circle. */
+const checked = new Set()
 
 const findCircles = (file, way) => {
   const start = way.indexOf(file)
   if (start >= 0) problems.push(`a circle: ${[...way.slice(start), file].join(" → ")}`)
-  if (start >= 0 || open.has(file)) return
+  if (start >= 0 || checked.has(file)) return
   for (const target of needs.get(file) ?? []) findCircles(target, [...way, file])
-  open.add(file)
+  checked.add(file)
 }
 for (const file of needs.keys()) findCircles(file, [])
 

@@ -1,4 +1,5 @@
-// Runs before everything that an older Node can't even read, and would call a mistake in our files.
+// Runs before everything else. An older Node can't even read the other files, and
+// would report errors in them.
 import { readFileSync } from "node:fs"
 
 const { engines } = JSON.parse(readFileSync(new URL("../package.json", import.meta.url), "utf8"))

@@ -1,11 +1,11 @@
-/** What a browser loads together stands in one file: each further one costs a request and the page's time. */
+/** Puts modules that load together into one file, since every further file costs a request. */
 import { fileURLToPath } from "node:url"
 
 interface ModuleGraph {
   getModuleInfo(id: string): { readonly importedIds: readonly string[] } | null
 }
 
-/** The module with all that it needs at once. */
+/** For each module, all modules that it needs at once. */
 const closures = new Map<string, ReadonlySet<string>>()
 const closureOf = (graph: ModuleGraph, start: string): ReadonlySet<string> => {
   const known = closures.get(start)
@@ -18,7 +18,7 @@ const closureOf = (graph: ModuleGraph, start: string): ReadonlySet<string> => {
   return found
 }
 
-/** In the order in which they load: what two of them need belongs to the first. */
+/** In the order in which they load. A module that two of them need goes into the first. */
 const together = {
   start: "main.ts",
   application: "startup/boot.ts",

@@ -1,4 +1,4 @@
-// Compresses what the server sends.
+// Compresses the files that the server sends.
 import { createHash } from "node:crypto"
 import {
   copyFileSync,
@@ -15,12 +15,15 @@ import { fileURLToPath } from "node:url"
 import { promisify } from "node:util"
 import { brotliCompress, constants } from "node:zlib"
 
-/** APP_DIR names a build elsewhere, for whoever works beside others. */
+/** `APP_DIR` names a build in another folder. */
 const app = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app", import.meta.url))
 
 const compress = promisify(brotliCompress)
 
-/** By their content: most files are the same in the next build, and take half of its time. */
+/**
+ * A cache by the content of the files. Most of them are the same in the next build, and
+ * compressing takes half of its time.
+ */
 const compressed = fileURLToPath(new URL("../node_modules/.cache/compressed", import.meta.url))
 mkdirSync(compressed, { recursive: true })
 
@@ -31,7 +34,8 @@ const compressFile = async path => {
   const params = { [constants.BROTLI_PARAM_SIZE_HINT]: content.length }
   const result = await compress(content, { params })
   writeFileSync(join(app, `${path}.br`), result)
-  // A build that is stopped while it writes must not leave half a file behind.
+  // Written under another name first, since a build that is stopped must not
+  // leave half a file in the cache.
   const part = `${known}.${process.pid}`
   writeFileSync(part, result)
   renameSync(part, known)
@@ -40,7 +44,7 @@ const compressFile = async path => {
 const paths = readdirSync(app, { recursive: true })
   .map(path => path.replaceAll("\\", "/"))
   .filter(path => /\.(?:js|css|html|svg|wasm|json|webmanifest)$/.test(path))
-  // Versions of the database that nobody loads.
+  // These versions of the database are never loaded.
   .filter(path => !/mc-wa-sqlite/.test(path))
   .filter(path => path !== "version.json" && statSync(join(app, path)).size > 1000)
 await Promise.all(paths.map(compressFile))

@@ -1,7 +1,7 @@
 /**
- * The content security policy of the page: which scripts run, and where pictures, frames and
- * connections may lead. It stands in the page, so it holds wherever the build is served from and
- * when the page comes from the cache; who may frame the page only the server's header can say.
+ * The content security policy of the page: which scripts may run, and where pictures, frames and
+ * connections may lead. It stands in the page itself, so that it holds on every server and for pages
+ * from the cache. Only a server's header can say who may frame the page.
  */
 import { createHash } from "node:crypto"
 import type { Plugin } from "vite"
@@ -9,7 +9,7 @@ import { serviceHosts } from "../src/model/links/serviceHosts.ts"
 
 const hosts: readonly string[] = Object.values(serviceHosts)
 
-/** The players, posts and pages in frames, and what they tell about a link. */
+/** The services whose players, posts and pages are shown in frames, and which describe links. */
 const services = hosts
   .filter(host => !hosts.some(other => host.endsWith(`.${other}`)))
   .flatMap(host => [`https://${host}`, `https://*.${host}`])
@@ -20,13 +20,13 @@ const originOf = (address: string | undefined): string[] =>
 const hashOf = (script: string): string =>
   `'sha256-${createHash("sha256").update(script).digest("base64")}'`
 
-/** `scripts` are those that stand in the page itself. */
+/** `scripts` are the texts of the scripts inside the page. */
 const contentPolicy = (scripts: readonly string[], reportingDsn?: string): string =>
   Object.entries({
-    // Firefox fetches ahead only what the default allows.
+    // Firefox preloads only files that the default allows.
     "default-src": ["'self'"],
     "object-src": ["'none'"],
-    // The device database, drawings and formulas are WebAssembly.
+    // The device's database, drawings and formulas use WebAssembly.
     "script-src": ["'self'", "'wasm-unsafe-eval'", ...scripts.map(hashOf)],
     "worker-src": ["'self'"],
     "style-src": ["'self'", "'unsafe-inline'"],
@@ -42,7 +42,7 @@ const contentPolicy = (scripts: readonly string[], reportingDsn?: string): strin
     .map(([directive, sources]) => [directive, ...sources].join(" "))
     .join("; ")
 
-/** The development server has scripts of its own in the page and does without. */
+/** Only for builds. The development server puts scripts of its own into the page. */
 export const pagePolicy = (): Plugin => {
   let reportingDsn: string | undefined
   return {
@@ -57,7 +57,8 @@ export const pagePolicy = (): Plugin => {
         const scripts = [...html.matchAll(/<script>(.*?)<\/script>/gs)].map(([, text]) => text!)
         const policy = contentPolicy(scripts, reportingDsn)
         const meta = `<meta http-equiv="Content-Security-Policy" content="${policy}">`
-        // Nothing before it is held to it, except that the charset has to come first.
+        // The policy doesn't hold for anything that stands before it. Only the
+        // charset has to come first.
         return html.replace(/<meta charset[^>]*>/, charset => `${charset}\n    ${meta}`)
       },
     },

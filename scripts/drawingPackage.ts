@@ -1,4 +1,4 @@
-/** Serves the drawing canvas's fonts from our own address, and leaves out what it must not load. */
+/** Serves the fonts of the drawing canvas from our own address, and leaves out parts that must not load. */
 import { createReadStream, readdirSync, readFileSync } from "node:fs"
 import { fileURLToPath } from "node:url"
 import type { Plugin } from "vite"
@@ -8,34 +8,37 @@ const source = fileURLToPath(
 )
 const fonts = `${source}fonts/`
 const folder = "drawing/fonts/"
-/** Fifty more come with the package; the service worker would fetch each of them in advance. */
+/** The package has fifty more languages, and the service worker would download all of them in advance. */
 const locales: ReadonlySet<string> = new Set(["en", "zh-CN", "zh-TW"])
-/** Where it looks for what our own server lacks; its own name and version follow. */
+/**
+ * The address from which the package loads fonts that our server doesn't have.
+ * Its name and version follow.
+ */
 const outsideFonts = /`https:\/\/[\w.]+\/(?=\$\{\w+\.PKG_NAME)/
-/** It brings a second, older Mermaid. Pasted diagram texts stay texts without it. */
+/** This converter contains a second, older Mermaid. Without it, pasted texts of diagrams stay texts. */
 const converter = "@excalidraw/mermaid-to-excalidraw"
 const fontCutter = "./subset-shared.chunk.js"
 const wholeFonts = fileURLToPath(
   new URL("../src/outline/kinds/diagram/wholeFonts.ts", import.meta.url),
 )
-/** Would cut fonts too. */
+/** This worker reduces fonts, which the page doesn't need. */
 const worker = "./subset-worker.chunk.js"
 const workerCheck = /=typeof Worker<"u"/
-const leftOut = "\0left-out-of-drawings"
-const leftOutConverter = "\0left-out-converter"
+const omitted = "\0left-out-of-drawings"
+const omittedConverter = "\0left-out-converter"
 
 export const drawingPackage = (): Plugin => ({
   name: "drawing-package",
   enforce: "pre",
   resolveId: id => {
-    if (id === converter) return leftOutConverter
+    if (id === converter) return omittedConverter
     if (id === fontCutter) return wholeFonts
     const [, locale] = /^\.\/locales\/([a-zA-Z-]+)-[0-9A-Z]{8}\.js$/.exec(id) ?? []
-    return (locale && !locales.has(locale)) || id === worker ? leftOut : null
+    return (locale && !locales.has(locale)) || id === worker ? omitted : null
   },
   load: id => {
-    if (id === leftOut) return "export default {}"
-    return id === leftOutConverter
+    if (id === omitted) return "export default {}"
+    return id === omittedConverter
       ? "export const parseMermaidToExcalidraw = async () => { throw new Error('not in this build') }"
       : null
   },
@@ -48,7 +51,7 @@ export const drawingPackage = (): Plugin => ({
           map: null,
         }
       : null,
-  // Not below assets/, where the service worker would fetch all 13 MB in advance.
+  // Not below assets/, since the service worker would download all 13 MB in advance.
   generateBundle() {
     for (const path of readdirSync(fonts, { recursive: true, encoding: "utf8" })) {
       if (!path.endsWith(".woff2")) continue

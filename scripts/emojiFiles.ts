@@ -1,4 +1,7 @@
-/** Puts the emoji and their names in our languages below /app/emojibase/, also while developing. */
+/**
+ * Serves the emoji and their names in our languages below /app/emojibase/, in
+ * builds and while developing.
+ */
 
 import { readFileSync } from "node:fs"
 import { createRequire } from "node:module"
@@ -10,7 +13,7 @@ const paths = ["en", "zh", "zh-hant"].flatMap(language =>
   ["data.json", "messages.json"].map(name => `${language}/${name}`),
 )
 
-/** What is read of each emoji. All the rest would make the files three times as large. */
+/** The members that the application reads. With all others, the files would be three times as large. */
 const readMembers = ["hexcode", "emoji", "label", "tags", "group", "order", "version"]
 
 const fileSource = (path: string): string => {

@@ -10,7 +10,7 @@ const onPath = name => {
       accessSync(path, constants.X_OK)
       return path
     } catch {
-      // Not in this folder.
+      // This folder doesn't have it.
     }
   }
   return null
@@ -20,13 +20,13 @@ const install = packages => {
   if (process.getuid?.() !== 0 || !onPath("apt-get")) return
   console.log(`Installing ${packages.join(", ")} for the browser tests …`)
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" }
-  // Another test may be installing something, too.
+  // Another test may be installing a package at the same time.
   const apt = ["-q", "-o", "DPkg::Lock::Timeout=300"]
   spawnSync("apt-get", [...apt, "update"], { stdio: "ignore", env })
   try {
     execFileSync("apt-get", [...apt, "install", "-y", ...packages], { stdio: "ignore", env })
   } catch {
-    // Whoever asked sees that it isn't there.
+    // The caller notices that the browser is still missing.
   }
 }
 
@@ -46,11 +46,11 @@ export const findChromium = () =>
     ["chromium", "fonts-noto-cjk"],
   )
 
-/** This one and the next need a screen, if only one that nobody sees. */
+/** Firefox and WebKit need a screen, even if it is a virtual one. */
 export const findFirefox = () =>
   find("FIREFOX", ["firefox-esr", "firefox"], ["firefox-esr", "xvfb"], ["Xvfb"])
 
-/** Safari's engine, by the program that drives it. */
+/** WebKit is Safari's engine. This is the program that drives it. */
 export const findWebKit = () =>
   find("WEBKIT_DRIVER", ["WebKitWebDriver"], ["webkit2gtk-driver", "xvfb"], ["Xvfb"])
 

@@ -1,11 +1,11 @@
-/** Notes down what the first script consists of; `checkFirstScript` judges by it. */
+/** Writes down which modules are in the first script, for `checkFirstScript.mjs`. */
 import { mkdirSync, writeFileSync } from "node:fs"
 import { dirname, resolve } from "node:path"
 import { gzipSync } from "node:zlib"
 import type { Plugin, Rollup } from "vite"
 import { isApplication } from "./preloadApplication.ts"
 
-/** A package, or a layer of our own. */
+/** The package that a module belongs to, or its layer in our own code. */
 const ownerOf = (id: string): string =>
   /.*node_modules\/((?:@[^/]+\/)?[^/]+)/.exec(id)?.[1] ??
   /\/src\/((?:core|shared|model)\/[^/]+|[^/]+)/.exec(id)?.[1] ??

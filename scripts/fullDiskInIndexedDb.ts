@@ -4,8 +4,8 @@ const name = "IDBBatchAtomicVFS"
 const declaration = `export class ${name} `
 
 /**
- * Comes behind the module, whose class it takes the place of. A full disk is the browser's one reason to
- * take back a transaction.
+ * Added behind the module, to replace its class. A full disk is the only reason for which
+ * browsers abort these transactions.
  */
 const guarded = `
 export class ${name} extends Unguarded {
@@ -15,7 +15,7 @@ export class ${name} extends Unguarded {
     return vfs;
   }
 
-  /** The file is as it was before, so that SQLite can take back what it has changed. */
+  /** Brings the file back to its old state, so that SQLite can undo its changes. */
   #forgetChanges(fileId, error) {
     const file = this.mapIdToFile.get(fileId);
     this.lastError = error ?? this.lastError;
@@ -66,8 +66,8 @@ export class ${name} extends Unguarded {
 `
 
 /**
- * In IndexedDB the device database would never answer again once the disk was full, and nobody would hear
- * that nothing is saved any more.
+ * Reports a full disk when the device's database is kept in IndexedDB. Without this, the database would
+ * never answer again, and nobody would learn that nothing is saved any more.
  */
 export const fullDiskInIndexedDb = (): Plugin => ({
   name: "full-disk-in-indexed-db",

@@ -1,4 +1,4 @@
-/** The licences of everything that the build holds, in a file beside the page. */
+/** Writes the licences of everything in the build into a file beside the page. */
 import { appendFileSync, readdirSync, readFileSync } from "node:fs"
 import { join, resolve } from "node:path"
 import { fileURLToPath } from "node:url"
@@ -29,12 +29,12 @@ export const licenseNotices = (): Plugin => {
   return {
     name: "license-notices",
     apply: "build",
-    // Tells the packages whose code is in the scripts.
+    // Lists the packages whose code is in the scripts.
     config: () => ({ build: { license: { fileName } } }),
     configResolved: ({ root: source, build }) => {
       file = resolve(source, build.outDir, fileName)
     },
-    // The others gave fonts, styles and data, or belong to the server.
+    // Adds all other packages. They provide fonts, styles and data, or belong to the server.
     writeBundle: () => {
       const known = readFileSync(file, "utf8")
       const others = Object.keys(readPackage(root).dependencies ?? {}).filter(

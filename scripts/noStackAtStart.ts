@@ -4,8 +4,8 @@ const stackCheck = /let \{ stack \} = new Error\("\/"\);/
 
 /**
  * The editor's package tells browsers apart by a stack trace. For that the browser reads the whole
- * script a second time, in the middle of the start, which costs a tenth of a second and a multiple of
- * it on a phone. What the package does for one browser suits all of them.
+ * script a second time during start, which takes a tenth of a second, and much longer on a phone. All
+ * browsers can do without the distinction.
  */
 export const noStackAtStart = (): Plugin => ({
   name: "no-stack-at-start",

@@ -1,4 +1,4 @@
-/** What a build tells about itself: the version file, and a service worker that knows its files. */
+/** Writes a file with the version of the build, and a service worker that knows the build's files. */
 import { execFileSync } from "node:child_process"
 import { createHash } from "node:crypto"
 import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
@@ -9,34 +9,34 @@ import type { Plugin } from "vite"
 import { buildInfo } from "../src/shared/lib/buildInfo.ts"
 import type { WorkerBuild } from "../src/shared/lib/pwa/requestRules.ts"
 
-/** The sync client brings a database for every kind of browser storage. */
+/** The sync client contains a database for every kind of browser storage. These aren't used. */
 const otherDatabases =
   /\/(?:mc-wa-sqlite|wa-sqlite-async|AccessHandlePoolVFS|IDBBatchAtomicVFS|MemoryVFS|OPFSWriteAheadVFS)-/
 
-/** The one for browsers that refuse files. */
+/** The database for browsers without a file system. */
 const indexedDbDatabase = /\/wa-sqlite-async-.*\.wasm$/
 
-/** What they do needs a connection anyway. */
+/** Files of features that need a connection anyway. */
 const onlineOnly = /\/(?:initErrorReporting|pwa-install[^/]*)-/
 
-/** The native applications bring the whole build with them, and run no service worker. */
+/** Files for the native applications. These contain the whole build and have no service worker. */
 const shellsOnly = /\/(?:shellBridge|blockTouch|accountHooks|desktopNavigation)-/
 
-/** The canvas for drawings comes when the first drawing is opened, and is kept from then on. */
+/** The drawing canvas loads with the first drawing, and is kept from then on. */
 const drawingTools =
   /\/(?:previewSvg|DrawingCanvas|Assistant-|wholeFonts|image-blob-reduce|pica|(?:en|zh-CN|zh-TW)-[0-9A-Z]{8})-/
 
-/** Larger files belong to things that few people use, and are kept once they have been. */
+/** Larger files belong to features that few people use. They are kept after their first use. */
 const largestPrecached = 1_500_000
 
 const isPrecached = (folder: string, path: string): boolean => {
-  const left = [otherDatabases, onlineOnly, shellsOnly, drawingTools]
-  if (left.some(each => each.test(path))) return false
+  const excluded = [otherDatabases, onlineOnly, shellsOnly, drawingTools]
+  if (excluded.some(each => each.test(path))) return false
   const isPart = /^(?:assets\/.*\.(?:js|css|wasm|woff2)$|emojibase\/|[^/]*$)/.test(path)
   return isPart && statSync(join(folder, path)).size <= largestPrecached
 }
 
-/** Never answered from a cache. */
+/** Files that never come from a cache. */
 const alwaysFetched: ReadonlySet<string> = new Set(["version.json", "sw.js", "licenses.txt"])
 
 const describeBuild = (folder: string): WorkerBuild => {
@@ -46,7 +46,8 @@ const describeBuild = (folder: string): WorkerBuild => {
     .sort()
   const precache = paths.filter(path => isPrecached(folder, path))
   const hash = createHash("sha256")
-  // The names of assets hold a hash of their content, the others don't.
+  // The names of assets contain a hash of their content. For all other files,
+  // the content is hashed here.
   for (const path of precache) {
     hash.update(path)
     if (!path.startsWith("assets/")) hash.update(readFileSync(join(folder, path)))

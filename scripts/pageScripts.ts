@@ -14,13 +14,13 @@ const scriptOf = async (name: string): Promise<string> => {
   return `<script>${outputFiles[0]!.text.trim()}</script>`
 }
 
-/** Everything else runs only after the first paint, so these scripts are written into the page. */
+/** Writes these scripts into the page itself, since all others run only after the first paint. */
 export const pageScripts = (): Plugin => ({
   name: "page-scripts",
   transformIndexHtml: async html => {
     const scripts = await Promise.all(["firstTheme", "firstWords"].map(scriptOf))
-    // The browser looks for the charset at the very beginning. Behind a style sheet the scripts would wait
-    // for that, and an empty page may be painted meanwhile, which somebody presses to write.
+    // The charset must come first. After a style sheet, the scripts would wait for it, and the browser
+    // might paint an empty page that the user already presses.
     return html.replace(/<meta charset[^>]*>/, charset => [charset, ...scripts].join("\n    "))
   },
 })

@@ -2,26 +2,30 @@ import type { Plugin, Rollup } from "vite"
 
 type BuiltFile = Rollup.OutputAsset | Rollup.OutputChunk
 
-/** The page's own script only asks for it once it runs, which is late on a slow connection. */
+/**
+ * The application's script is preloaded, since the page asks for it only when its own script runs. That
+ * is late on a slow connection.
+ */
 export const isApplication = ({ name, type }: BuiltFile): boolean =>
   type === "chunk" && name === "application"
 
-/** The first note waits for it. */
+/** The script that draws the sections of a note. The first note waits for it. */
 const isNoteSections = ({ name, type }: BuiltFile): boolean =>
   type === "chunk" && name === "noteSections"
 
 const databaseParts = /\/(?:worker|wa-sqlite|websockets)-[\w-]{8}\.(?:js|wasm)$/
 
 /**
- * The worker of the device database asks for its parts one after another. The page has the same parts
- * for itself and never uses them: only a worker's count as assets.
+ * A part of the device's database. Its worker would ask for the parts one after another. Only the
+ * worker's copies are assets; the page has the same parts, but never uses them.
  */
 const isDatabasePart = ({ fileName, type }: BuiltFile): boolean =>
   type === "asset" && databaseParts.test(fileName)
 
 /**
- * Chromium keeps scripts compiled from one visit to the next, but uses that for a module only when it was
- * asked for like any other script. On a first visit it is faster to let it read modules as they arrive.
+ * Asks for the files of the first scripts. Chromium keeps compiled scripts between visits, but uses
+ * them for a module only if it was requested like any other script. On a first visit, it is faster to
+ * let the browser read modules as they arrive.
  */
 const askForFiles = (
   scripts: readonly string[],
@@ -47,7 +51,7 @@ export const preloadApplication = (): Plugin => ({
     order: "post",
     handler: (page, { bundle = {} }) => {
       const files = Object.values(bundle)
-      // What the application needs at once would only be asked for once that has been read.
+      // The browser would ask for the application's own imports only after reading it.
       const needed = new Set(
         files.flatMap(file => (isApplication(file) ? (file as Rollup.OutputChunk).imports : [])),
       )
@@ -58,7 +62,7 @@ export const preloadApplication = (): Plugin => ({
       return (
         page
           .replace(/ *<link rel="modulepreload"[^>]*>\n?/g, "")
-          // Behind a style sheet it would wait for that.
+          // Placed before the style sheet, since it would otherwise wait for that.
           .replace(
             /<meta charset[^>]*>/,
             charset => `${charset}\n    ${askForFiles(scripts, parts)}`,

@@ -4,14 +4,16 @@ import type { Plugin } from "vite"
 const name = "OPFSCoopSyncVFS"
 const declaration = `export class ${name} `
 
-/** Of the module whose preparations are left out here. Another version may prepare more: read it again. */
+/**
+ * The hash of the module that this file changes. Another version may prepare more files, so read it
+ * again before changing the hash.
+ */
 const known = "0d733ff90d684e1884c2b14c701c13b6f849c4e4548a5c64f2da4bf12b4fd101"
 
 /**
- * Comes behind the module, whose class it takes the place of. That one removes the directories of earlier
- * pages and makes its own ten files, each after the other, and only then opens the database. Here the files
- * are made at once and together, while the worker still reads SQLite, and the old ones go afterwards. Where
- * the browser holds an earlier page of ours for the way back, its directory goes with the next page.
+ * Added behind the module, to replace its class. The original removes old directories, makes ten files
+ * one after the other, and only then opens the database. This one makes all files at once, while the
+ * worker still reads SQLite, and removes old directories afterwards.
  */
 const quick = `
 const removeOldDirectories = async root => {
@@ -26,7 +28,7 @@ const removeOldDirectories = async root => {
 const makeTemporaryFiles = async () => {
   const root = await navigator.storage.getDirectory();
   const name = ".ahp-" + Math.random().toString(36).slice(2);
-  // Whoever holds the lock keeps the directory.
+  // While another page holds the lock, it still needs the directory.
   const release = await new Promise(resolve => {
     navigator.locks.request(name, () => new Promise(resolve));
   });
@@ -40,7 +42,7 @@ const makeTemporaryFiles = async () => {
   return { release, files };
 };
 
-// The other databases have shared workers.
+// Only this database runs in a worker of its own. All others have shared workers.
 let early = "DedicatedWorkerGlobalScope" in globalThis ? makeTemporaryFiles() : null;
 early?.catch(() => {});
 

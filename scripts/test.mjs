@@ -1,5 +1,5 @@
-// The whole check: format and lint, types, unit tests, build, browser tests. The last line counts the tests.
-// With words behind it, only the tests whose files have one of them in their path.
+// Runs all checks: format, lint, types, unit tests, build and browser tests. The last line counts the
+// tests. With words as arguments, it runs only the tests whose files have one of them in their path.
 import "./checkNode.mjs"
 import { spawn } from "node:child_process"
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
@@ -12,7 +12,10 @@ const reports = mkdtempSync(join(tmpdir(), "morvi-tests-"))
 const totals = { passed: 0, failed: 0, skipped: 0 }
 let broken = false
 
-/** Resolves to whether all went well. What runs `beside` others says what it has to say at its end. */
+/**
+ * Resolves to whether the command succeeded. With `beside`, it runs next to others, and its
+ * output is shown at its end.
+ */
 const run = (title, [name, ...args], { env = {}, beside = false } = {}) =>
   new Promise(resolve => {
     if (!beside) console.log(`\n— ${title}`)

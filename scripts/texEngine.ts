@@ -1,4 +1,4 @@
-/** Lets the library of the TeX engine run in a browser. */
+/** Makes the library of the TeX engine run in browsers. */
 import { fileURLToPath } from "node:url"
 import type { Plugin } from "vite"
 
@@ -11,9 +11,10 @@ export const texEngine = (): Plugin => ({
   config: () => ({
     resolve: {
       alias: [
-        // It asks this package for metrics only; the rest of it is under the GPL and must not ship.
+        // The library only needs metrics from this package. The rest of the package is under the
+        // GPL and must not be shipped.
         { find: /^@prinsss\/dvi2html$/, replacement: metrics },
-        // Else it would be taken for Node's own.
+        // Otherwise the import would mean Node's own module.
         { find: /^buffer$/, replacement: "buffer/index.js" },
       ],
     },

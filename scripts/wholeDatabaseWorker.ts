@@ -1,6 +1,6 @@
 import type { Plugin } from "vite"
 
-/** What the worker of the device database needs, with the browser's files or without them. */
+/** The modules that the worker of the device's database needs, with a file system or without. */
 const parts = [
   "@journeyapps/wa-sqlite/dist/wa-sqlite.mjs",
   "@journeyapps/wa-sqlite/src/examples/OPFSCoopSyncVFS.js",
@@ -9,8 +9,8 @@ const parts = [
 ]
 
 /**
- * The page is busy when its worker is there, and takes a while until it says which file to open. SQLite is
- * read and compiled meanwhile.
+ * The page needs a while until it tells its worker which file to open. In the meantime the worker
+ * reads and compiles SQLite.
  */
 const early = `
 let early = "DedicatedWorkerGlobalScope" in globalThis ? part0.default() : null;
@@ -23,8 +23,8 @@ const openSqlite = () => {
 `
 
 /**
- * Brings them in the worker's own file. Firefox gives a worker no modules while a new service worker takes
- * over, and never asks again for one that it has refused: the first start after an update would fail.
+ * Puts these modules into the worker's own file. While a new service worker takes over, Firefox refuses
+ * modules to a worker and never asks for them again, so the first start after an update would fail.
  */
 export const wholeDatabaseWorker = (): Plugin => ({
   name: "whole-database-worker",

@@ -32,7 +32,7 @@ import { Camera2D } from "./camera2D.ts"
 import { GraphPainter } from "./graphPainter.ts"
 import { PointerInput2D } from "./pointerInput2D.ts"
 
-// The flat graph: of all notes in one of two shapes, or of what surrounds one note
+// The flat graph shows all notes in one of two shapes, or the surroundings of one note
 
 const wobbleReach = 2.5
 
@@ -41,7 +41,7 @@ interface GraphCanvas2DOptions {
   readonly overlay: HTMLCanvasElement
   readonly hooks: GraphCanvasHooks
   readonly layout: FlatLayout
-  /** The note of a local graph. */
+  /** The note in the middle of a local graph. */
   readonly center?: string | undefined
   readonly slot?: HandoffSlot | undefined
 }
@@ -60,7 +60,7 @@ export class GraphCanvas2D extends GraphScene {
   private readonly center: string | undefined
   private layout: FlatLayout
 
-  /** Fails where there is no WebGL. */
+  /** Throws if the browser has no WebGL. */
   constructor({ container, overlay, hooks, layout, center, slot }: GraphCanvas2DOptions) {
     const painter = new GraphPainter(container, overlay, () =>
       hooks.onError(translate("sigmaCanvas.graphicsAccelerationIsUnavailableReopenThisView")),
@@ -79,7 +79,7 @@ export class GraphCanvas2D extends GraphScene {
     return this.center === undefined
   }
 
-  /** The note that a local graph is about. */
+  /** The note in the middle of a local graph. */
   private get home(): SceneNode | null {
     return this.graph.byId.get(this.center ?? "") ?? null
   }
@@ -103,7 +103,7 @@ export class GraphCanvas2D extends GraphScene {
 
   protected override afterReplace(): void {
     this.pinHome()
-    // All that surrounds a note; in the graph of everything the user keeps what he looks at.
+    // A local graph always shows all of its notes. In the graph of all notes the user's view stays.
     if (!this.isGlobal) this.camera.fitAgain()
   }
 
@@ -158,7 +158,7 @@ export class GraphCanvas2D extends GraphScene {
 
   // Selection
 
-  /** Of a local graph: the note that is open beside it. */
+  /** In a local graph, marks the note that is open beside it. */
   mark(id: string | null): void {
     const node = id === this.center ? null : (this.graph.byId.get(id ?? "") ?? null)
     if (node !== this.selection.state.selected) this.select(node)
@@ -273,14 +273,14 @@ export class GraphCanvas2D extends GraphScene {
 }
 
 interface GlobalCanvasProps extends GraphCanvasProps {
-  /** The note that a local graph is about. */
+  /** The note in the middle of a local graph. */
   readonly center?: string | undefined
-  /** Beside a local graph: the note in the main area. */
+  /** The note in the main area, which a local graph marks. */
   readonly current?: string | null | undefined
   readonly layout: FlatLayout
 }
 
-/** The flat graph on the page. */
+/** The flat graph as a component. */
 const GlobalCanvas = (props: GlobalCanvasProps) => {
   const { snapshot, center, current, layout, handoff } = props
   const [scene, element] = useGraphCanvas(

@@ -5,28 +5,28 @@ import type { ScreenPoint } from "../shared/graphTaps.ts"
 import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
 import { type FlatView, fitView, largestScale, smallestScale } from "../shared/viewHandover.ts"
 
-/** What remains after a sixtieth of a second of the way to where the camera goes. */
+/** The part of the camera's way that remains after a sixtieth of a second. */
 const kept = 0.85
 const driftKept = 0.9
 
 const limitScale = (scale: number): number => clamp(scale, smallestScale, largestScale)
 
-/** A point of the graph is drawn at its place times `scale`, plus the pan. */
+/** A point of the graph is drawn at its place times `scale`, plus `pan`. */
 export class Camera2D implements ScreenView {
   scale = 1
   panX = 0
   panY = 0
   width = 0
   height = 0
-  /** Keeps all notes on the screen, until the user looks elsewhere. */
+  /** Keeps all notes on the screen, until the user moves the view. */
   autoFit = true
-  /** The next fit is there at once. */
+  /** The next fit jumps there instead of gliding. */
   snap = true
-  /** Moves on by itself after the hand has let go. */
+  /** The speed at which the view moves on after the user has let go. */
   panVX = 0
   panVY = 0
   private targetScale = 1
-  /** What stays in place while the scale changes; the middle without one. */
+  /** The point that stays in place while the scale changes. Without one, that is the middle. */
   private zoomPoint: ScreenPoint | null = null
   private destination: SceneNode | null = null
 
@@ -55,7 +55,7 @@ export class Camera2D implements ScreenView {
     return { cx: x, cy: y, scale: this.scale }
   }
 
-  /** The next fit starts from this view instead of jumping. */
+  /** Shows this view, from which the next fit glides on. */
   show({ cx, cy, scale }: FlatView): void {
     this.scale = this.targetScale = scale
     this.panX = this.width / 2 - cx * scale
@@ -70,7 +70,7 @@ export class Camera2D implements ScreenView {
     this.height = height
   }
 
-  /** From now on the user looks around. */
+  /** The user moves the view from now on, so it no longer fits itself. */
   takeOver(): void {
     this.autoFit = false
     this.destination = null
@@ -86,14 +86,14 @@ export class Camera2D implements ScreenView {
     this.panVX = this.panVY = 0
   }
 
-  /** Goes nearer to what is under the pointer, but back to the whole. */
+  /** Zooms in at the pointer, but out from the middle of the screen. */
   zoomBy(factor: number, point: ScreenPoint): void {
     this.takeOver()
     this.targetScale = limitScale(this.targetScale * factor)
     this.zoomPoint = this.targetScale < this.scale ? null : point
   }
 
-  /** At once, as two fingers ask for it. */
+  /** Follows two fingers without gliding. */
   pinch(factor: number, from: ScreenPoint, to: ScreenPoint): void {
     this.takeOver()
     const { x, y } = this.toGraph(from)
@@ -109,14 +109,14 @@ export class Camera2D implements ScreenView {
     this.zoomPoint = null
   }
 
-  /** Whoever flies to a node that is gone would never arrive. */
+  /** Stops a flight to a node that has been removed, since it would never arrive. */
   forget(isThere: (node: SceneNode) => boolean): void {
     if (this.destination && !isThere(this.destination)) this.destination = null
   }
 
   /**
-   * `places` holds x and y of each note, and `frames` is the time since the last step in sixtieths of a
-   * second. Answers whether it moved.
+   * Moves the camera on, and returns whether it moved. `places` holds x and y of each note, and
+   * `frames` is the time since the last step in sixtieths of a second.
    */
   step(places: ArrayLike<number>, frames: number, isHeld: boolean): boolean {
     if (this.autoFit && places.length > 0) return this.fit(places, frames)

@@ -1,7 +1,7 @@
 /**
- * Draws discs and the lines between them with WebGL 2, thousands of them in no time. There is no
- * vertex data: a shader knows from the number of a vertex which disc or line it belongs to, and looks
- * up what there is to know about it in tables, which are textures. So a frame sends one table.
+ * Draws thousands of discs and lines with WebGL 2. There is no vertex data: the shader takes the
+ * disc or line from the number of a vertex, and its properties from textures. So a frame only
+ * sends one table of places.
  */
 import type { Rgb } from "#shared/lib/theme/hexColor.ts"
 import type { LineLook } from "../shared/graphPalette.ts"
@@ -71,7 +71,7 @@ uniform float ratio; uniform float thick;
 in vec4 fill; in float across; out vec4 pixel;
 void main() { pixel = fill * clamp((thick / 2. - abs(across)) * ratio + .5, 0., 1.); }`
 
-/** Four numbers for each disc or line. */
+/** A texture with four numbers for each disc or line. */
 class Table {
   data = new Float32Array(0)
   private rows = 0
@@ -142,10 +142,10 @@ interface LayerFrame {
   readonly discCount: number
   readonly lineCount: number
   readonly line: LineLook
-  /** The disc whose lines stand out, above the others, or -1. */
+  /** The disc whose lines are highlighted and drawn above the others, or -1. */
   readonly lit: number
   readonly litLine: LineLook
-  /** Of discs that have one. */
+  /** The colour of the rim that some discs have. */
   readonly rim: Rgb
 }
 
@@ -160,7 +160,7 @@ export class GraphLayer {
   private readonly onLost: () => void
   private ratio = 1
 
-  /** Fails where the browser has no WebGL 2. */
+  /** Throws if the browser has no WebGL 2. */
   constructor(container: HTMLElement, onLost: () => void) {
     const gl = this.canvas.getContext("webgl2", { antialias: false })
     if (!gl) throw new Error("WebGL 2")
@@ -218,7 +218,7 @@ export class GraphLayer {
     gl.drawArrays(gl.TRIANGLES, 0, 6 * count)
   }
 
-  /** Browsers allow only a few contexts, and keep those that are merely forgotten. */
+  /** Must be called, since browsers allow only a few WebGL contexts and keep forgotten ones. */
   destroy(): void {
     this.canvas.removeEventListener("webglcontextlost", this.onLost)
     this.gl.getExtension("WEBGL_lose_context")?.loseContext()

@@ -1,4 +1,4 @@
-/** Draws a frame of the flat graph: its notes and links below, titles and marks above. */
+/** Draws a frame of the flat graph: notes and links below, titles and marks above. */
 import { cssColourToRgb, type Rgb } from "#shared/lib/theme/hexColor.ts"
 import { FocusFade } from "../shared/graphFocus.ts"
 import { GraphOverlay, type OverlayFrame } from "../shared/graphOverlay.ts"
@@ -16,14 +16,14 @@ import { GraphLayer } from "./graphLayer.ts"
 interface GraphFrame extends Omit<OverlayFrame, "palette" | "view"> {
   readonly graph: SceneGraph
   readonly camera: Camera2D
-  /** Stays clear beside the one that is looked at. */
+  /** Another note that stays clear while the graph around the emphasised one is dimmed. */
   readonly second: SceneNode | null
 }
 
 const black: Rgb = [0, 0, 0]
 
 export class GraphPainter {
-  /** Whether titles or colours changed since the last frame, or the links. */
+  /** Whether titles, colours or links have changed since the last frame. */
   colorsDirty = true
   linksDirty = true
   private readonly layer: GraphLayer
@@ -31,11 +31,11 @@ export class GraphPainter {
   private readonly fade = new FocusFade()
   private palette: GraphPalette = graphPaletteDefaults.light
   private lines: LinkLooks
-  /** Of ideas. */
+  /** The colour of the rim of ideas. */
   private rim = black
   private fill = black
 
-  /** Fails where there is no WebGL. */
+  /** Throws if the browser has no WebGL. */
   constructor(container: HTMLElement, overlay: HTMLCanvasElement, onLost: () => void) {
     this.layer = new GraphLayer(container, onLost)
     this.overlay = new GraphOverlay(overlay)
@@ -57,7 +57,7 @@ export class GraphPainter {
     this.overlay.resize(width, height, devicePixelRatio)
   }
 
-  /** Answers whether anything still fades. */
+  /** Returns whether anything is still fading. */
   paint(frame: GraphFrame): boolean {
     const { graph, camera, emphasised, selection } = frame
     const fades = this.fade.step(graph, frame, this.linksDirty)
@@ -82,7 +82,7 @@ export class GraphPainter {
     return fades || titlesFade
   }
 
-  /** In most frames only the places are new. */
+  /** Writes the places of all notes, but their sizes only after a change: most frames only move notes. */
   private fillDiscs({ nodes, shown }: SceneGraph, hasNewSizes: boolean): void {
     const { discs } = this.layer
     discs.reserve(nodes.length)

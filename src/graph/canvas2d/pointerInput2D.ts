@@ -1,4 +1,4 @@
-/** What pointer, wheel and keys do to the flat graph. */
+/** Handles pointer, wheel and keys for the flat graph. */
 import {
   GraphTaps,
   isFar,
@@ -23,23 +23,23 @@ interface PointedScene extends TapScene {
   changed(): void
 }
 
-/** Whoever holds the map still for so long lets go of it there. */
+/** If the pointer rests this long before it lets go, the graph doesn't glide on. */
 const restMs = 80
 
 interface Press {
   readonly at: ScreenPoint
-  /** Null on the background. */
+  /** Null for a press on the background. */
   readonly node: SceneNode | null
   hasMoved: boolean
 }
 
 export class PointerInput2D {
-  /** Where the pointer is, as long as it is over the graph. */
+  /** The place of the pointer while it is over the graph. */
   pointer: ScreenPoint | null = null
   press: Press | null = null
   private readonly scene: PointedScene
   private readonly listeners = new AbortController()
-  /** Fingers on the screen; two of them zoom. */
+  /** The fingers on the screen. Two of them zoom. */
   private readonly touches = new Map<number, ScreenPoint>()
   private readonly taps: GraphTaps
   private movedAt = 0
@@ -68,7 +68,7 @@ export class PointerInput2D {
     })
     listen("dblclick", event => this.taps.doubleClick(this.pointOf(event), event))
     listen("mousedown", event => {
-      // Or the browser would scroll by itself.
+      // Otherwise the browser would start its own scrolling.
       if (event.button === 1) event.preventDefault()
     })
     listen("keydown", event => this.taps.key(event))
@@ -86,13 +86,13 @@ export class PointerInput2D {
     this.listeners.abort()
   }
 
-  /** After notes went. */
+  /** Forgets nodes that have been removed. */
   forget(isThere: (node: SceneNode) => boolean): void {
     if (this.press?.node && !isThere(this.press.node)) this.press = null
     this.taps.forget(isThere)
   }
 
-  /** Lets go of what is being dragged. */
+  /** Ends dragging. */
   drop(): void {
     const { dragged } = this
     this.press = null

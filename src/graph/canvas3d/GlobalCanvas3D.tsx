@@ -14,7 +14,7 @@ const seenFlag = storedText("plenk-os:graph-fly-hint")
 
 const texts = { free: "graphFly.hintFree", locked: "graphFly.hintLocked" } as const
 
-/** In milliseconds; who flies for the first time has longer to read it. */
+/** How long the hint is shown, in milliseconds. The first time it stays longer. */
 const hintTime = { first: 10_000, later: 5000 }
 
 const showsFirst = (): boolean => {
@@ -26,12 +26,12 @@ const showsFirst = (): boolean => {
 
 interface FlyHintState {
   readonly mode: FlyMode
-  /** Counts the changes, each of which shows the hint again. */
+  /** Rises with every change of the mode. Each one shows the hint again. */
   readonly change: number
 }
 
 interface FlyHintProps extends FlyHintState {
-  /** There is no note to fly on to. */
+  /** Whether there are no more notes ahead to fly to. */
   readonly isDeserted: boolean
 }
 
@@ -40,7 +40,7 @@ const flyKeyCaps = (): string =>
     .map(keys => combinationLabel(keys))
     .join(" ")
 
-/** Says for a while how one flies, and to whoever has left the notes behind how to come back. */
+/** Shows for a while how to fly, and how to come back for users who have left the notes behind. */
 const FlyHint = ({ mode, change, isDeserted }: FlyHintProps) => {
   const [faded, setFaded] = useState(0)
   useEffect(() => {
@@ -62,7 +62,7 @@ const FlyHint = ({ mode, change, isDeserted }: FlyHintProps) => {
           data-fly-hint={isLost ? "deserted" : mode}
           className={classNames(
             "rounded-xl bg-popover px-3.5 py-2 text-center text-balance text-compact text-popover-foreground shadow-raised transition-opacity duration-700",
-            // Whoever turns round quickly has notes before him again.
+            // Shown after a moment, since a quick turn may bring notes back into view.
             isLost && "animate-[fade-in_160ms_800ms_backwards]",
             hasRead && !isLost && "opacity-0",
           )}
@@ -77,14 +77,14 @@ const FlyHint = ({ mode, change, isDeserted }: FlyHintProps) => {
 }
 
 interface GlobalCanvas3DProps extends GraphCanvasProps {
-  /** The flat graph that is to take its place. */
+  /** The layout of the flat graph that will replace this one. */
   readonly flattenTo: FlatLayout | null
   readonly onFlattened: (layout: FlatLayout) => void
   readonly flying: boolean
   readonly onFlyEnd: () => void
 }
 
-/** The graph of all notes in space, on the page. */
+/** The graph of all notes in space, as a component. */
 const GlobalCanvas3D = (props: GlobalCanvas3DProps) => {
   const { snapshot, flattenTo, flying, handoff } = props
   const latest = useRef(props)
@@ -109,7 +109,7 @@ const GlobalCanvas3D = (props: GlobalCanvas3DProps) => {
     { isDeep: true, hint: <FlyHint {...hint} isDeserted={isDeserted} /> },
   )
   useEffect(() => {
-    // A flat graph may work where this one doesn't.
+    // A flat graph may work even if this one doesn't.
     if (hasFailed && flattenTo) latest.current.onFlattened(flattenTo)
     else scene?.flatten(flattenTo)
   }, [scene, hasFailed, flattenTo, snapshot])

@@ -77,7 +77,7 @@ test("shows all notes, wherever they are and from wherever one looks", () => {
     [5000, 0, 0],
     [3000, 900, -2000],
     [4000, -800, 2000],
-    // Lost, and not waited for.
+    // This note is lost, so the camera doesn't wait for it.
     [2e6, 0, 0],
   ])
   camera.measure(nodes)

@@ -1,4 +1,7 @@
-/** The eye before the deep graph. The hand turns and shifts it; the graph brings it to what is asked for. */
+/**
+ * The camera of the deep graph. The user turns and shifts it, and the graph moves it
+ * to a note or to the whole.
+ */
 import { MOUSE, PerspectiveCamera, Plane, Quaternion, Ray, Vector3 } from "three"
 import { OrbitControls } from "three/addons/controls/OrbitControls.js"
 import { mixToward } from "../shared/graphFocus.ts"
@@ -9,18 +12,18 @@ import type { FlatView } from "../shared/viewHandover.ts"
 
 const fieldOfView = 50
 const halfAngle = (fieldOfView / 2) * (Math.PI / 180)
-/** What remains after a sixtieth of a second of the way to where the eye goes. */
+/** The part of the camera's way that remains after a sixtieth of a second. */
 const kept = 0.85
-/** Some air around the whole. */
+/** Leaves some space around the graph. */
 const air = 1.08
-/** Nearer than that the eye doesn't come closer, but moves on. */
+/** Nearer to its target than this, the camera moves the target on instead of coming closer. */
 const nearestTarget = 120
 const farthestTarget = 1e6
 
 const isLost = (place: ArrayLike<number>): boolean =>
   Math.max(Math.abs(place[0]!), Math.abs(place[1]!), Math.abs(place[2]!)) > farthestPlace
 
-/** Where it is drawn, but for its floating, which the eye would follow without end. */
+/** The place where the node is drawn, but without its floating: the camera would follow that for ever. */
 const placeOf = ({ place, offset }: SceneNode): Vector3 =>
   new Vector3().fromArray(place).add(new Vector3().fromArray(offset))
 
@@ -31,22 +34,22 @@ export class DeepCamera {
   readonly eye = new PerspectiveCamera(fieldOfView, 1, 1, 1e7)
   width = 0
   height = 0
-  /** The middle of the notes and how far they reach. */
+  /** The middle of all notes, and below it the distance of the farthest one. */
   readonly center = new Vector3()
   radius = 100
-  /** Keeps all notes on the screen, until the user looks elsewhere. */
+  /** Keeps all notes on the screen, until the user moves the view. */
   autoFit = true
-  /** The next fit is there at once. */
+  /** The next fit jumps there instead of gliding. */
   snap = true
-  /** From 0 to 1: how much the distance takes from sight. A flat graph has none of it. */
+  /** How much distance hides notes, from 0 to 1. A flat graph has no fog. */
   fogIn = 1
   orbiting = false
-  /** One is among the notes, of which only the nearer ones show. */
+  /** The camera flies among the notes, and only near ones are shown. */
   isRoaming = false
   private readonly controls: OrbitControls
   private destination: { readonly node: SceneNode; readonly scale: number } | null = null
-  /** By how much the eye is still to come nearer. */
-  private zoomLeft = 1
+  /** The factor by which the camera has yet to come nearer. */
+  private pendingZoom = 1
   private zoomPoint: ScreenPoint | null = null
 
   constructor(canvas: HTMLElement, onChange: () => void, onTakeOver: () => void) {
@@ -73,7 +76,7 @@ export class DeepCamera {
 
   // Measures
 
-  /** The pixels that one unit takes at a distance of one unit. */
+  /** How many pixels one unit takes at a distance of one unit. */
   get focal(): number {
     return this.height / 2 / Math.tan(halfAngle)
   }
@@ -90,13 +93,13 @@ export class DeepCamera {
     return this.focal / this.distance
   }
 
-  /** From what it looks at to the eye. */
+  /** The direction from the target to the camera. */
   private get direction(): Vector3 {
     const way = this.eye.position.clone().sub(this.target)
     return way.lengthSq() > 0 ? way.normalize() : towardsUser.clone()
   }
 
-  /** Where notes begin to fade into the distance, and where they are gone. */
+  /** The distances at which notes begin to fade, and at which they are gone. */
   get fog(): readonly [near: number, far: number] {
     const { distance, radius, fogIn, isRoaming } = this
     if (isRoaming) return [0.08 * radius, 0.9 * radius]
@@ -112,7 +115,7 @@ export class DeepCamera {
     this.eye.aspect = width / height
   }
 
-  /** Runs in every frame in which notes move, so it makes no objects. */
+  /** Measures `center` and `radius`. Runs in every frame in which notes move, so it makes no new objects. */
   measure(nodes: readonly SceneNode[]): void {
     let [x, y, z, count] = [0, 0, 0, 0]
     for (const { place } of nodes) {
@@ -138,18 +141,18 @@ export class DeepCamera {
 
   // Who moves it
 
-  /** The hand turns and shifts the eye while this is on. */
+  /** Whether the user can turn and shift the camera. */
   set isFree(isFree: boolean) {
     this.controls.enabled = isFree
     if (!isFree) this.orbiting = false
   }
 
-  /** With the space bar the first button shifts the picture, as the others do. */
+  /** While the space bar is down, the first button shifts the view, as the other buttons always do. */
   set isShifting(isShifting: boolean) {
     this.controls.mouseButtons.LEFT = isShifting ? MOUSE.PAN : MOUSE.ROTATE
   }
 
-  /** From now on the user looks around. */
+  /** The user moves the view from now on, so it no longer fits itself. */
   takeOver(): void {
     this.autoFit = false
     this.destination = null
@@ -158,29 +161,29 @@ export class DeepCamera {
   fitAgain(): void {
     this.autoFit = true
     this.destination = null
-    this.zoomLeft = 1
+    this.pendingZoom = 1
   }
 
   flyTo(node: SceneNode, scale: number): void {
     this.autoFit = false
     this.destination = { node, scale }
-    this.zoomLeft = 1
+    this.pendingZoom = 1
   }
 
   forget(isThere: (node: SceneNode) => boolean): void {
     if (this.destination && !isThere(this.destination.node)) this.destination = null
   }
 
-  /** Goes nearer to what is under the pointer, but back to the whole. */
+  /** Zooms in at the pointer, but out from the middle of the screen. */
   zoomBy(factor: number, point: ScreenPoint): void {
     this.takeOver()
-    this.zoomLeft *= factor
+    this.pendingZoom *= factor
     this.zoomPoint = factor > 1 ? point : null
   }
 
   // Steps
 
-  /** `frames` is the time since the last step in sixtieths of a second. Answers whether it moved. */
+  /** Moves the camera on, and returns whether it moved. `frames` is the time in sixtieths of a second. */
   step(frames: number): boolean {
     const zooms = this.zoom(frames)
     const goes = this.approach(frames)
@@ -189,9 +192,9 @@ export class DeepCamera {
   }
 
   private zoom(frames: number): boolean {
-    if (Math.abs(Math.log(this.zoomLeft)) < 0.005) return false
-    const part = this.zoomLeft ** (1 - kept ** frames)
-    this.zoomLeft /= part
+    if (Math.abs(Math.log(this.pendingZoom)) < 0.005) return false
+    const part = this.pendingZoom ** (1 - kept ** frames)
+    this.pendingZoom /= part
     const { distance, direction, eye } = this
     const way = distance - Math.min(farthestTarget, distance / part)
     const ahead = direction.negate()
@@ -201,7 +204,7 @@ export class DeepCamera {
     return true
   }
 
-  /** To the whole graph or to one note. */
+  /** Moves towards the whole graph or a note. */
   private approach(frames: number): boolean {
     const { destination, target, distance, direction, radius } = this
     if (!this.autoFit && !destination) return false
@@ -221,16 +224,16 @@ export class DeepCamera {
     return isMoving
   }
 
-  /** Around what it looks at. */
+  /** Turns the camera around its target. */
   turn(angle: number): void {
     const { eye, target } = this
     eye.position.sub(target).applyAxisAngle(upward, angle).add(target)
   }
 
-  /** What all of a frame is drawn by. */
+  /** Updates everything that a frame is drawn with. Call it after the last change of the camera. */
   settle(): void {
     const { eye, distance } = this
-    // Far away, nearness would only cost the graphics card its precision.
+    // A near plane close to the camera would cost precision for the distant notes.
     eye.near = Math.max(1, distance / 1000)
     eye.updateProjectionMatrix()
     eye.updateMatrixWorld()
@@ -246,7 +249,7 @@ export class DeepCamera {
       .normalize()
   }
 
-  /** Answers what lies under a point of the screen, as deep as the place. */
+  /** Returns a function that finds the place below a point of the screen, at the same depth as this place. */
   dragPlane([x, y, z]: Iterable<number>): (point: ScreenPoint) => readonly number[] | null {
     const normal = this.eye.getWorldDirection(new Vector3())
     const plane = new Plane().setFromNormalAndCoplanarPoint(normal, new Vector3(x, y, z))
@@ -262,20 +265,20 @@ export class DeepCamera {
     this.eye.lookAt(this.target)
   }
 
-  // Flat graphs, whose y points downward
+  // Flat graphs, in which y points downward
 
   get flatView(): FlatView {
     return { cx: this.target.x, cy: -this.target.y, scale: this.scale }
   }
 
-  /** As a flat graph was seen. The next fit starts from there instead of jumping. */
+  /** Takes over the view of a flat graph, from which the next fit glides on. */
   show({ cx, cy, scale }: FlatView): void {
     this.lookFrom([cx, -cy, this.focal / scale], [cx, -cy, 0])
     this.snap = false
     this.fogIn = 0
   }
 
-  /** Answers what puts the eye at a share of the way to where a flat graph is seen from. */
+  /** Returns a function that moves the camera a part of the way to the view of a flat graph. */
   wayTo({ cx, cy, scale }: FlatView): (share: number) => void {
     const { eye, target, distance, direction, fogIn } = this
     const [from, to] = [target.clone(), new Vector3(cx, -cy, 0)]

@@ -1,6 +1,6 @@
 /**
- * Draws the discs and lines of the deep graph. As in the flat one there is no vertex data: a shader
- * knows from the number of a vertex which disc or line it belongs to, and looks the rest up in tables.
+ * Draws the discs and lines of the deep graph. As in the flat one, there is no vertex data: the shader
+ * takes the disc or line from the number of a vertex, and its properties from textures.
  */
 import {
   BufferGeometry,
@@ -52,7 +52,7 @@ void main() {
   gl_Position = projectionMatrix * place;
 }`
 
-// Discs hide what lies behind them; their rims, drawn last, are mixed with it.
+// Discs hide what lies behind them. Their rims are drawn last, since they are mixed with it.
 const discFragment = `
 uniform bool uDrawsRims;
 varying vec3 colour; varying vec2 at; varying float size;
@@ -79,7 +79,7 @@ void main() {
   bool isLit = line.x == uLit || line.y == uLit;
   gl_Position = vec4(2, 2, 2, 1);
   if (isLit != uDrawsLit || min(a.z, b.z) > -nearest) return;
-  // What lies behind the eye has no place on the screen.
+  // A point behind the camera has no place on the screen, so the line is cut.
   if (a.z > -nearest) a = mix(b, a, (b.z + nearest) / (b.z - a.z));
   if (b.z > -nearest) b = mix(a, b, (a.z + nearest) / (a.z - b.z));
   a = projectionMatrix * a; b = projectionMatrix * b;
@@ -102,7 +102,7 @@ void main() {
   gl_FragColor = vec4(colour.rgb, 1) * colour.a * within * clearness(depth);
 }`
 
-/** Four numbers for each disc or line. */
+/** A texture with four numbers for each disc or line. */
 class Table {
   readonly uniform: IUniform<DataTexture>
 
@@ -115,7 +115,7 @@ class Table {
     return new DataTexture(data, columns, rows, RGBAFormat, FloatType)
   }
 
-  /** Room for so many; to be filled and sent anew. */
+  /** Makes room for so many entries. The caller fills them, and all are sent again. */
   reserve(count: number): Float32Array {
     const { value } = this.uniform
     const rows = Math.ceil(count / columns)
@@ -141,12 +141,12 @@ interface DeepFrame {
   readonly camera: DeepCamera
   readonly discCount: number
   readonly lineCount: number
-  /** The radius of all discs, times this. */
+  /** The factor for the radius of all discs. */
   readonly nodeScale: number
-  /** No disc is larger, in pixels. */
+  /** The largest radius of a disc, in pixels. */
   readonly largest: number
   readonly line: LineLook
-  /** The disc whose lines stand out, above the others, or -1. */
+  /** The disc whose lines are highlighted and drawn above the others, or -1. */
   readonly lit: number
   readonly litLine: LineLook
 }
@@ -176,14 +176,14 @@ export class DeepLayer {
   private readonly litLines: Mesh<BufferGeometry, ShaderMaterial>
   private readonly onLost: () => void
 
-  /** Fails where the browser has no WebGL 2. */
+  /** Throws if the browser has no WebGL 2. */
   constructor(container: HTMLElement, onLost: () => void) {
     const { canvas } = this
     const context = canvas.getContext("webgl2", { antialias: false })
     if (!context) throw new Error("WebGL 2")
     this.renderer = new WebGLRenderer({ canvas, context })
     this.renderer.sortObjects = false
-    // Asking for them would hold the page up until the shaders are compiled.
+    // Checking would hold up the page until the shaders are compiled.
     this.renderer.debug.checkShaderErrors = false
     this.plainLines = this.addLines(false)
     this.litLines = this.addLines(true)
@@ -194,7 +194,7 @@ export class DeepLayer {
     container.append(canvas)
   }
 
-  /** By its opacity. What three counts as transparent would be drawn last. */
+  /** Mixes colours by opacity. `transparent` isn't used, since three.js would draw such objects last. */
   private readonly mixed = {
     blending: CustomBlending,
     blendSrc: OneFactor,
@@ -218,7 +218,7 @@ export class DeepLayer {
     })
   }
 
-  /** Below all discs. */
+  /** Adds lines below all discs. */
   private addLines(drawsLit: boolean): Mesh<BufferGeometry, ShaderMaterial> {
     return this.add({
       vertexShader: lineVertex,
@@ -265,7 +265,7 @@ export class DeepLayer {
     mesh.geometry.setDrawRange(0, 6 * count)
   }
 
-  /** Browsers allow only a few contexts, and keep those that are merely forgotten. */
+  /** Must be called, since browsers allow only a few WebGL contexts and keep forgotten ones. */
   destroy(): void {
     this.canvas.removeEventListener("webglcontextlost", this.onLost)
     for (const mesh of [...this.discMeshes, this.plainLines, this.litLines]) {

@@ -1,4 +1,4 @@
-/** How a flat graph gains its depth, and how it loses it again. */
+/** Turns a flat graph into a deep one, and back. */
 import { clamp01 } from "#shared/lib/clamp.ts"
 import { easeInOutCubic, Morph, morphDuration } from "../shared/morph.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"
@@ -8,9 +8,9 @@ import type { DeepCamera } from "./deepCamera.ts"
 const shareAt = (start: number, now: number): number =>
   easeInOutCubic(clamp01((now - start) / morphDuration))
 
-/** While the notes rise, distance begins to show and the eye goes a little around them. */
+/** Turns the camera a little while the notes rise out of the plane and the fog comes. */
 export class Swing {
-  /** In radians; 0 once the user looks around himself. */
+  /** The angle of the turn in radians. 0 once the user moves the view. */
   angle: number
   private readonly camera: DeepCamera
   private readonly start: number
@@ -24,7 +24,7 @@ export class Swing {
     this.fogFrom = camera.fogIn
   }
 
-  /** Answers whether it goes on. */
+  /** Returns whether the turn goes on. */
   step(now: number): boolean {
     const share = shareAt(this.start, now)
     this.camera.fogIn = this.fogFrom + (1 - this.fogFrom) * share
@@ -37,20 +37,23 @@ export class Swing {
 interface FlatteningOptions {
   readonly layout: FlatLayout
   readonly nodes: readonly SceneNode[]
-  /** Three numbers for each note. */
+  /** The places at the beginning, with three numbers for each note. */
   readonly from: ArrayLike<number>
   readonly to: ArrayLike<number>
-  /** Where the notes are when the graph is deep. */
+  /** The places of the notes in the deep graph. */
   readonly real: ArrayLike<number>
   readonly camera: DeepCamera
-  /** As the flat graph will be seen. */
+  /** The view of the flat graph that will follow. */
   readonly view: FlatView
   readonly now: number
 }
 
 export class Flattening {
   readonly layout: FlatLayout
-  /** To go back there, should the user think better of it. Follows the layout. */
+  /**
+   * The places in the deep graph, in case the user changes the shape back. The
+   * layout keeps updating them.
+   */
   real: ArrayLike<number>
   isDone = false
   private readonly nodes: readonly SceneNode[]
@@ -67,7 +70,7 @@ export class Flattening {
     this.start = now
   }
 
-  /** Answers whether notes moved. */
+  /** Returns whether notes have moved. */
   flatStep(now: number): boolean {
     if (this.isDone) return false
     this.isDone = !this.morph.step(this.nodes, now, null)
@@ -78,21 +81,27 @@ export class Flattening {
 
 const [shortest, longest] = [1000 / 120, 80]
 
-/** The layout answers less often than the screen is drawn: notes glide from one answer to the next. */
+/**
+ * Moves notes smoothly from one answer of the layout to the next, since these
+ * come less often than frames.
+ */
 export class Glide {
   private from = new Float32Array(0)
   private to: Float32Array | null = null
   private start = 0
-  /** Usual time between two answers, in milliseconds. */
+  /** The usual time between two answers, in milliseconds. */
   private interval = 1000 / 60
   private sampledAt = 0
 
-  /** Where the notes are once they have arrived, as far as there is an answer. */
+  /** The places of the last answer, to which the notes are gliding. Null before the first one. */
   get end(): ArrayLike<number> | null {
     return this.to
   }
 
-  /** `lastFrame` is when the notes were where they are now. */
+  /**
+   * Begins to glide to a new answer. `lastFrame` is the time at which the notes were
+   * drawn at their present places.
+   */
   take(nodes: readonly SceneNode[], to: Float32Array, now: number, lastFrame: number): void {
     const since = Math.min(longest, now - this.sampledAt)
     this.interval = Math.max(shortest, 0.7 * this.interval + 0.3 * since)
@@ -107,7 +116,7 @@ export class Glide {
     this.start = lastFrame
   }
 
-  /** Answers whether notes moved. */
+  /** Returns whether notes have moved. */
   glideFrame(nodes: readonly SceneNode[], now: number, held: SceneNode | null): boolean {
     const { from, to } = this
     if (!to) return false

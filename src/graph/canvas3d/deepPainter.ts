@@ -1,4 +1,4 @@
-/** Draws a frame of the deep graph: its notes and links below, titles and marks above. */
+/** Draws a frame of the deep graph: notes and links below, titles and marks above. */
 
 import { clamp01 } from "#shared/lib/clamp.ts"
 import { hexToRgb } from "#shared/lib/theme/hexColor.ts"
@@ -22,16 +22,19 @@ import { nodeRadius, type SceneGraph, type SceneNode } from "../shared/sceneGrap
 import type { DeepCamera } from "./deepCamera.ts"
 import { DeepLayer } from "./deepLayer.ts"
 
-/** Where the notes are on the screen, worked out once for each frame. */
+/** The places of the notes on the screen, which are computed once for each frame. */
 export class ScreenPlaces implements ScreenView {
   width = 0
   height = 0
-  /** For each note x, y, radius, and how far before the eye it is. */
+  /** For each note x, y, radius, and its distance in front of the camera. */
   private data = new Float32Array(4096)
   private fog: readonly [near: number, far: number] = [0, 1]
   private focal = 1
 
-  /** `nodeScale` is the radius of all notes, times this, and none is larger than `largest` pixels. */
+  /**
+   * Computes the places. `nodeScale` is a factor for all radii, and `largest` is
+   * the largest one in pixels.
+   */
   project(
     nodes: readonly SceneNode[],
     camera: DeepCamera,
@@ -72,7 +75,7 @@ export class ScreenPlaces implements ScreenView {
     return x > -200 && x < width + 200 && y > -40 && y < height + 40
   }
 
-  /** Whether there is nowhere to go on to: at most one of several is in sight. */
+  /** Whether there is nothing ahead to fly to: of several notes, at most one is visible. */
   isDeserted(count: number): boolean {
     const { data, width, height, fog } = this
     let inSight = 0
@@ -83,7 +86,7 @@ export class ScreenPlaces implements ScreenView {
     return inSight < Math.min(count, 2)
   }
 
-  /** How clearly its title shows: less far away and in the fog. */
+  /** How clearly the title of a note is drawn. Distance and fog make it fainter. */
   clarity({ index }: SceneNode): number {
     const depth = this.data[4 * index + 3]!
     if (depth <= 0) return 0
@@ -92,10 +95,10 @@ export class ScreenPlaces implements ScreenView {
     return titleClarity(this.focal / depth) * inFog
   }
 
-  /** The foremost of those that the point touches, or that it misses by less than `slack`. */
+  /** The foremost note at the point, or up to `slack` pixels beside it. */
   nodeAt(nodes: readonly SceneNode[], { x, y }: ScreenPoint, slack: number): SceneNode | null {
     const { data, fog } = this
-    // Nobody can point at what the fog has taken from sight.
+    // Notes that the fog hides can't be hit.
     const farthest = fog[0] + (fog[1] - fog[0]) * 0.95
     let [foremost, least]: [SceneNode | null, number] = [null, farthest]
     for (let i = 0; i < nodes.length; i++) {
@@ -114,26 +117,26 @@ interface DeepPicture
   extends Omit<OverlayFrame, "palette" | "nodes" | "view" | "clarity" | "home" | "all"> {
   readonly graph: SceneGraph
   readonly camera: DeepCamera
-  /** Stays clear beside the one that is looked at. */
+  /** Another note that stays clear while the graph around the emphasised one is dimmed. */
   readonly second: SceneNode | null
-  /** No note is larger, in pixels. */
+  /** The largest radius of a note, in pixels. */
   readonly largest: number
 }
 
 export class DeepPainter {
   colorsDirty = true
   linksDirty = true
-  /** Whether notes are elsewhere than in the last frame. */
+  /** Whether notes have moved since the last frame. */
   positionsDirty = true
   readonly layer: DeepLayer
-  /** As of the last frame. */
+  /** The places in the last frame. */
   readonly places = new ScreenPlaces()
   private readonly overlay: GraphOverlay
   private readonly fade = new FocusFade()
   private palette: GraphPalette = graphPaletteDefaults.light
   private links: LinkLooks = linkLooks(this.palette)
 
-  /** Fails where there is no WebGL. */
+  /** Throws if the browser has no WebGL. */
   constructor(container: HTMLElement, overlay: HTMLCanvasElement, onLost: () => void) {
     this.layer = new DeepLayer(container, onLost)
     this.overlay = new GraphOverlay(overlay)
@@ -151,7 +154,7 @@ export class DeepPainter {
     this.overlay.resize(width, height, devicePixelRatio)
   }
 
-  /** Answers whether anything still fades or grows. */
+  /** Returns whether anything is still fading or growing. */
   paint(picture: DeepPicture): boolean {
     const { graph, camera, emphasised, selection, frames, largest } = picture
     const { nodes, links } = graph
@@ -160,7 +163,7 @@ export class DeepPainter {
     if (grows || this.positionsDirty || this.linksDirty) this.fillDiscs(nodes)
     if (fades || this.colorsDirty) this.fillLooks(nodes)
     if (fades || this.linksDirty) this.fillLines(graph)
-    // Notes shrink less than the distance between them.
+    // From farther away, notes shrink less than the distances between them.
     const nodeScale = 1 / Math.sqrt(camera.scale)
     camera.settle()
     this.layer.draw({

@@ -27,59 +27,59 @@ import {
   wheelThrust,
 } from "./flyModel.ts"
 
-/** Locked, the mouse turns the view; free, one drags to look around. */
+/** "locked": the pointer is captured, and the mouse turns the view. "free": the user drags to look around. */
 export type FlyMode = "off" | "free" | "locked"
 
 export interface FlyHooks {
   readonly onFly: (mode: FlyMode) => void
-  /** The flight ended by itself, not because `setFlying` said so. */
+  /** Called when the flight ends by itself, and not by `setFlying`. */
   readonly onFlyEnd: () => void
 }
 
 export interface CameraView {
   readonly position: Vector3
-  /** What the camera looks at and would orbit around. */
+  /** The point that the camera looks at and turns around. */
   readonly target: Vector3
 }
 
-/** What a flight needs of the graph. */
+/** What a flight needs from the graph. */
 export interface FlyScene extends TapScene {
   readonly container: HTMLElement
-  /** The graph's own canvas, which holds the pointer. */
+  /** The graph's canvas, which captures the pointer. */
   readonly canvas: HTMLElement
   readonly hooks: TapScene["hooks"] & FlyHooks
   readonly nodes: readonly SceneNode[]
-  /** The middle of all notes and how far they reach. */
+  /** The middle of all notes, and below it the distance of the farthest one. */
   readonly center: Vector3
   readonly radius: number
-  /** The pixels that one unit takes at a distance of one unit. */
+  /** How many pixels one unit takes at a distance of one unit. */
   readonly focal: number
-  /** The camera, upright. */
+  /** The position of the camera, without any roll. */
   view: CameraView
   /**
-   * Before the first step the graph lets go of the camera and of a note that is being dragged, and
-   * after the last one it takes the camera back as it is.
+   * Before a flight, the graph lets go of the camera and of a dragged note. After it, the graph takes
+   * the camera back where it is.
    */
   setRoaming(isRoaming: boolean): void
-  /** The foremost node there, or up to `slack` pixels beside it. */
+  /** The foremost note at the point, or up to `slack` pixels beside it. */
   nodeAt(point: ScreenPoint, slack?: number): SceneNode | null
-  /** Asks for a frame. */
+  /** Asks for a new frame. */
   changed(): void
 }
 
-/** In pixels. */
+/** A press that moves farther than this, in pixels, is a drag. */
 const dragReach = 4
 const aimSlack = 8
-/** How large a note is when a flight ends before it. */
+/** The radius of a note on the screen when a flight to it ends, in pixels. */
 const arrivalRadius = 28
 
 const measureEvery = 11
-/** Farther out than this share of the radius, a flight begins by going in. */
+/** If the camera is farther out than this share of the radius, a flight begins by going in. */
 const outside = 0.6
 const entrySeconds = 1.5
 
 export class FlyControl {
-  /** The note in the crosshair of a locked pointer. */
+  /** The note in the crosshair while the pointer is captured. */
   aim: SceneNode | null = null
   isLocked = false
   private readonly scene: FlyScene
@@ -137,12 +137,12 @@ export class FlyControl {
     listen("dblclick", (event, state) => this.onDoubleClick(event, state))
   }
 
-  /** The pointer and the camera are the flight's, not the graph's. */
+  /** Whether the flight controls pointer and camera, instead of the graph. */
   get isRoaming(): boolean {
     return this.roam !== null
   }
 
-  /** Asked for, but the graph hasn't begun it yet. */
+  /** Whether a flight was asked for that the graph hasn't begun yet. */
   get isWaiting(): boolean {
     return this.flyWant && !this.roam
   }
@@ -153,7 +153,7 @@ export class FlyControl {
     this.freePointer()
   }
 
-  /** After notes went. */
+  /** Forgets nodes that have been removed. */
   forget(isThere: (node: SceneNode) => boolean): void {
     if (this.aim && !isThere(this.aim)) this.aim = null
     this.taps.forget(isThere)
@@ -172,7 +172,7 @@ export class FlyControl {
     this.scene.changed()
   }
 
-  /** Once the graph is there and lies still. */
+  /** Begins the flight, once the graph has loaded and its notes rest. */
   beginRoam(now: number): void {
     const { scene } = this
     scene.setRoaming(true)
@@ -188,7 +188,7 @@ export class FlyControl {
     this.tellMode()
   }
 
-  /** Once a frame. Answers whether anything moves. */
+  /** Called for every frame. Returns whether anything moves. */
   roamStep(now: number): boolean {
     if (!this.roam) return false
     const seconds = (now - this.roamTime) / 1000
@@ -209,7 +209,7 @@ export class FlyControl {
     return this.flight !== null || this.held.size > 0 || !atRest(this.roam)
   }
 
-  /** `isOwn`: nobody outside has asked for it. */
+  /** `isOwn` means that the flight ends by itself, so that `onFlyEnd` is called. */
   endRoam(isOwn = false): void {
     const { scene, roam } = this
     const wasOn = this.flyWant || roam !== null
@@ -231,7 +231,7 @@ export class FlyControl {
   private placeCamera({ position, yaw, pitch }: FlyState): void {
     const { focal } = this.scene
     const [x, y, z] = forwardOf(yaw, pitch)
-    // At this distance one unit takes one pixel, so notes are as large as their links make them.
+    // At this distance one unit takes one pixel, and notes have their normal size.
     const target = [
       position[0] + x * focal,
       position[1] + y * focal,
@@ -256,7 +256,7 @@ export class FlyControl {
     return densitySpeed(radius, nodes.length, distance)
   }
 
-  /** The user takes over from a planned flight. */
+  /** Ends a planned flight, since the user steers now. */
   private steer(state: FlyState): void {
     this.flight = null
     this.roam = state
@@ -295,7 +295,7 @@ export class FlyControl {
   }
 
   private onKeyUp({ code, key }: KeyboardEvent): void {
-    // Keys let go while the Mac's command key is down are never told.
+    // While a Mac's command key is down, browsers don't report when other keys are released.
     if (key === "Meta") this.releaseKeys()
     else if (this.held.delete(code)) this.scene.changed()
   }
@@ -314,7 +314,7 @@ export class FlyControl {
     try {
       await canvas.requestPointerLock()
     } catch {
-      // Refused or, on phones, unknown: then one drags to look around.
+      // The browser refuses, or it is a phone. Then the user drags to look around.
     }
   }
 
@@ -327,7 +327,7 @@ export class FlyControl {
     if (isLocked === this.isLocked) return
     this.isLocked = isLocked
     this.pointer = null
-    // Granted when the flight was over already.
+    // The pointer was captured after the flight had ended.
     if (!this.flyWant) this.freePointer()
     if (this.roam) this.tellMode()
     this.scene.changed()
@@ -338,8 +338,8 @@ export class FlyControl {
   }
 
   /**
-   * Once a frame, after the nodes have been drawn. Answers the note under a free pointer; a locked
-   * one has its `aim`.
+   * Called for every frame, after the notes were drawn. Returns the note under a free pointer. A
+   * captured pointer has `aim` instead.
    */
   hover(): SceneNode | null {
     const { container } = this.scene
@@ -358,14 +358,14 @@ export class FlyControl {
     const at = pointIn(this.scene.container, event)
     this.pointer = at
     this.roamPress = { ...at, hasMoved: false }
-    // Fails while the pointer is locked, which keeps it here anyway.
+    // This throws while the pointer is captured, but then it can't leave the graph anyway.
     if (!document.pointerLockElement) this.scene.container.setPointerCapture(event.pointerId)
   }
 
   private onMove(event: PointerEvent, state: FlyState): void {
     if (this.isLocked) {
       const { movementX, movementY } = event
-      // Some browsers tell of a move as soon as the pointer is locked.
+      // Some browsers report a move of zero as soon as the pointer is captured.
       if (movementX || movementY) this.steer(lookBy(state, movementX, movementY))
       return
     }
@@ -377,7 +377,7 @@ export class FlyControl {
     const hasMoved =
       roamPress.hasMoved || Math.hypot(at.x - roamPress.x, at.y - roamPress.y) > dragReach
     this.roamPress = { ...roamPress, hasMoved }
-    // One drags the notes, not the eye.
+    // Dragging moves the notes with the pointer, so the camera turns the other way.
     if (hasMoved && before) this.steer(lookBy(state, before.x - at.x, before.y - at.y))
   }
 

@@ -115,7 +115,7 @@ test("a planned flight ends before its target and looks at it", () => {
   expect(done).toBe(true)
   expect(state.position).toEqual(near([90, 0, 0]))
   expect(state.yaw).toBeCloseTo(-90 * degrees)
-  // On top of the target there is no way to it.
+  // At the target itself there is no direction to it.
   expect(planFlight(still, [0, 0, 0], 10, 1).to.position).toEqual(near([0, 0, 10]))
   const times = [[0, 100] as const, [400, 100] as const, [9999, 100] as const, [1, 0] as const]
   expect(times.map(([way, speed]) => flightDuration(way, speed))).toEqual(

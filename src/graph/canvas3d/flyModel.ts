@@ -1,6 +1,6 @@
 /**
- * How one flies through the deep graph: thrust, coasting and turning, step by step. Positions are in
- * units of the graph with y upward, angles in radians, times in seconds.
+ * The motion of a flight through the deep graph, step by step: thrust, gliding and turning. Positions
+ * are in units of the graph with y upward, angles in radians, and times in seconds.
  */
 import { clamp, clamp01 } from "#shared/lib/clamp.ts"
 import { easeInOutCubic } from "../shared/morph.ts"
@@ -9,16 +9,16 @@ export type Vector3 = readonly [x: number, y: number, z: number]
 
 export interface FlyState {
   readonly position: Vector3
-  /** Per second. */
+  /** In units per second. */
   readonly velocity: Vector3
-  /** How fast yaw and pitch change. */
+  /** The speeds of yaw and pitch. */
   readonly turn: readonly [yaw: number, pitch: number]
-  /** At 0 one looks along -z, and turns left as it grows. */
+  /** At 0 the camera looks along -z. Larger angles turn it to the left. */
   readonly yaw: number
   readonly pitch: number
 }
 
-/** Each part is -1, 0 or 1. */
+/** Where the user wants to go. Each part is -1, 0 or 1. */
 interface FlyIntent {
   readonly forward: number
   readonly right: number
@@ -32,10 +32,10 @@ const steepest = (85 * Math.PI) / 180
 const longestStep = 0.1
 const yawRate = Math.PI / 2
 const pitchRate = Math.PI / 3
-/** Seconds in which about two thirds of a change have happened. */
+/** The seconds in which about two thirds of a change happen. */
 const easing = { turn: 0.08, thrust: 0.15, coast: 0.18 }
 const boostFactor = 3
-/** A share of the cruise speed, and radians per second, below which one stands still. */
+/** Below these speeds the camera stands still: a share of the cruise speed, and radians per second. */
 const rest = { speed: 0.001, turn: 0.0001 }
 
 const add = (a: Vector3, b: Vector3, times = 1): Vector3 => [
@@ -44,7 +44,7 @@ const add = (a: Vector3, b: Vector3, times = 1): Vector3 => [
   a[2] + b[2] * times,
 ]
 
-/** The way from one point to the other. */
+/** The vector from one point to another. */
 export const between = (from: Vector3, to: Vector3): Vector3 => add(to, from, -1)
 
 const scaled = ([x, y, z]: Vector3, times: number): Vector3 => [x * times, y * times, z * times]
@@ -66,7 +66,7 @@ export const forwardOf = (yaw: number, pitch: number): Vector3 => [
   -Math.cos(yaw) * Math.cos(pitch),
 ]
 
-/** Always level. */
+/** The direction to the right, which is always level. */
 export const rightOf = (yaw: number): Vector3 => [Math.cos(yaw), 0, -Math.sin(yaw)]
 
 export const anglesOf = ([x, y, z]: Vector3): Pick<FlyState, "yaw" | "pitch"> => {
@@ -74,7 +74,7 @@ export const anglesOf = ([x, y, z]: Vector3): Pick<FlyState, "yaw" | "pitch"> =>
   return { yaw: level === 0 ? 0 : Math.atan2(-x, -z), pitch: clampPitch(Math.atan2(y, level)) }
 }
 
-/** The same angle from -π to π. */
+/** The same angle between -π and π. */
 export const wrapAngle = (angle: number): number => {
   const round = 2 * Math.PI
   return ((((angle + Math.PI) % round) + round) % round) - Math.PI
@@ -82,7 +82,7 @@ export const wrapAngle = (angle: number): number => {
 
 // Keys
 
-/** By their codes, so that they lie in the same place on every keyboard. */
+/** The keys by their codes, so that they are at the same places on every keyboard. */
 export const flyKeys: ReadonlySet<string> = new Set([
   "KeyW",
   "KeyS",
@@ -133,7 +133,7 @@ export const flyStep = (
   }
 
   const ahead = add(scaled(forwardOf(yaw, pitch), forward), rightOf(yaw), right)
-  // Two directions at once are no faster than one.
+  // Going in two directions at once is no faster than in one.
   const wish = shortened(add(ahead, [0, up, 0]), 1)
   const isThrusting = lengthOf(wish) > 0
   const wanted = scaled(wish, cruiseSpeed * (boost ? boostFactor : 1))
@@ -152,12 +152,15 @@ export const flyStep = (
 export const atRest = ({ velocity, turn }: FlyState): boolean =>
   [...velocity, ...turn].every(part => part === 0)
 
-/** For wheels that count in pixels, lines and pages. */
+/** The size of one step of the wheel in pixels, by its `deltaMode`: pixels, lines or pages. */
 const wheelUnits = [1, 16, 800]
 const wheelGain = { along: 0.02, vertical: 0.08 }
 const fastestByWheel = 6
 
-/** The wheel pushes; a pinch, which comes as a wheel with Ctrl, lifts. */
+/**
+ * The wheel moves the camera ahead or back. A pinch, which browsers report as a
+ * wheel with Ctrl, lifts it.
+ */
 export const wheelThrust = (
   state: FlyState,
   {
@@ -183,7 +186,7 @@ export const wheelThrust = (
 
 const lookSpeed = 0.0025
 
-/** Turns the view by so many pixels of the mouse. */
+/** Turns the view by a move of the mouse, in pixels. */
 export const lookBy = (state: FlyState, dx: number, dy: number): FlyState => ({
   ...state,
   yaw: state.yaw - dx * lookSpeed,
@@ -192,7 +195,10 @@ export const lookBy = (state: FlyState, dx: number, dy: number): FlyState => ({
 
 // Speed
 
-/** `points` holds three numbers for each. Infinity where there are fewer than `k`. */
+/**
+ * The distance to the k-th nearest point, or Infinity if there are fewer. `points`
+ * holds three numbers for each.
+ */
 export const kthNearestDistance = (
   points: ArrayLike<number>,
   count: number,
@@ -204,7 +210,7 @@ export const kthNearestDistance = (
   const end = 3 * Math.min(count, Math.floor(points.length / 3))
   for (let i = 0; i < end; i += 3) {
     const distance = (points[i]! - x) ** 2 + (points[i + 1]! - y) ** 2 + (points[i + 2]! - z) ** 2
-    // Also passes over what is not a number.
+    // Written like this, the condition also skips `NaN`.
     if (!(distance < nearest[k - 1]!)) continue
     let place = k - 1
     for (; place > 0 && nearest[place - 1]! > distance; place--) {
@@ -215,10 +221,10 @@ export const kthNearestDistance = (
   return Math.sqrt(nearest[k - 1]!)
 }
 
-/** The speed goes by how far away the nearest notes are, this many of them. */
+/** The speed depends on the distance to this many of the nearest notes. */
 export const densityNeighbours = 8
 
-/** Slower where notes lie close together and faster where there are few. */
+/** Flying is slower where notes are close together, and faster where there are few. */
 export const densitySpeed = (
   graphRadius: number,
   count: number,
@@ -239,7 +245,10 @@ export interface PlannedFlight {
   readonly duration: number
 }
 
-/** Ends `standOff` before the target and looks at it; without a distance, at the target. */
+/**
+ * Plans a flight that ends at this distance from the target and looks at it. Without a
+ * distance, it ends at the target.
+ */
 export const planFlight = (
   from: FlyState,
   target: Vector3,
@@ -270,7 +279,7 @@ export const flightAt = (
     state: {
       ...still,
       position: add(from.position, between(from.position, to.position), share),
-      // The shorter way round.
+      // Turns the shorter way round.
       yaw: from.yaw + wrapAngle(to.yaw - from.yaw) * share,
       pitch: clampPitch(from.pitch + (to.pitch - from.pitch) * share),
     },

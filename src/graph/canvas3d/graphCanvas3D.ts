@@ -28,17 +28,20 @@ import { type CameraView, FlyControl, type FlyHooks, type FlyScene } from "./fly
 import { PointerInput3D } from "./pointerInput3D.ts"
 
 const wobbleReach = 2.5
-/** While one flies past them, notes don't grow larger on the screen. */
+/**
+ * The largest radius of a note during a flight, in pixels. Otherwise a note would fill
+ * the screen as one flies past.
+ */
 const largestInFlight = 60
 
-/** From so many notes on their growth is laid out with less care. */
+/** With more notes than this, their growth is laid out less precisely. */
 const manyNotes = 10_000
 const coarseTheta = 1.2
 
 interface DeepHooks extends GraphCanvasHooks, FlyHooks {
-  /** The graph looks like the flat one now, which can take its place. */
+  /** Called when the graph looks like the flat one, which can now replace it. */
   readonly onFlattened: (layout: FlatLayout) => void
-  /** Whoever flies has left the notes behind, or is among them again. */
+  /** Called when a flight has left the notes behind, and when it is among them again. */
   readonly onDeserted: (isDeserted: boolean) => void
 }
 
@@ -70,7 +73,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
   private isCoarse = false
   private isDeserted = false
 
-  /** Fails where there is no WebGL. */
+  /** Throws if the browser has no WebGL. */
   constructor({ container, overlay, hooks, slot }: GraphCanvas3DOptions) {
     const painter = new DeepPainter(container, overlay, () =>
       hooks.onError(translate("sigmaCanvas.graphicsAccelerationIsUnavailableReopenThisView")),
@@ -138,7 +141,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     if (this.swing) this.swing.angle = 0
   }
 
-  /** Becomes as flat as the graph that will take its place; without a layout it gets deep again. */
+  /** Makes the graph flat, so that a flat one can replace it. Without a layout it gets deep again. */
   flatten(layout: FlatLayout | null): void {
     const { camera, graph } = this
     const { nodes } = graph
@@ -190,7 +193,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     this.flat = null
     this.freeCamera()
     this.camera.fitAgain()
-    // What came meanwhile has waited.
+    // Data that arrived in the meantime have waited.
     if (this.data) this.setData(this.data)
     this.changed()
   }
@@ -228,7 +231,7 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     return this.painter.places.nodeAt(this.graph.nodes, point, slack)
   }
 
-  /** Before a node is dragged: it will stay as deep as it is. */
+  /** Called before a node is dragged. The node keeps its depth. */
   take({ shown }: SceneNode): void {
     this.camera.takeOver()
     this.stopSwing()

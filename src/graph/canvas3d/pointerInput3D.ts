@@ -1,4 +1,4 @@
-/** What pointer, wheel and keys do to the deep graph, as long as nobody flies through it. */
+/** Handles pointer, wheel and keys for the deep graph while nobody flies through it. */
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
 import {
@@ -28,15 +28,15 @@ interface PointedScene extends TapScene {
 interface Press {
   readonly event: PointerEvent
   readonly at: ScreenPoint
-  /** Null on the background, which the camera's own controls turn. */
+  /** Null for a press on the background, which the camera's own controls handle. */
   readonly node: SceneNode | null
   hasMoved: boolean
 }
 
 export class PointerInput3D {
-  /** Where the pointer is, as long as it is over the graph. */
+  /** The place of the pointer while it is over the graph. */
   pointer: ScreenPoint | null = null
-  /** The space bar is down: every drag shifts the picture. */
+  /** While the space bar is down, every drag shifts the view. */
   isShifting = false
   private press: Press | null = null
   private readonly scene: PointedScene
@@ -56,7 +56,7 @@ export class PointerInput3D {
         handle(event)
         scene.changed()
       }
-      // Before the controls of the camera, which listen on the canvas.
+      // These run before the camera's own controls, which listen on the canvas.
       scene.container.addEventListener(type, run, { signal, capture: true, passive: false })
     }
     listen("wheel", event => this.onWheel(event))
@@ -85,13 +85,13 @@ export class PointerInput3D {
     this.listeners.abort()
   }
 
-  /** After notes went. */
+  /** Forgets nodes that have been removed. */
   forget(isThere: (node: SceneNode) => boolean): void {
     if (this.press?.node && !isThere(this.press.node)) this.end()
     this.taps.forget(isThere)
   }
 
-  /** Lets go of what is being dragged. */
+  /** Ends dragging. */
   drop(): void {
     const { dragged } = this
     this.end()
@@ -115,7 +115,7 @@ export class PointerInput3D {
     if (!event.isTrusted || scene.isFlat) return
     if (press) {
       this.drop()
-      // Two fingers move the camera, also when the first one had touched a note.
+      // Two fingers move the camera, even if the first one has touched a note.
       if (press.node) scene.canvas.dispatchEvent(new PointerEvent("pointerdown", press.event))
       return
     }

@@ -3,45 +3,45 @@
  * every direction, so that a group far away acts as one.
  */
 
-/** Cells smaller than this many halvings, and nodes at the very same place, share a leaf. */
+/** Cells aren't divided more often than this. Nodes at the same place share a leaf. */
 const deepest = 48
 
-/** For each number of axes, how many cells there may be for each node. */
+/** How many cells there may be for each node, by the number of axes. */
 const cellsPerNode = { 2: 4, 3: 6 } as const
 
 export class ChargeTree {
   readonly axes: 2 | 3
   /**
-   * The cells in the order of a walk, deepest first. Of each: its centre, its charge in nodes, and
-   * the squared distance from which on it acts as one (-1 for a leaf, which always does).
+   * The cells in the order in which they are visited. Each has its centre, its charge in nodes, and the
+   * squared distance from which it acts as a single node (-1 for a leaf, which always does).
    */
   cells = new Float64Array(0)
   count = 0
-  /** The cell after this one and all that lies in it. */
+  /** The index of the cell after this one and all cells inside it. */
   behind = new Int32Array(0)
   /** The first node of a leaf, or -1. */
   leaf = new Int32Array(0)
   /** The next node in the same leaf, or -1. */
   chain = new Int32Array(0)
-  /** The nodes as they lie in the tree: neighbours read the same cells one after the other. */
+  /** The nodes in the order of the tree. Neighbours then read the same cells one after the other. */
   order = new Int32Array(0)
 
   private capacity = 0
   private child = new Int32Array(0)
-  /** The first node of a cell that is a leaf, or -1. */
+  /** The first node of a leaf, or -1 for other cells. */
   private cellPoint = new Int32Array(0)
   private centre = new Float64Array(0)
-  /** The charge of a cell in nodes. */
+  /** How many nodes each cell holds. */
   private cellValue = new Float64Array(0)
   private stack = new Int32Array(0)
-  /** How wide each cell on the stack is. */
+  /** The width of each cell on the stack. */
   private stackSize = new Float64Array(0)
 
   constructor(axes: 2 | 3) {
     this.axes = axes
   }
 
-  /** Makes room for this many nodes. */
+  /** Makes room for so many nodes. */
   reserve(nodes: number): void {
     const { axes } = this
     const capacity = cellsPerNode[axes] * nodes + 64
@@ -74,7 +74,7 @@ export class ChargeTree {
       corner[axis] = low
       side = Math.max(side, high - low)
     }
-    // Slightly more, so that the outermost node lies inside too.
+    // Slightly larger, so that the outermost node also lies inside.
     side *= 1.0000001
     const cells = this.insertAll(at, nodes, corner, side)
     this.weigh(at, cells)
@@ -87,7 +87,7 @@ export class ChargeTree {
     cellPoint[cell] = node
   }
 
-  /** Answers the number of cells; those inside a cell come after it. */
+  /** Puts all nodes into cells, and returns the number of cells. The cells inside a cell come after it. */
   private insertAll(
     at: readonly Float64Array[],
     nodes: number,
@@ -148,7 +148,7 @@ export class ChargeTree {
     return cells
   }
 
-  /** From the innermost cells outwards: how many nodes there are, and where on average. */
+  /** Computes how many nodes each cell holds and their average place, beginning with the innermost cells. */
   private weigh(at: readonly Float64Array[], cells: number): void {
     const { axes, child, cellPoint, chain, centre, cellValue } = this
     for (let cell = cells - 1; cell >= 0; cell--) {
@@ -176,7 +176,7 @@ export class ChargeTree {
     }
   }
 
-  /** Lays the cells out as a walk meets them, so that it needs no stack and reads memory in order. */
+  /** Arranges the cells in the order of a visit, which then needs no stack and reads memory in order. */
   private lineUp(side: number, theta: number): void {
     const { axes, child, cellPoint, chain, centre, cellValue, stack, stackSize } = this
     const { cells, behind, leaf, order } = this
@@ -186,7 +186,7 @@ export class ChargeTree {
     stackSize[top++] = side
     while (top > 0) {
       const cell = stack[--top]!
-      // Where the branch of a cell ends, its complement was put on the stack.
+      // The complement of a cell's index on the stack marks the end of its branch.
       if (cell < 0) {
         behind[~cell] = count
         continue

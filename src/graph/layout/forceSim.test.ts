@@ -41,7 +41,7 @@ test.each([
     const sim = create()
     sim.reserve(2000)
     sim.n = 2000
-    // All in one heap, but one that was dragged to the end of the world.
+    // All nodes are in one place, except for one that was dragged far away.
     sim.at[0]![7] = 1e9
     sim.at[1]![7] = -1e9
     for (let tick = 0; tick < 60; tick++) sim.tick()

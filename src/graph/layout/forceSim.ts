@@ -1,16 +1,15 @@
 import { alphaStep, defaultForceParams, type ForceParams } from "./layoutMessages.ts"
 
-/** A power of two. */
+/** Must be a power of two. */
 const bucketCount = 1 << 17
 
 /**
- * Space is cut into cells as wide as two nodes that touch, and cells share a fixed number of buckets,
- * however far the layout spreads. With these steps between the columns, rows and layers no two
- * neighbours of a cell have the same bucket.
+ * Space is divided into cells as wide as two touching nodes. All cells share a fixed number of buckets.
+ * With these steps between columns, rows and layers, no two neighbours of a cell have the same bucket.
  */
 const cellSteps = [1, 363, 45_007]
 
-/** From the bucket of a cell to those of the cells around it and of itself. */
+/** The steps from the bucket of a cell to those of the cells around it, and to its own. */
 const stepsAround = (axes: number): readonly number[] =>
   cellSteps
     .slice(0, axes)
@@ -23,29 +22,29 @@ const grown = (old: Float64Array, capacity: number): Float64Array => {
 }
 
 /**
- * The force layout: links pull like springs, nodes repel each other and keep apart. Everything about
- * nodes and links lies in flat lists that only ever grow, so that a tick makes no garbage. This is
- * what the flat and the deep layout share.
+ * The part of the force layout that the flat and the deep graph share. Links pull like
+ * springs, and nodes repel each other and keep apart. All data is in flat lists that only
+ * grow, so that a tick makes no garbage.
  */
 export abstract class ForceSim {
   o: ForceParams
   /** How many nodes and links there are. */
   n = 0
   m = 0
-  /** The heat, which fades towards its target. */
+  /** The heat of the layout, which moves towards its target. */
   alpha = 1
   alphaTarget = 0
 
-  /** For each axis, one number for each node. */
+  /** The positions of all nodes, in one list for each axis. */
   readonly at: Float64Array[]
   readonly speed: Float64Array[]
   readonly heldAt: Float64Array[]
-  /** 1 for nodes that are held where `heldAt` says. */
+  /** 1 for each node that is held at its place in `heldAt`. */
   fixed = new Uint8Array(0)
 
   protected source = new Int32Array(0)
   protected target = new Int32Array(0)
-  /** How much of the correction the target takes. */
+  /** How much of a link's correction its target takes. */
   protected bias = new Float64Array(0)
   protected strength = new Float64Array(0)
 
@@ -69,7 +68,7 @@ export abstract class ForceSim {
     return this.at.length as 2 | 3
   }
 
-  /** Makes room for this many nodes and keeps those that there are. */
+  /** Makes room for so many nodes. Existing ones are kept. */
   reserve(nodes: number): void {
     const known = this.fixed.length
     if (nodes <= known) return
@@ -85,7 +84,7 @@ export abstract class ForceSim {
     this.next = new Int32Array(capacity)
   }
 
-  /** `pairs` holds the two ends of each of `count` links. */
+  /** Sets `count` links. `pairs` holds the two ends of each. */
   setLinks(pairs: Int32Array, count: number): void {
     if (count > this.source.length) {
       const capacity = Math.max(count, 2 * this.source.length)
@@ -110,7 +109,7 @@ export abstract class ForceSim {
     }
   }
 
-  /** A tiny push for nodes at the same place; a new layout always gets the same ones. */
+  /** A tiny push for nodes at the same place. Every new layout gets the same pushes. */
   protected jiggle(): number {
     this.seed = (Math.imul(1664525, this.seed) + 1013904223) >>> 0
     return (this.seed / 2 ** 32 - 0.5) * 1e-6
@@ -138,7 +137,7 @@ export abstract class ForceSim {
 
   protected abstract pullLinks(): void
   protected abstract repel(): void
-  /** Pushes apart what will overlap after this tick. */
+  /** Pushes nodes apart that would overlap after this tick. */
   protected abstract collide(): void
 
   /** The distance at which two nodes touch. */
@@ -153,18 +152,18 @@ export abstract class ForceSim {
     return (cell + Math.floor(z / contact) * layer) & (bucketCount - 1)
   }
 
-  /** Cells that lie apart may be in one bucket; the distance tells. */
+  /** The first node in a bucket. Distant cells may share one, so callers have to compare distances. */
   protected firstInBucket(bucket: number): number {
     return this.buckets[bucket & (bucketCount - 1)]!
   }
 
-  /** By where the nodes will be after this tick. */
+  /** Sorts the nodes by their places after this tick. */
   private sortIntoBuckets(): void {
     const { n, buckets, next } = this
     const [x, y, z] = this.at as [Float64Array, Float64Array, Float64Array?]
     const [vx, vy, vz] = this.speed as [Float64Array, Float64Array, Float64Array?]
     buckets.fill(-1)
-    // From behind, so that the nodes of a bucket come in order.
+    // Runs backwards, so that the nodes of each bucket are in order.
     for (let i = n - 1; i >= 0; i--) {
       const depth = z && vz ? z[i]! + vz[i]! : 0
       const bucket = this.bucket(x[i]! + vx[i]!, y[i]! + vy[i]!, depth)

@@ -4,7 +4,7 @@ import type { ForceParams } from "./layoutMessages.ts"
 
 type Numbers = Float64Array
 
-/** Keeps the nodes together in another way than by a pull to the centre. */
+/** Keeps the nodes together by other forces than a pull to the centre. */
 export interface Confinement {
   apply(n: number, x: Numbers, y: Numbers, vx: Numbers, vy: Numbers, alpha: number): void
 }
@@ -53,7 +53,7 @@ export class ForceSim2D extends ForceSim {
     }
   }
 
-  /** By one over the distance. */
+  /** The force falls with the distance. */
   protected override repel(): void {
     const { o, n, tree } = this
     const [x, y, vx, vy] = this.vectors

@@ -4,7 +4,7 @@ import type { ForceParams } from "./layoutMessages.ts"
 
 type Numbers = Float64Array
 
-/** Makes up for the repulsion that falls faster than on the plane. */
+/** Makes up for the repulsion, which falls faster than on a plane. */
 const repelScale = 2500
 
 /** The force layout in space. */
@@ -47,7 +47,7 @@ export class ForceSim3D extends ForceSim {
     }
   }
 
-  /** By one over the square of the distance. */
+  /** The force falls with the square of the distance. */
   protected override repel(): void {
     const { o, n, tree } = this
     const [x, y, z, vx, vy, vz] = this.vectors

@@ -1,4 +1,4 @@
-/** What a graph and its layout worker tell each other. Nodes go by their place in the list. */
+/** The messages between a graph and its layout worker. Nodes are named by their index in the list. */
 
 export type GraphLayout = "classic" | "brain" | "3d"
 
@@ -6,18 +6,18 @@ export type LayoutWorkerMessage =
   | {
       /** A new list of nodes and links. */
       readonly type: "data"
-      /** One more than in the last `data` or `add`; answers carry it back. */
+      /** One more than in the last `data` or `add` message. Answers contain it. */
       readonly run: number
-      /** For each node its place in the list before, or -1 for one that begins at its position. */
+      /** For each node its index in the old list, or -1 for a new one, which begins at its position. */
       readonly keep: Int32Array
-      /** One number for each axis of each node. */
+      /** The positions of all nodes, with one number for each axis. */
       readonly positions: Float32Array
       /** The two ends of each link. */
       readonly links: Int32Array
       readonly alpha: number
     }
   | {
-      /** Nodes and links that come after those that there are. */
+      /** Adds nodes and links after the existing ones. */
       readonly type: "add"
       readonly run: number
       readonly positions: Float32Array
@@ -25,7 +25,7 @@ export type LayoutWorkerMessage =
       readonly alpha: number
     }
   | {
-      /** Holds a node where the pointer is. */
+      /** Holds a node at the pointer. */
       readonly type: "drag"
       readonly index: number
       readonly x: number
@@ -33,7 +33,7 @@ export type LayoutWorkerMessage =
       readonly z?: number
     }
   | { readonly type: "release"; readonly index: number }
-  /** Keeps one node in its place for good. */
+  /** Holds one node at its place for good. */
   | { readonly type: "pin"; readonly index: number; readonly x: number; readonly y: number }
   | { readonly type: "shape"; readonly layout: GraphLayout; readonly alpha: number }
   | { readonly type: "theta"; readonly theta: number }
@@ -42,26 +42,29 @@ export interface LayoutWorkerReply {
   readonly run: number
   readonly positions: Float32Array
   readonly alpha: number
-  /** At rest: the last answer until the next message that moves something. */
+  /** Whether the layout rests. No further answer comes until a message moves something. */
   readonly done: boolean
 }
 
 /** Settings of the force layout. Lengths are in units of the layout. */
 export interface ForceParams {
-  /** Pull towards the origin, for each unit of distance. */
+  /** The pull towards the origin, for each unit of distance. */
   readonly centerStrength: number
-  /** Divided by the links of the end that has fewer, so that hubs don't tear their notes along. */
+  /**
+   * The strength of a link, divided by the number of links of its less linked end. Otherwise large hubs
+   * would drag their notes along.
+   */
   readonly linkStrength: number
   readonly linkDistance: number
   readonly repelStrength: number
-  /** From which ratio of size to distance a group of nodes acts as one. */
+  /** A group of nodes acts as one if its size divided by its distance is smaller than this. */
   readonly theta: number
-  /** Nearer nodes repel each other hardly more. */
+  /** Nodes nearer than this repel each other hardly more strongly. */
   readonly distanceMin: number
   readonly collideRadius: number
-  /** How much of an overlap goes in one tick. */
+  /** The part of an overlap that is removed in one tick. */
   readonly collideStrength: number
-  /** What remains of a velocity after a tick. */
+  /** The part of a velocity that remains after a tick. */
   readonly velocityDecay: number
 }
 
@@ -77,13 +80,13 @@ export const defaultForceParams: ForceParams = {
   velocityDecay: 0.6,
 }
 
-/** The heat while a node is held, and after nodes came or went. */
+/** The heat while a node is held, and after nodes were added or removed. */
 export const heldAlpha = 0.3
 
 /** At this heat the layout counts as at rest. */
 export const restAlpha = 0.001
 
-/** The share of the way to its target that the heat goes in a tick: from 1 to rest in 300 ticks. */
+/** The share by which the heat approaches its target in each tick. It takes 300 ticks from 1 to rest. */
 export const alphaStep = 1 - restAlpha ** (1 / 300)
 
 export const tickInterval = 1000 / 60

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import type { LayoutWorkerMessage, LayoutWorkerReply } from "./layoutMessages.ts"
 import { createLayoutSession } from "./layoutSession.ts"
 
-/** A session whose clock only runs when asked to. */
+/** A session with a clock that runs only when the test says so. */
 const openSession = () => {
   const replies: LayoutWorkerReply[] = []
   let waiting: (() => void) | null = null
@@ -16,7 +16,7 @@ const openSession = () => {
       }
     },
   })
-  /** The replies to the messages and to at most so many ticks. */
+  /** Sends messages, and returns the answers to them and to at most so many ticks. */
   const tell = (messages: readonly LayoutWorkerMessage[], ticks = 1000) => {
     replies.length = 0
     for (const message of messages) receive(message)

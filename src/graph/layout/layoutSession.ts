@@ -1,4 +1,4 @@
-/** What the layout worker does, apart from being a worker: messages in, positions out. */
+/** The work of the layout worker, without the worker itself: it gets messages and returns positions. */
 
 import type { ForceSim } from "./forceSim.ts"
 import { type Confinement, ForceSim2D } from "./forceSim2D.ts"
@@ -19,7 +19,7 @@ import {
   shapeFieldForce,
 } from "./shapeField.ts"
 
-/** A brain seen from the side: the large outline, the lobe below it, the stem. */
+/** A brain seen from the side: the outline, the lobe below it, and the stem. */
 export const brainOutlinePaths: readonly string[] = [
   "M436 56c-31-2-66 4-96 21-15 1-31 9-44 15-29 2-54 12-76 29-19 6-39 13-56 28-32 19-53 41-63 68-21 7-32 23-32 45-15 13-25 30-27 52-8 17-7 34-2 51-1 6-5 13 0 19-5 11-3 22 2 33 3 0 4 13 8 15 2 29 9 48 18 62 10 16 20 30 36 34 16 32 82 30 162 19 7 11 14 19 21 27 11 23 29 37 51 46 18 16 40 27 81 11 39-2 70-11 80-41 10-1 23-6 44-16 15-3 27-11 38-20 11 8 34 4 57 0 36-2 61-7 73-17 17-5 34-10 47-20 30 10 58 14 81 0 67 7 120-7 134-79 11-12 8-30 3-48 11-18-4-33-19-49-2-21-12-36-27-49 2-14-3-26-23-36-8-24-22-39-39-50 0-25-21-41-52-53-24-29-54-50-89-65-14-11-28-12-42-10-16-20-44-25-82-18-10-7-21-7-31-7-23-2-43-3-60-3-29-6-53-2-76 6z",
   "M551 571c0 6 1 12 7 18 2 34 15 45 33 45 80 51 141 54 187 24 19-11 49-22 51-33 22-11 35-22 47-33 19-16 19-44 11-79-190-6-286 19-336 58z",
@@ -31,7 +31,7 @@ const brainConfinementOptions = { strength: 1, areaPerNode: 23_500 } as const
 export const buildBrainField = (): BrainField =>
   buildShapeField(brainOutlinePaths.flatMap(parsePathPolygons))
 
-/** Keeps the nodes inside a shape that grows with their number. */
+/** Keeps all nodes inside a shape that grows with their number. */
 class BrainConfinement implements Confinement {
   private readonly plate: BrainField
   private readonly pull: number
@@ -73,7 +73,7 @@ type Message<Type extends LayoutWorkerMessage["type"]> = Extract<
 
 interface Surroundings {
   readonly post: (reply: LayoutWorkerReply) => void
-  /** Answers the function that calls it off. */
+  /** Runs something later. Returns the function that cancels it. */
   readonly later: (run: () => void, ms: number) => () => void
 }
 
@@ -82,7 +82,7 @@ export const createLayoutSession = ({ post, later }: Surroundings) => {
   let run = 0
   let links = new Int32Array(2048)
   let linkCount = 0
-  /** How many nodes are held by the pointer; the pinned one isn't among them. */
+  /** How many nodes the pointer holds. The pinned node doesn't count. */
   let held = 0
   let pinned = -1
   let cancelTick: (() => void) | null = null
@@ -104,7 +104,7 @@ export const createLayoutSession = ({ post, later }: Surroundings) => {
     cancelTick = null
   }
 
-  /** The next tick is timed before this one is computed, which keeps the pace steady. */
+  /** Sets the time of the next tick before this one is computed, which keeps the pace steady. */
   const schedule = () => {
     cancelTick ??= later(() => {
       cancelTick = null
@@ -177,7 +177,7 @@ export const createLayoutSession = ({ post, later }: Surroundings) => {
     })
   }
 
-  /** Everything stays where it is; new depth begins at 0. */
+  /** Changes the number of axes. All nodes keep their places, and a new axis begins at 0. */
   const changeAxes = (next: ForceSim) => {
     next.reserve(sim.n)
     next.n = sim.n

@@ -1,4 +1,4 @@
-/** The worker that lays a graph out. Nothing on the page may import this file. */
+/** The worker that computes the layout. The page must not import this file. */
 import type { LayoutWorkerMessage } from "./layoutMessages.ts"
 import { createLayoutSession } from "./layoutSession.ts"
 

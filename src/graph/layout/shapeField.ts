@@ -1,16 +1,16 @@
-/** A field of forces that spreads nodes evenly over any shape, computed once on a raster. */
+/** A field of forces that spreads nodes evenly over any shape. It is computed once, on a grid. */
 
-// Reads outlines drawn as SVG paths, and tells what lies inside them
+// Reads outlines that are written as SVG paths, and finds out which points are inside
 
 type Point = readonly [x: number, y: number]
 type Polygon = readonly Point[]
 
-/** A point is inside when it is inside any of the polygons. */
+/** The union of several polygons. */
 type Shape = readonly Polygon[]
 
 const curveSteps = 8
 
-/** Knows moves, lines, cubic curves and closing, absolute and relative. */
+/** Reads a path with moves, lines, cubic curves and closing, in absolute and relative form. */
 export const parsePathPolygons = (path: string): Shape => {
   const tokens = path.match(/[a-z]|-?\d*\.?\d+(?:e-?\d+)?/gi) ?? []
   const shape: Polygon[] = []
@@ -39,7 +39,7 @@ export const parsePathPolygons = (path: string): Shape => {
       finish()
       start = current = take()
       polygon.push(current)
-      // Further pairs are lines.
+      // Further pairs of numbers after a move are lines.
       command = command === "M" ? "L" : "l"
     } else if (kind === "L") {
       current = take()
@@ -63,7 +63,7 @@ export const parsePathPolygons = (path: string): Shape => {
   return shape
 }
 
-/** By the even-odd rule. */
+/** Uses the even-odd rule. */
 const pointInPolygon = (polygon: Polygon, x: number, y: number): boolean => {
   let isIn = false
   let from = polygon.at(-1)
@@ -79,24 +79,24 @@ const pointInPolygon = (polygon: Polygon, x: number, y: number): boolean => {
 const insideShape = (shape: Shape, x: number, y: number): boolean =>
   shape.some(polygon => pointInPolygon(polygon, x, y))
 
-/** In units in which the shape has the area 1 and its centre lies at the origin. */
+/** The field in units in which the shape has an area of 1 and its centre is at the origin. */
 export interface BrainField {
   readonly cols: number
   readonly rows: number
   readonly cell: number
-  /** The corner of the raster. */
+  /** The corner of the grid. */
   readonly x0: number
   readonly y0: number
-  /** The force in the middle of each cell. */
+  /** The force at the middle of each cell. */
   readonly fx: Float32Array
   readonly fy: Float32Array
-  /** How far each cell lies from the shape, 0 inside. */
+  /** The distance of each cell from the shape. 0 inside. */
   readonly outside: Float32Array
-  /** Of a disc as large as the shape. */
+  /** The radius of a disc with the same area as the shape. */
   readonly radius: number
 }
 
-/** The filled cells, and the mean of their centres. */
+/** The cells inside the shape, and the average of their centres. */
 const fillRaster = (
   shape: Shape,
   cols: number,
@@ -118,7 +118,7 @@ const fillRaster = (
   return { filled, centerX: sumX / filled.length, centerY: sumY / filled.length }
 }
 
-/** The distance of each cell from the nearest filled one, in cells, going from cell to cell. */
+/** The distance of each cell to the nearest filled one, counted in cells. */
 const distances = (filled: readonly number[], cols: number, rows: number): Float32Array => {
   const outside = new Float32Array(cols * rows)
   const source = new Int32Array(cols * rows).fill(-1)
@@ -161,7 +161,7 @@ export const buildShapeField = (
   const scale = 1 / Math.sqrt(filled.length * step * step)
   const cell = step * scale
   const [x0, y0] = [(across.from - centerX) * scale, (down.from - centerY) * scale]
-  // Every filled cell attracts: inside the shape the pulls cancel each other.
+  // Every filled cell attracts. Inside the shape these forces cancel each other out.
   const [fx, fy] = [new Float32Array(cols * rows), new Float32Array(cols * rows)]
   const [filledX, filledY] = [
     Int32Array.from(filled, at => at % cols),
@@ -184,7 +184,10 @@ export const buildShapeField = (
   return { cols, rows, cell, x0, y0, fx, fy, outside, radius: Math.sqrt(1 / Math.PI) }
 }
 
-/** Writes the force at a point into `out`, which saves a record for every node in every tick. */
+/**
+ * Writes the force at a point into `out`. A new record for every node and tick
+ * would make too much garbage.
+ */
 export const shapeFieldForce = (
   field: BrainField,
   x: number,

@@ -1,16 +1,16 @@
-/** What is marked and what fades while a note has the focus, and how that moves. */
+/** Marks the note in focus and dims the others. */
 import { hashStart, hashText } from "#shared/lib/hashText.ts"
 import type { SceneGraph, SceneNode, Vector } from "./sceneGraph.ts"
 
-// How the neighbours of a selected note gather in a ring around it and float there
+// The neighbours of a selected note gather in a ring around it, and float there
 
-/** A number from 0 to 1 that is the same for the same id, whenever and wherever. */
+/** A number from 0 to 1 that is always the same for an id. */
 export const unitHash = (id: string): number => hashText(id) / 2 ** 32
 
 export const ringRadius = (neighbours: number): number =>
   250 * Math.sqrt(Math.max(4, neighbours) / 4)
 
-/** Draws far neighbours to just inside the ring and leaves near ones almost where they are. */
+/** Moves distant neighbours to just inside the ring, and near ones hardly at all. */
 export const ringPullOffset = (
   anchor: ArrayLike<number>,
   node: ArrayLike<number>,
@@ -23,13 +23,13 @@ export const ringPullOffset = (
   return way.map(part => part * factor)
 }
 
-/** Neighbours arrive one after the other. */
+/** The strength of a node's spring. They differ, so that neighbours arrive one after the other. */
 export const nodeStiffness = (id: string): number => 110 + 60 * unitHash(id)
 
 const damping = 13
 const settled = 0.05
 
-/** Moves `position` on towards its target and answers whether it still moves. */
+/** Moves `position` towards its target. Returns whether it is still moving. */
 export const springStep = (
   position: Vector,
   velocity: Vector,
@@ -50,7 +50,7 @@ export const springStep = (
   return isMoving
 }
 
-/** A slow floating about the place, each node and axis in its own time. */
+/** A slow floating around a place. Every node and axis has its own rhythm. */
 export const wobble = (id: string, seconds: number, amplitude: number, axes: number): Vector =>
   Array.from({ length: axes }, (_, axis) => {
     const seed = hashText(id, hashStart ^ Math.imul(axis + 1, 374_761_393))
@@ -60,15 +60,15 @@ export const wobble = (id: string, seconds: number, amplitude: number, axes: num
     return amplitude * (0.7 * Math.sin(turn + phase) + 0.3 * Math.sin(2.3 * turn + 1.7 * phase))
   })
 
-/** Eases towards a value: `kept` of the distance remains. */
+/** Moves a value towards a target. `kept` is the part of the distance that remains. */
 export const mixToward = (value: number, target: number, kept = 0.9): number =>
   value * kept + target * (1 - kept)
 
-// Rings, beads and dots that are painted over the graph around the selected notes
+// Draws rings, beads and dots above the graph, around selected notes
 
 type Segment = readonly [x1: number, y1: number, x2: number, y2: number]
 
-/** A dot that travels along one of the links, `t` being its place on the way. */
+/** A dot that travels along a link. `t` is its place on the way, from 0 to 1. */
 export interface Bead {
   readonly line: number
   t: number
@@ -109,7 +109,7 @@ const strokeCircle = (
   context.stroke()
 }
 
-/** A line of null isn't on the screen. */
+/** A null in `lines` stands for a link that isn't on the screen. */
 export const drawBeads = (
   context: CanvasRenderingContext2D,
   lines: readonly (Segment | null)[],
@@ -127,7 +127,7 @@ export const drawBeads = (
   context.globalAlpha = 1
 }
 
-/** The part of the way between two circles that lies outside both. */
+/** The part of a line between two circles that lies outside of both. */
 export const trimSegment = (
   x1: number,
   y1: number,
@@ -147,7 +147,7 @@ export const selectionRingRadius = (radius: number): number => Math.max(radius, 
 
 export const anchorRingRadius = (radius: number): number => selectionRingRadius(radius) + 4
 
-/** With a gap between node and ring. */
+/** Draws a ring with a gap between it and the node. */
 export const drawSelectionRing = (
   context: CanvasRenderingContext2D,
   x: number,
@@ -174,7 +174,7 @@ export const drawAnchorRing = (
   strokeCircle(context, x, y, ring, 1.25, color)
 }
 
-/** A hole in the middle of notes that were looked at. */
+/** Marks a note that the user has looked at by a hole in its middle. */
 export const drawSeenDot = (
   context: CanvasRenderingContext2D,
   x: number,
@@ -200,7 +200,7 @@ export const drawCrosshair = (
   context.globalAlpha = 1
 }
 
-// Notes and links that have nothing to do with the one that is looked at step back
+// Dims the notes and links that have nothing to do with the emphasised note
 
 const dimmed = 0.2
 
@@ -209,7 +209,7 @@ const fadeToward = (fade: number, target: number, kept: number): number =>
 
 interface Focus {
   readonly emphasised: SceneNode | null
-  /** Stays clear beside it. */
+  /** Another note that stays clear. */
   readonly second: SceneNode | null
   /** The time since the last step in sixtieths of a second. */
   readonly frames: number
@@ -221,8 +221,8 @@ export class FocusFade {
   private isFading = false
 
   /**
-   * Answers whether anything fades. In most frames nothing can, and none of the thousands is asked:
-   * the same note is looked at as before, and no notes or links are new.
+   * Returns whether anything is fading. Most frames skip all nodes and links, since the same notes are
+   * emphasised as before and nothing was added.
    */
   step(graph: SceneGraph, { emphasised, second, frames }: Focus, linksDirty: boolean): boolean {
     const isSame = emphasised === this.lastLit && second === this.lastSecond

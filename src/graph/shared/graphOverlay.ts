@@ -1,4 +1,4 @@
-/** The titles and marks above the drawn graph. */
+/** Draws titles and marks above the graph. */
 import {
   anchorRingRadius,
   drawAnchorRing,
@@ -14,20 +14,20 @@ import { drawLabels, faintestTitle, type LabelCandidate, placeLabels } from "./l
 import { byWeight, type SceneNode } from "./sceneGraph.ts"
 import type { SceneSelection } from "./sceneSelection.ts"
 
-/** In pixels of the screen. */
+/** A circle in pixels of the screen. */
 export interface ScreenCircle {
   readonly x: number
   readonly y: number
   readonly r: number
 }
 
-/** How the graph lies on the screen. */
+/** How places of the graph correspond to places on the screen. */
 export interface ScreenView {
   readonly width: number
   readonly height: number
-  /** Null for what lies behind the eye. */
+  /** Null for a node behind the camera. */
   circleOf(node: SceneNode): ScreenCircle | null
-  /** Whether it or its title may be on the screen; asked about every note in every frame. */
+  /** Whether the node or its title may be on the screen. This is called for every node in every frame. */
   isNearby(node: SceneNode): boolean
 }
 
@@ -35,19 +35,19 @@ export interface OverlayFrame {
   readonly view: ScreenView
   readonly selection: SceneSelection
   readonly palette: GraphPalette
-  /** Those that may have a title that nobody asked for, the ones with the most links first. */
+  /** The nodes that may have a title if there is room, those with the most links first. */
   readonly nodes: readonly SceneNode[]
-  /** The one that is looked at: everything but it and its neighbours is dimmed. */
+  /** The note in focus. Everything except for it and its neighbours is dimmed. */
   readonly emphasised: SceneNode | null
-  /** Others that are named in any case. */
+  /** Other notes that always have their titles. */
   readonly named: readonly SceneNode[]
-  /** Has the ring when none is selected. */
+  /** The note with the ring while none is selected. */
   readonly home: SceneNode | null
-  /** How clearly a title shows that nobody asked for. */
+  /** How clearly a title is drawn, if it isn't one that is always shown. */
   readonly clarity: (node: SceneNode) => number
-  /** Also names what has nothing to do with the one that is looked at. */
+  /** Also shows titles of notes that have nothing to do with the emphasised one. */
   readonly all: boolean
-  /** Marks the middle of the screen, where a locked pointer is. */
+  /** Marks the middle of the screen, where a captured pointer is. */
   readonly crosshair?: { readonly isOnNode: boolean } | null
   /** The time since the last frame in sixtieths of a second. */
   readonly frames: number
@@ -68,10 +68,10 @@ export class GraphOverlay {
   private readonly context: CanvasRenderingContext2D | null
   private readonly font = `12px ${getComputedStyle(document.body).fontFamily}`
   private readonly widths = new Map<string, number>()
-  /** How clearly the titles show that are on the screen: they come softly while notes move. */
+  /** How clear each title on the screen is. New titles fade in while notes move. */
   private clearness: ReadonlyMap<SceneNode, number> | null = null
   private ratio = 1
-  /** Nothing was drawn in the last frame. */
+  /** Whether the last frame had nothing to draw. */
   private isBare = false
 
   constructor(canvas: HTMLCanvasElement) {
@@ -85,7 +85,7 @@ export class GraphOverlay {
     this.canvas.height = Math.round(height * ratio)
   }
 
-  /** Answers whether titles are still getting clearer. */
+  /** Returns whether titles are still fading in. */
   draw(frame: OverlayFrame): boolean {
     const { context, ratio } = this
     if (!context) return false
@@ -95,13 +95,14 @@ export class GraphOverlay {
     const titles = placeLabels(this.candidates(context, frame), options)
     const clearness = new Map<SceneNode, number>()
     for (const { node, forced } of titles) {
-      // At first as clear as the note itself, which another graph may have shown already.
+      // In the first frame, titles are as clear as their notes, since another graph
+      // may have shown them already.
       const before = this.clearness ? (this.clearness.get(node) ?? 0) : node.fade
       clearness.set(node, forced ? 1 : Math.min(1, before + titleFade * frame.frames))
     }
     this.clearness = clearness
     const isBare = titles.length === 0 && !frame.selection.node && !frame.home && !frame.crosshair
-    // Even to clear it takes the browser as long as all the rest.
+    // Clearing an empty canvas would take as long as everything else in a frame.
     if (isBare && this.isBare) return false
     this.isBare = isBare
     context.setTransform(ratio, 0, 0, ratio, 0, 0)
@@ -146,7 +147,7 @@ export class GraphOverlay {
     }
   }
 
-  /** Whether a line between the points may cross the screen. */
+  /** Whether a line between the two points may cross the screen. */
   private isCrossed({ width, height }: ScreenView, x1: number, y1: number, x2: number, y2: number) {
     return (
       Math.max(x1, x2) >= 0 &&
@@ -156,13 +157,13 @@ export class GraphOverlay {
     )
   }
 
-  /** The most important titles first. */
+  /** The titles that could be drawn, the most important ones first. */
   private *candidates(
     context: CanvasRenderingContext2D,
     { view, nodes, selection, emphasised, named, home, clarity, all }: OverlayFrame,
   ): Generator<NodeTitle> {
     const { anchor, selected } = selection.state
-    /** The title stands below the rings. */
+    /** The distance of the title from the node. Titles are drawn below the rings. */
     const reach = (node: SceneNode, radius: number) => {
       if (node === anchor) return anchorRingRadius(radius)
       return node === (selected ?? home) ? selectionRingRadius(radius) : radius
@@ -200,7 +201,7 @@ export class GraphOverlay {
     if (!all && emphasised) return
     for (const node of nodes) {
       const alpha = clarity(node)
-      // Most notes are elsewhere or too small.
+      // Most notes are outside of the screen or too small.
       if (alpha < faintestTitle || !view.isNearby(node)) continue
       if (!done.has(node) && !emphasised?.near.has(node)) yield candidate(node, { alpha })
     }

@@ -1,4 +1,4 @@
-/** The colours of the graph, from the theme. */
+/** The colours of the graph, which come from the theme. */
 import { classNodeColorVariable } from "#core/navigation/classLooks/classAppearance.tsx"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -13,15 +13,15 @@ import {
 } from "#shared/lib/theme/hexColor.ts"
 import type { SceneNodeLook } from "./sceneGraph.ts"
 
-/** Each written as #rrggbb. */
+/** All colours are written as #rrggbb. */
 export interface GraphPalette {
   readonly label: string
   readonly labelDim: string
   readonly edge: string
-  /** Links of the note that is looked at. */
+  /** For links of the emphasised note. */
   readonly edgeNear: string
   readonly background: string
-  /** What marks the selected note. */
+  /** For the marks around the selected note. */
   readonly focus: string
 }
 
@@ -53,7 +53,7 @@ const variables: Readonly<Record<keyof GraphPalette, string>> = {
   focus: "--graph-focus",
 }
 
-/** Themes may have it fainter than anybody can read. */
+/** The colour of dimmed titles. In some themes it is too faint to be read, and is made stronger here. */
 const readableDim = ({ label, labelDim, background }: GraphPalette): string => {
   const steps = [0, 0.2, 0.35, 0.5, 0.65, 0.8].map(weight => mixColors(label, labelDim, weight))
   return steps.find(color => contrastRatio(color, background) >= 4.5) ?? label
@@ -74,7 +74,7 @@ export const buildGraphPalette = (style: Style, dark: boolean): GraphPalette => 
 const classNodeColour = (classId: string, style: Style): Rgb =>
   cssColourToRgb(style.getPropertyValue(classNodeColorVariable(classId)).trim())
 
-/** On a light ground ideas are gold with a rim, since plain gold would be too faint. */
+/** On a light background ideas have a rim, since plain gold would be too faint. */
 const isIdeaOutlined = (classId: string, dark: boolean): boolean =>
   !dark && classId === classIds.idea
 
@@ -104,26 +104,26 @@ export const nodeLooks = (
 export interface LineLook {
   readonly color: Rgb
   readonly opacity: number
-  /** In pixels. */
+  /** The width in pixels. */
   readonly width: number
 }
 
 export interface LinkLooks {
   readonly plain: LineLook
-  /** Of the note that is looked at. */
+  /** For links of the emphasised note. */
   readonly near: LineLook
-  /** Of the selected note, while it is looked at. */
+  /** For links of the selected note, while it is emphasised. */
   readonly focus: LineLook
 }
 
 export const linkLooks = ({ edge, edgeNear, focus }: GraphPalette): LinkLooks => ({
   plain: { color: hexToRgb(edge), opacity: 1, width: 1 },
   near: { color: hexToRgb(edgeNear), opacity: 1, width: 1 },
-  // As fine as the screen can draw.
+  // The finest line that the screen can draw.
   focus: { color: hexToRgb(focus), opacity: 0.9, width: 1 / devicePixelRatio },
 })
 
 const crowdedScale = 0.12
 
-/** Links grow fainter where thousands of them would become one grey plate. */
+/** Makes links fainter from far away, where thousands of them would merge into a grey surface. */
 export const linkOpacity = (scale: number): number => Math.min(1, scale / crowdedScale)

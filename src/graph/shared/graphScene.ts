@@ -1,6 +1,6 @@
 /**
- * What a flat and a deep graph have in common: which notes there are, how their growth is replayed,
- * how one walks through them, and that nothing is drawn while nothing moves.
+ * The parts that the flat and the deep graph have in common: notes and links, replaying the growth,
+ * walking from note to note, and drawing only while something moves.
  */
 import type { GraphPace } from "#core/navigation/notes/viewPreferences.ts"
 import { clamp } from "#shared/lib/clamp.ts"
@@ -33,18 +33,18 @@ const idleFrames = 60
 interface SceneCamera {
   readonly width: number
   readonly height: number
-  /** Pixels for each unit of the graph, where the camera looks. */
+  /** How many pixels a unit of the graph takes at the point that the camera looks at. */
   readonly scale: number
-  /** The next fit is there at once. */
+  /** The next fit jumps there instead of gliding. */
   snap: boolean
-  /** Shows all notes, until the user looks elsewhere. */
+  /** Shows all notes, until the user moves the view. */
   fitAgain(): void
   flyTo(node: SceneNode, scale: number): void
   forget(isThere: (node: SceneNode) => boolean): void
 }
 
 interface ScenePainter {
-  /** Whether titles or colours changed since the last frame, or the links. */
+  /** Whether titles, colours or links have changed since the last frame. */
   colorsDirty: boolean
   linksDirty: boolean
 }
@@ -56,9 +56,9 @@ interface SceneInput {
 
 export interface FrameTime {
   readonly now: number
-  /** Since the last frame, in sixtieths of a second. */
+  /** The time since the last frame, in sixtieths of a second. */
   readonly frames: number
-  /** The user wants no motion: everything arrives at once. */
+  /** The user has asked for less motion, so everything arrives at once. */
   readonly isCalm: boolean
 }
 
@@ -80,21 +80,21 @@ export abstract class GraphScene implements GraphCanvas {
   protected readonly graph: SceneGraph
   protected readonly client: LayoutClient
   protected readonly slot: HandoffSlot | undefined
-  /** What the graph before this one has left, until the first notes are there. */
+  /** The state of the graph before this one, until the first notes are here. */
   protected arrival: GraphHandoff | null
   protected data: SceneData | null = null
   protected morph: Morph | null = null
   protected player: GrowthPlayer | null = null
-  /** Under the pointer. */
+  /** The note under the pointer. */
   protected highlight: SceneNode | null = null
-  /** Found by a search: named as long as nothing else is. */
+  /** A note found by a search. It has its title as long as no other note is emphasised. */
   found: SceneNode | null = null
   private readonly observer: ResizeObserver
   private readonly listeners = new AbortController()
   private idle = 0
   private queued = 0
   private lastFrame = 0
-  /** Waits for the next frame: a canvas whose size changes is blank until it is drawn. */
+  /** The new size waits for the next frame, since a canvas whose size changes is blank until it is drawn. */
   private hasNewSize = false
   private isReady = false
   private isDead = false
@@ -122,7 +122,7 @@ export abstract class GraphScene implements GraphCanvas {
     this.followDensity()
   }
 
-  /** On another screen the window may have the same size and more pixels. */
+  /** Notices when the window moves to a screen with another density of pixels. */
   private followDensity(): void {
     const density = mediaQuery(`(resolution: ${devicePixelRatio}dppx)`)
     const draw = () => {
@@ -133,7 +133,7 @@ export abstract class GraphScene implements GraphCanvas {
     density?.addEventListener("change", draw, { once: true, signal: this.listeners.signal })
   }
 
-  /** Not of what surrounds one note. */
+  /** Whether this is the graph of all notes, and not of one note's surroundings. */
   get isGlobal(): boolean {
     return true
   }
@@ -142,7 +142,7 @@ export abstract class GraphScene implements GraphCanvas {
 
   // Data
 
-  /** While something is replayed, new notes wait. */
+  /** New data wait while the growth is replayed. */
   protected get isBusy(): boolean {
     return this.player !== null
   }
@@ -166,12 +166,12 @@ export abstract class GraphScene implements GraphCanvas {
     this.arrival = null
   }
 
-  /** Where nodes begin: where they were last, or where another graph has just shown them. */
+  /** Where nodes begin: at their last places, or where another graph has just shown them. */
   protected abstract firstPlaces(): PlaceOf
 
   protected afterReplace(): void {}
 
-  /** Whatever remembers a node must not hold on to those that went. */
+  /** Removes nodes that are gone from everything that remembers nodes. */
   private afterUpdate(keep: Int32Array): void {
     const { isShown, selection } = this
     this.painter.linksDirty = true
@@ -186,13 +186,13 @@ export abstract class GraphScene implements GraphCanvas {
       this.apply({ anchor, selected, seen: new Set([...seen].filter(isShown)) }, null, true)
     }
     if (selected && !isShown(selected)) this.select(null)
-    // In a local graph the marked note draws no others to it.
+    // In a local graph the marked note doesn't gather its neighbours.
     if (this.isGlobal) selection.refresh(this.graph)
   }
 
   // Places
 
-  /** Where the layout has the nodes, which may not have been drawn yet. */
+  /** The places that the layout has computed. They may not have been drawn yet. */
   protected settledPlaces(): ArrayLike<number> {
     return this.client.latest ?? this.morph?.to ?? packPlaces(this.graph)
   }
@@ -211,14 +211,14 @@ export abstract class GraphScene implements GraphCanvas {
 
   protected abstract store(entries: readonly (readonly [id: string, point: SavedPoint])[]): void
 
-  /** From a place of this graph to one on the plane, with y downward, and back again. */
+  /** Turns a place of this graph into one on the plane with y downward, and the other way round. */
   protected abstract mirror(place: Iterable<number>): Vector
 
   protected startMorph(from: ArrayLike<number>, to: ArrayLike<number>): void {
     this.morph = new Morph(from, to, this.graph.axes, performance.now())
   }
 
-  /** From where the other graph left them, the nodes go to their places in this one. */
+  /** Takes over from another graph. The nodes move from their places there to those in this graph. */
   protected arrive({ positions, selected, anchor, seen }: GraphHandoff): void {
     const { nodes, links, byId, axes } = this.graph
     const to = packPlaces(this.graph)
@@ -240,7 +240,7 @@ export abstract class GraphScene implements GraphCanvas {
     if (next.anchor || next.selected) this.apply(next, null, true)
   }
 
-  /** For the graph that takes the place of this one. */
+  /** Hands the state over to the graph that replaces this one. */
   protected leave(view: FlatView): void {
     const { nodes } = this.graph
     if (!this.slot || nodes.length === 0 || this.camera.width === 0) return
@@ -320,7 +320,7 @@ export abstract class GraphScene implements GraphCanvas {
   selectNode(id: string): void {
     const node = this.graph.byId.get(id)
     if (!node) return
-    // Whoever asks for the same note again wants to go there again.
+    // Asking for the same note again means going there again.
     if (node === this.selection.state.selected) {
       this.selection.state = { ...this.selection.state, selected: null }
     }
@@ -338,7 +338,7 @@ export abstract class GraphScene implements GraphCanvas {
     if (node !== selected || anchor) this.pinEvent({ type: "walk", node })
   }
 
-  /** Quietly, the camera stays and nobody is told. */
+  /** Changes the selection. If `isQuiet`, the camera stays and nobody is told. */
   pinEvent(event: SelectionEvent<SceneNode>, isQuiet = false): void {
     const { next, fly } = nextSelectionState(this.selection.state, event)
     this.apply(next, fly, isQuiet)
@@ -349,12 +349,12 @@ export abstract class GraphScene implements GraphCanvas {
     const isNews = selection.select(next)
     this.changed()
     if (isQuiet) return
-    // The neighbours' ring then takes two thirds of the screen.
+    // The ring of neighbours then takes two thirds of the screen.
     if (fly) camera.flyTo(fly, Math.min(camera.width, camera.height) / 3 / selection.ring)
     if (isNews) hooks.onSelect(next.selected?.id ?? null)
   }
 
-  /** What the picture is about: all else is dimmed, and these have their titles. */
+  /** The notes that have their titles, and the one around which everything else is dimmed. */
   protected lookedAt() {
     const { anchor, selected } = this.selection.state
     const emphasised = this.input.dragged ?? this.highlight ?? this.selection.node
@@ -367,7 +367,7 @@ export abstract class GraphScene implements GraphCanvas {
 
   abstract setTheme(palette: GraphPalette): void
 
-  /** Wakes the drawing, which sleeps while nothing moves. */
+  /** Asks for a new frame. Drawing stops while nothing moves. */
   changed(): void {
     this.idle = 0
     this.queue()
@@ -408,10 +408,10 @@ export abstract class GraphScene implements GraphCanvas {
     this.queue()
   }
 
-  /** Takes everything a step further and draws it. Answers whether anything still moves. */
+  /** Moves everything one step on and draws it. Returns whether anything is still moving. */
   protected abstract draw(time: FrameTime): boolean
 
-  /** Puts the nodes on their way to where the morph takes them; answers whether there was one. */
+  /** Moves the nodes between two layouts, if they are on such a way. Returns whether they are. */
   protected tween({ now, isCalm }: FrameTime): boolean {
     const { morph, graph, input } = this
     if (!morph) return false

@@ -1,4 +1,4 @@
-/** What clicks on a graph do, and the key that takes them back. */
+/** Handles clicks on a graph, and the key that takes them back. */
 import { isNewTabGesture } from "#core/navigation/links/linkClicks.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import type { SceneNode } from "./sceneGraph.ts"
@@ -11,19 +11,19 @@ import {
 } from "./sceneSelection.ts"
 import type { GraphCanvasHooks } from "./useGraphCanvas.tsx"
 
-/** In pixels of the screen, from the corner of the graph. */
+/** In pixels, from the corner of the graph. */
 export interface ScreenPoint {
   readonly x: number
   readonly y: number
 }
 
-/** A press that moves farther is a drag. */
+/** A press that moves farther than this, in pixels, is a drag. */
 const clickReach = 5
 
 export const isFar = (a: ScreenPoint, b: ScreenPoint): boolean =>
   Math.hypot(a.x - b.x, a.y - b.y) > clickReach
 
-/** By how many pixels a pointer may miss a note, and by how many a finger that only taps. */
+/** How far a pointer may miss a note, in pixels. Below, the same for a finger. */
 export const usualSlack = 3
 const fingerSlack = 18
 
@@ -32,10 +32,10 @@ export const pointIn = (container: HTMLElement, { clientX, clientY }: MouseEvent
   return { x: clientX - left, y: clientY - top }
 }
 
-/** Pixels for each unit of `deltaMode`: pixels, lines and pages. */
+/** How many pixels a step of the wheel has, by its `deltaMode`: pixels, lines or pages. */
 const wheelUnits = [1, 40, 800]
 
-/** By how much nearer the wheel takes the user to the graph. */
+/** The factor by which a step of the wheel zooms in. */
 export const wheelZoom = ({ deltaY, deltaMode }: WheelEvent): number =>
   1.5 ** ((-deltaY * (wheelUnits[deltaMode] ?? 1)) / 120)
 
@@ -44,7 +44,7 @@ export interface TapScene {
   readonly hooks: Pick<GraphCanvasHooks, "onOpen" | "onRecenter">
   readonly selection: SceneSelection
   readonly camera: { fitAgain(): void }
-  /** Named, after a search. */
+  /** The note that a search has named. */
   readonly found: SceneNode | null
   nodeAt(point: ScreenPoint, slack?: number): SceneNode | null
   pinEvent(event: SelectionEvent<SceneNode>): void
@@ -59,18 +59,18 @@ export class GraphTaps {
     this.scene = scene
   }
 
-  /** After notes went, or something else than a click happened. */
+  /** Forgets the last tap, after nodes were removed or something other than a click has happened. */
   forget(isThere: (node: SceneNode) => boolean = () => false): void {
     if (this.lastTap && !isThere(this.lastTap.node)) this.lastTap = null
   }
 
-  /** Without a node it was on the background, or beside one that a finger can't hit. */
+  /** `hit` is null for a click on the background, or beside a note that is too small for a finger. */
   click(hit: SceneNode | null, at: ScreenPoint, event: PointerEvent): void {
     const { scene } = this
     const isFinger = event.pointerType === "touch"
     const node = hit ?? (isFinger ? scene.nodeAt(at, fingerSlack) : null)
     const isWalk = scene.isGlobal && !isNewTabGesture(event)
-    // The event of the double click, which follows, does the rest.
+    // The `dblclick` event that follows does the rest.
     if (isWalk && isDoubleTap(this.lastTap, event.timeStamp, at.x, at.y)) return
     this.lastTap = node && isWalk ? { node, time: event.timeStamp, ...at } : null
     if (node) {
@@ -82,7 +82,7 @@ export class GraphTaps {
     } else if (isWalk) scene.pinEvent({ type: "cancel" })
   }
 
-  /** What the first half of a double click hit; it may have moved the camera. */
+  /** The node that the first click of a double click has hit. That click may have moved the camera. */
   tapped({ x, y }: ScreenPoint, { timeStamp }: MouseEvent): SceneNode | null {
     const { lastTap } = this
     return lastTap && timeStamp - lastTap.time < 1000 && isAtTap(lastTap, x, y)

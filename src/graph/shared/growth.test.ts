@@ -40,7 +40,7 @@ test("a page that stood still goes on where it was", () => {
   expect(growthRate(4, "fast")).toBe(50)
   const nodes = Array.from({ length: 100 }, (_, i) => newNote(`${i}`, { createdAt: i }))
   const player = new GrowthPlayer(buildGrowthPlan({ nodes, edges: [] }), "normal", [], 0)
-  // 15 a second, and a pause counts as a tenth of one.
+  // The pace is 15 a second, and a pause counts as a tenth of a second.
   expect([100, 10_000, 10_100].map(now => player.advance(now))).toEqual([2, 4, 5])
   expect(player.stretch(3, 4)).toEqual({ nodes: [expect.objectContaining({ id: "3" })], edges: [] })
 })

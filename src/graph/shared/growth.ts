@@ -1,4 +1,4 @@
-/** How the graph has grown: in which order its notes came, and the player that shows it. */
+/** The order in which the notes of the graph were made, and the player that replays it. */
 import { type GraphPace, graphPaceSpeeds } from "#core/navigation/notes/viewPreferences.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { clamp } from "#shared/lib/clamp.ts"
@@ -6,18 +6,18 @@ import type { GraphSnapshot } from "../view/graphSnapshot.ts"
 import type { SceneData, SceneNodeLook } from "./sceneGraph.ts"
 
 export interface GrowthPlan {
-  /** The ids of the notes. */
+  /** The ids of the notes, in the order in which they were made. */
   readonly order: readonly string[]
-  /** When each of them came to be. */
+  /** The time at which each note was made. */
   readonly times: readonly number[]
-  /** For each of them the places in `order` of the neighbours that are there before it. */
+  /** For each note, the indexes in `order` of its neighbours that were made before it. */
   readonly earlier: readonly (readonly number[])[]
-  /** How many notes and links there are once it has appeared. */
+  /** For each note, the number of notes and links once it is shown. */
   readonly items: readonly number[]
   readonly total: number
 }
 
-/** A tag is there from the first note on that has it. */
+/** When each note appears. A tag appears together with the first note that has it. */
 const startTimes = ({ nodes, edges }: GraphSnapshot): Map<string, number> => {
   const created = new Map(nodes.map(({ id, createdAt }) => [id, createdAt]))
   const tags = new Set(
@@ -57,11 +57,11 @@ export const buildGrowthPlan = (snapshot: GraphSnapshot): GrowthPlan => {
   }
 }
 
-/** Notes and links for each second. */
+/** How many notes and links appear in a second. */
 export const growthRate = (total: number, pace: GraphPace): number =>
   clamp(0.5 * Math.sqrt(total), 5, 100) * graphPaceSpeeds[pace]
 
-/** How many notes are there when so many items are; always at least one. */
+/** How many notes are shown when so many notes and links are. At least one. */
 export const revealCount = ({ items }: GrowthPlan, shownItems: number): number => {
   let [low, high] = [0, items.length]
   while (low < high) {
@@ -72,25 +72,25 @@ export const revealCount = ({ items }: GrowthPlan, shownItems: number): number =
   return Math.max(1, low)
 }
 
-/** What the screen tells while the graph replays its growth. */
+/** What the screen shows while the growth is replayed. */
 export interface GraphProgress {
   readonly shown: number
   readonly total: number
   readonly links: number
-  /** When the newest note that is shown came to be. */
+  /** The time at which the newest visible note was made. */
   readonly time: number
 }
 
-/** Grey, for notes that are gone by now. */
+/** The grey of notes that have been deleted since. */
 const unknownTint = 0x888888
 
 const reportEvery = 100
 
-/** Follows a growth plan in time. */
+/** Plays a growth plan. */
 export class GrowthPlayer {
   pace: GraphPace
   readonly plan: GrowthPlan
-  /** By the ids of the notes. */
+  /** The looks of the notes, by their ids. */
   readonly looks: Map<string, SceneNodeLook>
   private items = 1
   private last: number
@@ -103,7 +103,7 @@ export class GrowthPlayer {
     this.last = now
   }
 
-  /** How many notes are there by now. A page that stood still doesn't jump ahead. */
+  /** Returns how many notes are shown by now. After a pause of the page it doesn't jump ahead. */
   advance(now: number): number {
     const elapsed = clamp(now - this.last, 0, 100)
     this.last = now
@@ -111,7 +111,7 @@ export class GrowthPlayer {
     return revealCount(this.plan, Math.floor(this.items))
   }
 
-  /** The notes from one place of the plan up to another, with their links to those before them. */
+  /** The notes between two places of the plan, with their links to earlier notes. */
   stretch(from: number, to: number): SceneData {
     const { order, earlier } = this.plan
     const ids = order.slice(from, to)
@@ -125,7 +125,7 @@ export class GrowthPlayer {
     }
   }
 
-  /** Null while the last report is still fresh. */
+  /** Returns null if the last report is recent enough. */
   progress(shown: number, links: number, now: number): GraphProgress | null {
     const total = this.plan.order.length
     if (shown < total && now - this.reported <= reportEvery) return null

@@ -26,9 +26,9 @@ const placed = (candidates: LabelCandidate[], options: Partial<LabelOptions> = {
 test("titles give way to more important ones", () => {
   const forced = { forced: true }
   expect(placed([label("a", forced), label("b", forced), label("c")])).toEqual(["a", "b"])
-  // They may touch: 40 for the text and 3 on each side.
+  // Labels may touch: each has 40 for its text, and 3 on each side.
   expect(placed([label("a"), label("b", { x: 145 }), label("c", { x: 146 })])).toEqual(["a", "c"])
-  // Nor do they cover its node.
+  // Labels don't cover the node of a forced label either.
   expect(placed([label("a", forced), label("b", { y: 80 }), label("c", { y: 60 })])).toEqual([
     "a",
     "c",

@@ -1,22 +1,22 @@
-/** Chooses which titles fit on the screen, the most important first, and paints them. */
+/** Chooses the titles that fit on the screen, the most important ones first, and paints them. */
 import { clamp01 } from "#shared/lib/clamp.ts"
 import { isRightToLeft } from "#shared/lib/textDirection.ts"
 import type { GraphPalette } from "./graphPalette.ts"
 
-/** In pixels of the screen. */
+/** All lengths are in pixels of the screen. */
 export interface LabelCandidate {
   readonly text: string
-  /** The middle of the node and its radius. */
+  /** The middle of the node, and its radius below. */
   readonly x: number
   readonly y: number
   readonly r: number
-  /** Of the text. */
+  /** The width of the text. */
   readonly width: number
-  /** Placed in any case. */
+  /** The title is placed even if it covers others. */
   readonly forced: boolean
-  /** Also on nodes that are too small for others to have one. */
+  /** The title is placed even on a node that is too small for other titles. */
   readonly preferred: boolean
-  /** On a plate of its own. */
+  /** The title is drawn on a background of its own. */
   readonly strong: boolean
   readonly dim: boolean
   readonly alpha?: number
@@ -29,7 +29,7 @@ export interface LabelOptions {
   readonly limit: number
 }
 
-/** Its `y` is the upper edge of the text. */
+/** `y` is the upper edge of the text. */
 type PlacedLabel = Pick<LabelCandidate, "text" | "x" | "y" | "width" | "strong" | "dim" | "alpha">
 
 interface Box {
@@ -57,7 +57,7 @@ const bucketsOf = ({ left, right, top, bottom }: Box): number[] => {
   return keys
 }
 
-/** The candidates come in the order of their importance. */
+/** Expects the most important candidates first. */
 export const placeLabels = <Candidate extends LabelCandidate>(
   candidates: Iterable<Candidate>,
   { width, height, minRadius, limit }: LabelOptions,
@@ -70,7 +70,7 @@ export const placeLabels = <Candidate extends LabelCandidate>(
     if (!forced && (placed.length >= limit || (!preferred && r < minRadius))) continue
     const reach = candidate.width / 2 + gap
     const top = y + r + gap
-    // Nothing lies over a node whose title is a must, either.
+    // If the title must be shown, no other title may cover its node either.
     const upper = forced ? y - r : top
     const box = { left: x - reach, right: x + reach, top: upper, bottom: top + lineHeight }
     if (box.right < 0 || box.left > width || box.bottom < 0 || top > height) continue
@@ -87,7 +87,7 @@ export const placeLabels = <Candidate extends LabelCandidate>(
   return placed
 }
 
-/** In the font that the context has, each on a rim or a plate that keeps it apart from the graph. */
+/** Draws in the font of the context. A rim or a background separates each title from the graph. */
 export const drawLabels = (
   context: CanvasRenderingContext2D,
   labels: readonly PlacedLabel[],
@@ -116,12 +116,12 @@ export const drawLabels = (
   context.globalAlpha = 1
 }
 
-/** Fainter titles couldn't be made out, only be in the way. */
+/** Titles fainter than this can't be read and would only be in the way. */
 export const faintestTitle = 0.25
 
-/** How clearly titles show that nobody asked for: from afar not at all. */
+/** How clearly ordinary titles are drawn. From far away they are invisible. */
 export const titleClarity = (scale: number): number => Math.sqrt(clamp01(Math.log2(scale) + 1))
 
-/** A small local graph names all of its notes that there is room for, whichever one is looked at. */
+/** Whether a local graph is small enough to show all titles that there is room for. */
 export const showAllLocalLabels = (nodes: number, scale: number): boolean =>
   nodes <= 150 && scale >= 0.3

@@ -6,26 +6,29 @@ import type {
 import type { SceneGraph, SceneNode } from "./sceneGraph.ts"
 
 interface LayoutClientOptions {
-  /** The name of the worker, for whoever looks at what a page runs. */
+  /** The name of the worker in the browser's tools. */
   readonly name: string
   readonly layout: GraphLayout
   /** Called after every tick. */
   readonly onReply: (done: boolean) => void
 }
 
-/** A graph's own layout worker. Buffers that were sent are gone. */
+/** The connection to a graph's layout worker. Buffers that were sent can't be used any more. */
 export class LayoutClient {
   /**
-   * The newest positions that are not drawn yet; whoever draws them takes them away. Nodes that were
-   * added a moment ago may be missing at the end.
+   * The newest positions that haven't been drawn yet. Drawing takes them away. Nodes that were just
+   * added may be missing at the end.
    */
   latest: Float32Array | null = null
-  /** 0 at rest. */
+  /** 0 while the layout rests. */
   heat = 0
-  /** Whether there were positions since the layout was chosen. */
+  /** Whether positions have arrived since the layout was chosen. */
   hasMoved = false
   private run = 0
-  /** What was sent before a new list is of no use; what was added since only makes it longer. */
+  /**
+   * Answers to older runs belong to another list of nodes and are dropped. Adding nodes only makes the
+   * list longer, so those answers still count.
+   */
   private firstRun = 0
   private readonly worker: Worker
 
@@ -55,8 +58,8 @@ export class LayoutClient {
   }
 
   /**
-   * Sends all nodes and links; `keep` says which nodes the layout knows, and where they were in its
-   * list. The others begin at their places, or at those of `positions`.
+   * Sends all nodes and links. `keep` holds the old index of each node that the layout knows. The
+   * others begin at their own places, or at those in `positions`.
    */
   replace(graph: SceneGraph, keep: Int32Array, alpha: number, positions = packPlaces(graph)) {
     this.latest = null
@@ -64,7 +67,7 @@ export class LayoutClient {
     this.send({ type: "data", run: this.run, keep, positions, links: packLinks(graph), alpha })
   }
 
-  /** Sends the nodes and links from these places in their lists on. */
+  /** Sends the nodes and links from these indexes on. */
   add(graph: SceneGraph, firstNode: number, firstLink: number, alpha: number): void {
     const positions = packPlaces(graph, firstNode)
     const links = packLinks(graph, firstLink)
@@ -79,7 +82,7 @@ export class LayoutClient {
     this.send({ type: "release", index })
   }
 
-  /** Keeps the node at the origin. */
+  /** Holds the node at the origin. */
   pin({ index }: SceneNode): void {
     this.send({ type: "pin", index, x: 0, y: 0 })
   }
@@ -93,7 +96,7 @@ export class LayoutClient {
   }
 }
 
-/** A copy, which may be sent away. */
+/** Copies the places into a buffer that can be sent away. */
 export const packPlaces = ({ places, nodes, axes }: SceneGraph, from = 0): Float32Array =>
   places.slice(from * axes, nodes.length * axes)
 

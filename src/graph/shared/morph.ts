@@ -1,20 +1,20 @@
-/** Carries all nodes from one layout to another, those in the middle first. */
+/** Moves all nodes from one layout to another, beginning with those in the middle. */
 import { clamp01 } from "#shared/lib/clamp.ts"
 import type { SceneNode } from "./sceneGraph.ts"
 
 const longestDelay = 500
 const morphStepDuration = 1200
 
-/** After so many milliseconds every node has arrived. */
+/** The time after which every node has arrived, in milliseconds. */
 export const morphDuration = longestDelay + morphStepDuration
 
-/** How far the camera turns while a flat layout gains its depth. */
+/** The angle by which the camera turns while a flat graph becomes deep. */
 export const swingAngle = (25 * Math.PI) / 180
 
 export const easeInOutCubic = (x: number): number =>
   x < 0.5 ? 4 * x ** 3 : 1 - (2 - 2 * x) ** 3 / 2
 
-/** The milliseconds that each point waits; `positions` holds `axes` numbers for each. */
+/** How long each node waits, in milliseconds. `positions` holds `axes` numbers for each node. */
 export const morphDelays = (positions: ArrayLike<number>, axes: number): Float64Array => {
   const count = Math.floor(positions.length / axes)
   const centre = Array.from({ length: axes }, (_, axis) => {
@@ -36,7 +36,7 @@ export const morphProgress = (elapsed: number, delay: number): number =>
 
 /** Nodes are known by their place in the list. */
 export class Morph {
-  /** Follows the layout, which may still be moving. */
+  /** The places to which the nodes move. The layout may still be changing them. */
   to: ArrayLike<number>
   private from: ArrayLike<number>
   private delays: ArrayLike<number>
@@ -51,7 +51,7 @@ export class Morph {
     this.start = now
   }
 
-  /** Answers false once every node has arrived. */
+  /** Returns false once every node has arrived. */
   step(nodes: readonly SceneNode[], now: number, held: SceneNode | null): boolean {
     const { from, to, delays, axes } = this
     const elapsed = now - this.start
@@ -66,7 +66,7 @@ export class Morph {
     return elapsed < morphDuration
   }
 
-  /** After nodes came or went: `keep` holds where each was in the list before, or -1. */
+  /** Called after nodes were added or removed. `keep` holds the old index of each node, or -1. */
   renumber(nodes: readonly SceneNode[], keep: Int32Array): void {
     const { axes, delays } = this
     const moved = (points: ArrayLike<number>) =>

@@ -1,4 +1,4 @@
-/** Where notes begin that no saved layout knows. */
+/** Chooses first places for notes that no saved layout contains. */
 import { unitHash } from "./graphFocus.ts"
 
 interface Point {
@@ -15,12 +15,12 @@ type Random = () => number
 const mean = (values: readonly number[]): number =>
   values.reduce((sum, value) => sum + value, 0) / values.length
 
-/** So much room for each of the new nodes. */
+/** The area for this many new nodes. */
 const roomFor = (count: number): number => 3600 * count
 
 /**
- * Beside their neighbours, or else around the layout, whose radius is given. `neighbours` holds those
- * of each new node that have a place.
+ * Places new nodes beside their neighbours, or around the layout, whose radius is given. `neighbours`
+ * holds those neighbours of each new node that have a place.
  */
 export const placeNewNodes = (
   neighbours: readonly (readonly Point[])[],
@@ -61,17 +61,17 @@ export const placeNewNodes3D = (
   })
 }
 
-/** What is beyond it on any axis is lost. */
+/** A node farther away than this on any axis is lost. */
 export const farthestPlace = 1e6
 
 const isOutlierPoint = ({ x, y, z = 0 }: Point & { readonly z?: number }): boolean =>
   Math.max(Math.abs(x), Math.abs(y), Math.abs(z)) > farthestPlace
 
-/** A layout that flew apart is better begun anew. */
+/** Whether the layout has flown apart and should begin anew. */
 export const hasOutliers = (positions: ReadonlyMap<string, Point>): boolean =>
   [...positions.values()].filter(isOutlierPoint).length > positions.size * 0.01
 
-/** The flat layout bulged into a ball, always the same one. In space, y points up. */
+/** Makes a ball from the flat layout, which is always the same one. In space, y points up. */
 export const liftTo3D = (positions: ReadonlyMap<string, Point>): Map<string, SpacePoint> => {
   let radius = 0
   for (const point of positions.values()) {

@@ -1,4 +1,4 @@
-/** Remembers on this device where the notes of the graph stood. */
+/** Stores the places of the graph's notes on this device. */
 import { storedText } from "#data/prefs/localValues.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -12,9 +12,9 @@ export interface SavedPoint {
 
 interface SavedLayout {
   readonly positions: ReadonlyMap<string, SavedPoint>
-  /** The heat that was left when it was saved; 0 at rest. */
+  /** The heat of the layout when it was saved. 0 if it was at rest. */
   readonly alpha: number
-  /** Which law of repulsion made it, for layouts in space. */
+  /** The law of repulsion that made the layout, for layouts in space. */
   readonly law?: number
 }
 
@@ -26,12 +26,12 @@ const graphPositionStores = {
   "3d": storedText(`${key}:3d`),
 } as const satisfies Readonly<Record<GraphLayout, unknown>>
 
-/** Under which brains were kept before. The second one was never read again. */
+/** The keys of older versions for the brain layout. The second one was written but never read. */
 const legacyBrainStores = [storedText(`${key}:brain1`), storedText(`${key}:brain2`)] as const
 
 const version = 4
 
-/** Repulsion by one over the square of the distance. */
+/** Repulsion that falls with the square of the distance. */
 export const squareLaw = 2
 
 const parsePoint = (value: unknown): SavedPoint | null => {
@@ -82,7 +82,7 @@ export const saveGraphPositions = (
   graphPositionStores[layout].write(JSON.stringify(record))
 }
 
-// Graphs of one note keep their places only until the page closes.
+// Graphs of one note remember their places only until the page closes
 
 type FlatPositions = ReadonlyMap<string, { readonly x: number; readonly y: number }>
 

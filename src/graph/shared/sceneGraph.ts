@@ -1,4 +1,4 @@
-/** The notes and links that a graph shows, flat or deep, as long as it is open. */
+/** The notes and links of a graph while it is open, whether it is flat or deep. */
 
 /** Positions on two or three axes. */
 export type Vector = number[]
@@ -6,9 +6,9 @@ export type Vector = number[]
 export interface SceneNodeLook {
   readonly id: string
   readonly title: string
-  /** 0xRRGGBB. */
+  /** The colour as 0xRRGGBB. */
   readonly tint: number
-  /** Drawn as an idea, gold with a rim, whatever the tint. */
+  /** The note is an idea: it is drawn in gold with a rim, whatever its tint. */
   readonly outlined: boolean
 }
 
@@ -24,24 +24,24 @@ export interface SceneData {
 
 export interface SceneNode {
   readonly id: string
-  /** The same as in the layout's lists. */
+  /** The index in the layout's lists, too. */
   index: number
-  /** Never changes, and no other node ever has it. */
+  /** A number that never changes and that no other node ever gets. */
   readonly serial: number
   look: SceneNodeLook
   readonly near: Set<SceneNode>
-  /** Where the layout has it; not a number until it has been placed. A part of the graph's `places`. */
+  /** The place in the layout, as a part of the graph's `places`. `NaN` until the node has been placed. */
   place: Float32Array
-  /** How far the selected note has drawn it aside, and how fast it moves there. */
+  /** How far the selected note has drawn the node aside. Below, the speed of that. */
   readonly offset: Vector
   readonly speed: Vector
-  /** Where it is drawn. A part of the graph's `shown`. */
+  /** The place where the node is drawn, as a part of the graph's `shown`. */
   shown: Float32Array
-  /** Times the size that its links give it. */
+  /** A factor for the size that comes from the number of links. */
   size: number
-  /** From 0, invisible, to 1. */
+  /** From 0 (invisible) to 1. */
   fade: number
-  /** From 0 to 1: how far a note that has just come has grown, where notes do. */
+  /** How far a new note has grown, from 0 to 1, in graphs in which notes grow. */
   grown: number
 }
 
@@ -51,24 +51,24 @@ interface SceneLink {
   fade: number
 }
 
-/** Answers the place of a node that has one already. */
+/** Returns the place of a node that already has one. */
 export type PlaceOf = (id: string) => readonly number[] | undefined
 
 export const largestRadius = 30
 
-/** In units of the graph while one unit is one pixel. */
+/** The radius in units of the graph. */
 export const nodeRadius = (node: SceneNode): number =>
   Math.max(8, Math.min(3 * Math.sqrt(node.near.size + 1), largestRadius))
 
 export const isPlaced = ({ place }: SceneNode): boolean => Number.isFinite(place[0])
 
-/** Answers places for new nodes, beside their neighbours or around a layout of this radius. */
+/** Returns places for new nodes, beside their neighbours or around a layout with this radius. */
 export type PlaceNew = (nodes: readonly SceneNode[], radius: number) => readonly Vector[]
 
 const farther = (radius: number, { place }: SceneNode): number =>
   Math.max(radius, Math.hypot(...place))
 
-/** Those with the most links first. */
+/** Sorts nodes by their links, the most linked first. */
 export const byWeight = (a: SceneNode, b: SceneNode): number =>
   b.near.size - a.near.size || a.index - b.index
 
@@ -81,8 +81,8 @@ export class SceneGraph {
   links: SceneLink[] = []
   byId = new Map<string, SceneNode>()
   /**
-   * The places of all nodes, one number for each axis, and room for more. In one list they are
-   * copied, measured and sent in no time.
+   * The places of all nodes, with one number for each axis and some room for more. A single list can be
+   * copied, measured and sent quickly.
    */
   places = new Float32Array(0)
   shown = new Float32Array(0)
@@ -96,13 +96,13 @@ export class SceneGraph {
     this.placeNew = placeNew
   }
 
-  /** Those with the most links first. */
+  /** All nodes, the most linked first. */
   get byWeight(): readonly SceneNode[] {
     this.sorted ??= [...this.nodes].sort(byWeight)
     return this.sorted
   }
 
-  /** Whether the data holds exactly the nodes and links that are there. */
+  /** Whether the graph has exactly the nodes and links of the data. */
   matches({ nodes, edges }: SceneData): boolean {
     const isLinked = ({ source, target }: SceneLinkEnds) => {
       const [a, b] = [this.byId.get(source), this.byId.get(target)]
@@ -116,14 +116,17 @@ export class SceneGraph {
     )
   }
 
-  /** A node's part of a list of places, which may get its numbers from another list. */
+  /**
+   * The part of a list of places that belongs to one node. It can be filled with
+   * numbers from another list.
+   */
   private partOf(list: Float32Array, index: number, numbers: ArrayLike<number> = []): Float32Array {
     const part = list.subarray(index * this.axes, (index + 1) * this.axes)
     part.set(numbers)
     return part
   }
 
-  /** Makes new lists of places for so many nodes, in the order that the nodes have now. */
+  /** Makes new lists of places for so many nodes, in the present order of the nodes. */
   private makeRoom(count: number): void {
     this.places = new Float32Array(count * this.axes).fill(Number.NaN)
     this.shown = this.places.slice()
@@ -166,8 +169,8 @@ export class SceneGraph {
   }
 
   /**
-   * Each note begins beside a neighbour, and whatever hangs together begins together, the largest
-   * first: a layout that has to untangle itself never quite does.
+   * Places new notes beside their neighbours, one connected group after the other, the largest first. A
+   * layout that begins in a tangle never quite resolves it.
    */
   private placeTogether(nodes: readonly SceneNode[]): void {
     let radius = this.nodes.filter(isPlaced).reduce(farther, 0)
@@ -196,8 +199,8 @@ export class SceneGraph {
   }
 
   /**
-   * Brings nodes and links into line with the data. Answers for each node where it was in the list
-   * before, or -1.
+   * Adds and removes nodes and links until the graph fits the data. Returns the old
+   * index of each node, or -1.
    */
   update(data: SceneData, placeOf?: PlaceOf): Int32Array {
     const wanted = new Set(data.nodes.map(({ id }) => id))

@@ -1,4 +1,4 @@
-/** Which notes of an open graph are selected, and how their neighbours gather around them. */
+/** The selected notes of an open graph, around which their neighbours gather. */
 import { clamp } from "#shared/lib/clamp.ts"
 import {
   advanceBeads,
@@ -13,27 +13,27 @@ import {
 } from "./graphFocus.ts"
 import type { SceneGraph, SceneNode } from "./sceneGraph.ts"
 
-// What clicks in the global graph do to its selection: a walk from note to note
+// What clicks in the graph of all notes do to the selection: the user walks from note to note
 
 export interface SelectionState<Node> {
-  /** The note around which the user looks about. */
+  /** The note whose neighbours the user is looking at. */
   readonly anchor: Node | null
   readonly selected: Node | null
-  /** Neighbours of the anchor that were looked at since it was anchored. */
+  /** The neighbours that the user has looked at since the anchor was chosen. */
   readonly seen: ReadonlySet<Node>
 }
 
 export type SelectionEvent<Node> =
-  /** `near`: the node is a neighbour of the anchor. */
+  /** `near` means that the node is a neighbour of the anchor. */
   | { readonly type: "click"; readonly node: Node; readonly near: boolean }
   | { readonly type: "double"; readonly node: Node }
   | { readonly type: "cancel" }
-  /** Selected from outside, as by the search. */
+  /** Selected from outside the graph, for example by a search. */
   | { readonly type: "walk"; readonly node: Node | null }
 
 interface SelectionStep<Node> {
   readonly next: SelectionState<Node>
-  /** The node that the camera goes to. */
+  /** The node to which the camera moves. */
   readonly fly: Node | null
 }
 
@@ -71,7 +71,7 @@ export interface LastTap<Node> {
   readonly y: number
 }
 
-/** A finger doesn't hit the same point twice. */
+/** Whether a point is near enough to the last tap, since a finger never hits the same point twice. */
 export const isAtTap = (last: LastTap<unknown>, x: number, y: number): boolean =>
   Math.hypot(x - last.x, y - last.y) <= 8
 
@@ -82,29 +82,29 @@ export const isDoubleTap = (
   y: number,
 ): boolean => last !== null && now - last.time < 500 && isAtTap(last, x, y)
 
-/** Times their usual size. */
+/** The factor for the size of the note in focus. */
 export const focusSize = 1.6
 const neighbourSize = 1.15
 
 export class SceneSelection {
   state: SelectionState<SceneNode> = emptySelection
-  /** The radius at which the neighbours gather. */
+  /** The radius of the ring in which the neighbours gather. */
   ring = 0
   beads: readonly Bead[] = []
-  /** The neighbours that the beads travel to. */
+  /** The neighbours to which beads travel along the links. */
   beadLines: readonly SceneNode[] = []
-  /** Nodes that move aside, or back. */
+  /** The nodes that are moving aside or back. */
   private pulled = new Set<SceneNode>()
   private lastStep = 0
-  /** Whether any has another size than in the last frame. */
+  /** Whether any node has changed its size since the last frame. */
   hasNewSizes = false
 
-  /** The note in the middle: the anchor or else the selected one. */
+  /** The note in the middle of the ring: the anchor, or else the selected note. */
   get node(): SceneNode | null {
     return this.state.anchor ?? this.state.selected
   }
 
-  /** Answers whether the user is looking at something else now. */
+  /** Returns whether the user is looking at another note now. */
   select(next: SelectionState<SceneNode>): boolean {
     const { state, node: before } = this
     this.state = next
@@ -122,7 +122,7 @@ export class SceneSelection {
     )
   }
 
-  /** After notes went or links changed. */
+  /** Called after nodes were removed or links have changed. */
   refresh({ byId }: SceneGraph): void {
     this.pulled = new Set([...this.pulled].filter(node => byId.get(node.id) === node))
     const { node } = this
@@ -142,8 +142,8 @@ export class SceneSelection {
   }
 
   /**
-   * Works out where every node is drawn, and answers whether anything moves. With an amplitude the
-   * selected note and its neighbours float, which goes on as long as there is one.
+   * Computes where every node is drawn. Returns whether anything moves. With an amplitude, the selected
+   * note and its neighbours float as long as it is selected.
    */
   focusStep({ places, shown }: SceneGraph, now: number, amplitude: number): boolean {
     const seconds = clamp((now - this.lastStep) / 1000, 0, 0.05)

@@ -1,4 +1,4 @@
-/** The place of a graph on the page, flat or deep; what it shows is told to its scene. */
+/** The element of a graph on the page, flat or deep. It passes its properties on to the graph's scene. */
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react"
 import type { ClickKeys } from "#core/navigation/links/linkClicks.tsx"
 import type { GraphFilter, GraphPace } from "#core/navigation/notes/viewPreferences.ts"
@@ -13,24 +13,24 @@ import type { GraphProgress, GrowthPlan } from "./growth.ts"
 import type { SceneData } from "./sceneGraph.ts"
 import type { HandoffSlot } from "./viewHandover.ts"
 
-// What the screen around a graph and the graph itself, flat or deep, expect of each other
+// The interface between a graph and the screen around it
 
 export interface GraphCanvasHooks {
-  /** A note was clicked. */
+  /** Called when a note should open after a click. */
   readonly onOpen: (id: string, event: ClickKeys) => void
-  /** The user selected a note of the global graph, or none. */
+  /** Called when the user selects a note in the graph of all notes, or null for none. */
   readonly onSelect: (id: string | null) => void
-  /** A note of a local graph was clicked twice. */
+  /** Called when a note of a local graph was clicked twice. */
   readonly onRecenter: (id: string) => void
-  /** Null once the growth has been replayed. */
+  /** Called with null once the growth has been replayed. */
   readonly onProgress: (progress: GraphProgress | null) => void
   readonly onPlayEnd: () => void
-  /** The first notes are drawn. */
+  /** Called when the first notes are drawn. */
   readonly onReady: () => void
   readonly onError: (message: string) => void
 }
 
-/** Asking for the same note again is a new request. */
+/** A request to go to a note. A new record with the same id is a new request. */
 export interface NodeRequest {
   readonly id: string
   readonly revision: number
@@ -42,13 +42,13 @@ export interface GraphCanvas {
   play(plan: GrowthPlan, pace: GraphPace): void
   stop(): void
   setPace(pace: GraphPace): void
-  /** Also when the user has looked elsewhere. */
+  /** Shows all notes, even if the user has moved the view. */
   showAll(): void
-  /** Goes to the note and names it. */
+  /** Goes to the note and shows its title. */
   focus(id: string | null): void
-  /** As if the note had been clicked. */
+  /** Selects the note as a click would. */
   selectNode(id: string): void
-  /** Without waiting for the next frame. */
+  /** Draws without waiting for the next frame. */
   drawNow(): void
   destroy(): void
 }
@@ -57,9 +57,9 @@ export interface GraphCanvasProps
   extends Pick<GraphCanvasHooks, "onOpen" | "onSelect" | "onProgress" | "onPlayEnd">,
     Partial<Pick<GraphCanvasHooks, "onRecenter">> {
   readonly snapshot: GraphSnapshot
-  /** What they let in may lie outside the picture. */
+  /** The filters of the graph. The notes that they let through may lie outside of the visible part. */
   readonly filters: GraphFilter
-  /** Goes there and names the note. */
+  /** Goes to the note and shows its title. */
   readonly focus?: NodeRequest | undefined
   /** Selects the note. */
   readonly pick?: NodeRequest | undefined
@@ -80,7 +80,7 @@ const failureText = (error: unknown): string =>
     v0: error instanceof Error && error.message ? inBrackets(error.message) : "",
   })
 
-/** Answers the scene, once it is there, the element that holds it, and whether there can't be one. */
+/** Returns the scene once it exists, the reference for its element, and whether it has failed. */
 export const useGraphCanvas = <Canvas extends GraphCanvas>(
   props: GraphCanvasProps,
   create: (place: CanvasPlace) => Canvas,
@@ -105,7 +105,7 @@ export const useGraphCanvas = <Canvas extends GraphCanvas>(
   const latest = useRef({ ...props, create, tellNotes })
   latest.current = { ...props, create, tellNotes }
 
-  // Before the page is painted: one graph may take the place of another, without an empty moment.
+  // Runs before the page is painted, so that one graph replaces another without an empty moment.
   useLayoutEffect(() => {
     let made: Canvas | null = null
     let isThere = true
@@ -132,7 +132,7 @@ export const useGraphCanvas = <Canvas extends GraphCanvas>(
         setError(failureText(failure))
       }
     }
-    // Not for a view that is gone again at once.
+    // Begins a moment later, since React may remove the view at once.
     queueMicrotask(start)
     return () => {
       isThere = false
@@ -141,7 +141,7 @@ export const useGraphCanvas = <Canvas extends GraphCanvas>(
     }
   }, [])
 
-  // In this order: there must be notes before their growth can be replayed.
+  // The order matters: the notes must be there before their growth can be replayed.
   useEffect(() => {
     if (scene) tellNotes(scene)
   }, [scene, snapshot, isDark, theme])

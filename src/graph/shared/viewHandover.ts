@@ -1,17 +1,20 @@
-/** What the flat and the deep graph agree on, so that one can follow the other without a jump. */
+/**
+ * What the flat and the deep graph hand over to each other, so that one can
+ * replace the other without a jump.
+ */
 import type { GraphShape } from "#core/navigation/notes/viewPreferences.ts"
 
 export type FlatLayout = Exclude<GraphShape, "3d">
 
 export interface FlatView {
-  /** The point of the graph in the middle of the screen. */
+  /** The point of the graph that is in the middle of the screen. */
   readonly cx: number
   readonly cy: number
-  /** Pixels for each unit of the graph. */
+  /** How many pixels a unit of the graph takes. */
   readonly scale: number
 }
 
-/** What a graph leaves for the one that takes its place. All places are flat, with y downward. */
+/** The state that a graph leaves for the next one. All places are on a plane with y downward. */
 export interface GraphHandoff {
   readonly positions: ReadonlyMap<string, { readonly x: number; readonly y: number }>
   readonly view: FlatView
@@ -33,10 +36,10 @@ export const takeHandoff = (slot: HandoffSlot | undefined): GraphHandoff | null 
 export const smallestScale = 1 / 128
 export const largestScale = 8
 
-/** The air around a graph that fits the screen, in pixels. */
+/** The space around a graph that fits the screen, in pixels. */
 const fitMargin = 56
 
-/** Shows all points, but none of them larger than life. `points` holds x and y of each. */
+/** The view that shows all points, but never enlarged. `points` holds x and y of each. */
 export const fitView = (
   points: ArrayLike<number>,
   width: number,
@@ -60,13 +63,13 @@ export const fitView = (
   return { cx: (left + right) / 2, cy: (top + bottom) / 2, scale: Math.max(smallest, fit) }
 }
 
-/** Which shape to show now, given the one that the user wants and the one that is on the screen. */
+/** The shape to show now, depending on the one that the user wants and the one on the screen. */
 export const resolveShownShape = (
   wanted: GraphShape,
   shown: GraphShape,
   { playing, ready3D }: { readonly playing: boolean; readonly ready3D: boolean },
 ): GraphShape => {
   if (wanted === "3d") return ready3D ? wanted : shown
-  // First the deep graph flattens itself.
+  // The deep graph stays until it has flattened itself.
   return shown === "3d" && !playing ? shown : wanted
 }

@@ -65,13 +65,13 @@ const familiesOf = (list: string): string[] => list.split(",").map(unquoted).fil
 
 interface FontRule {
   readonly style: Pick<CSSStyleDeclaration, "getPropertyValue">
-  /** What its address is relative to. */
+  /** The address of the style sheet, to which the font's address is relative. */
   readonly base: string
 }
 
 const fontRulesOf = (rules: CSSRuleList, base: string): FontRule[] =>
   [...rules].flatMap((rule): FontRule[] => {
-    // The types know its descriptors, but not that it is a style declaration like any other.
+    // TypeScript doesn't know that `style` is an ordinary style declaration.
     if (rule instanceof CSSFontFaceRule) return [{ style: rule.style as never, base }]
     if (rule instanceof CSSImportRule)
       return rule.styleSheet ? fontRulesOfSheet(rule.styleSheet) : []
@@ -82,7 +82,7 @@ const fontRulesOfSheet = (sheet: CSSStyleSheet): FontRule[] => {
   try {
     return fontRulesOf(sheet.cssRules, sheet.href ?? document.baseURI)
   } catch {
-    // Of another site.
+    // Style sheets of other sites can't be read.
     return []
   }
 }
@@ -92,7 +92,7 @@ const asDataUrl = async (url: string): Promise<string> => {
   return dataUrlOf(await (await fetch(url)).blob())
 }
 
-/** The fonts of these families, as far as the page has fetched them. */
+/** The fonts of these families as data, if the page has loaded them. */
 const inlineFontFaces = async (families: ReadonlySet<string>): Promise<string> => {
   const loaded = new Set(performance.getEntriesByType("resource").map(({ name }) => name))
   const faces = [...document.styleSheets].flatMap(fontRulesOfSheet).map(async ({ style, base }) => {
@@ -207,7 +207,7 @@ const probe = async (): Promise<boolean> => {
 
 let probed: Promise<boolean> | null = null
 
-/** Some browsers refuse to hand out a picture with text of a page in it. */
+/** Whether the browser lets a page read back a picture with HTML in it. Some refuse that. */
 const canDrawForeignObject = (): Promise<boolean> => {
   probed ??= probe()
   return probed

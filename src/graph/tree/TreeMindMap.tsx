@@ -13,7 +13,7 @@ import type { TreeFormProps } from "./TreeOutline.tsx"
 
 type Drawn = NonNullable<Markmap["state"]["data"]>
 
-/** Room for the toolbar at the foot. */
+/** At the bottom there is more room, for the toolbar. */
 const visiblePadding = { left: 48, right: 48, top: 48, bottom: 72 }
 
 const looks: Readonly<Record<TreeNode["kind"], string>> = {
@@ -58,11 +58,11 @@ const findDrawn = (node: Drawn | undefined, id: string): Drawn | undefined => {
   return undefined
 }
 
-/** With smaller letters the map would be a picture of the note, and no way into it. */
+/** With smaller letters nobody could read the map. */
 const smallestScale = 0.85
 const marginLeft = 16
 
-/** Shows all of a small tree, and of a large one the root with what fits beside it. */
+/** Shows a small tree as a whole. Of a large tree it shows the root, and as much as fits beside it. */
 const showReadable = async (made: Markmap): Promise<void> => {
   const { data, rect } = made.state
   const { width, height } = made.svg.node()!.getBoundingClientRect()
@@ -77,14 +77,14 @@ const undrawn = () => ({
   number: 0,
   data: "",
   fitted: "",
-  /** The selection that was last brought into view. */
+  /** The last selection that was scrolled into view. */
   seen: null as string | null,
   done: Promise.resolve(),
 })
 
 interface TreeMindMapProps extends Omit<TreeFormProps, "presenting"> {
   readonly svg: RefObject<SVGSVGElement | null>
-  /** Another one fits the whole tree into view. */
+  /** When this changes, the whole tree is fitted into the view again. */
   readonly fitKey: string
 }
 
@@ -158,13 +158,15 @@ export const TreeMindMap = ({
       await state.done
       if (map.current !== made || state.number !== number) return
       if (state.fitted !== fitKey) {
-        // A title alone doesn't show how much room its branches will need.
+        // Without branches nobody knows yet how much room the tree will need,
+        // so it is fitted again later.
         state.fitted = root.children.length ? fitKey : ""
         await showReadable(made)
       }
       const node = selected ? findDrawn(made.state.data, selected) : undefined
       await made.setHighlight(node ?? null)
-      // Only a new selection moves the view: the user may have gone elsewhere since the last one.
+      // Only a new selection moves the view, since the user may have moved
+      // elsewhere after the last one.
       if (state.number !== number || state.seen === selected) return
       state.seen = selected
       if (node) await made.ensureVisible(node, visiblePadding)

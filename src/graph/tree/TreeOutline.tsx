@@ -12,9 +12,9 @@ export interface TreeFormProps {
   readonly objects: ReadonlyMap<string, ObjectRecord>
   readonly folded: Folded
   readonly selected: string | null
-  /** The keys act on the tree. */
+  /** Keys act on the tree. */
   readonly focused: boolean
-  /** It fills the window, to be shown to others. */
+  /** The tree fills the window for a presentation. */
   readonly presenting: boolean
   readonly onActivate: (node: TreeNode) => void
   readonly onToggle: (id: string) => void

@@ -1,4 +1,4 @@
-/** The structure of a note beside it: an outline or a mind map, to find one's way and to present. */
+/** The structure of a note beside its text, as an outline or a mind map. It also serves for presentations. */
 import { ListTree, type LucideIcon, Maximize2, Minimize2, Network } from "lucide-react"
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
@@ -54,14 +54,14 @@ import {
 import "./tree.css"
 import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
 
-/** What the user folded and unfolded; nodes that are not known follow the level. */
+/** The nodes that the user has folded or unfolded. All others follow the level. */
 interface FoldOverride {
   readonly key: string
   readonly folded: Folded
   readonly known: ReadonlySet<string>
 }
 
-/** As icons the tools fit into one row of the panel. */
+/** An option with an icon instead of a text, so that all tools fit into one row of the panel. */
 const formOption = <Form extends string>(value: Form, label: MessageKey, Icon: LucideIcon) => ({
   value,
   label: <Icon aria-hidden className="size-3.5" />,
@@ -84,7 +84,7 @@ const toEdge =
   (edge: "first" | "last"): Step =>
   tree => ({ selected: treeEdgeNode(tree, edge), folded: tree.folded })
 
-/** What a key does to the selected node. */
+/** The steps that keys take from the selected node. */
 const steps: Readonly<Partial<Record<string, Step>>> = {
   ArrowDown: moveBy(1),
   KeyJ: moveBy(1),
@@ -179,10 +179,10 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
   }
   const activate = (node: TreeNode) => {
     select(node.id)
-    // Who presents points at things, and wants to stay.
+    // During a presentation a click only selects a node, and doesn't leave the tree.
     if (!fullscreen) open(node)
   }
-  /** The keys leave the focus where it is. */
+  /** Applies a step. The focus stays where it is. */
   const tell = ({ selected: id, folded }: TreeStep) => {
     const line = shown ? treePathTo(shown.root, id) : []
     const node = line.at(-1)

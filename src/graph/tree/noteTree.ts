@@ -1,4 +1,4 @@
-/** A note as a tree of its headings and of the notes that it links to. */
+/** Reads a note as a tree of its headings and of the notes that it links to. */
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { wikiLinkMarkup } from "#model/content/contentText.ts"
@@ -11,13 +11,13 @@ export interface TreeNode {
   readonly id: string
   readonly label: string
   readonly kind: "root" | "heading" | "link"
-  /** Of a heading: 2 to 4, since the title is the first. */
+  /** The level of a heading, from 2 to 4. The title has level 1. */
   readonly level?: number
-  /** The block with the heading or the link. */
+  /** The block that contains the heading or the link. */
   readonly blockId?: string
-  /** The linked object. */
+  /** The id of the linked object. */
   readonly targetId?: string
-  /** The linked object is gone. */
+  /** The linked object has been deleted. */
   readonly missing?: boolean
   readonly children: readonly TreeNode[]
 }
@@ -49,7 +49,7 @@ export const buildNoteTree = (
   tree: BlockTree,
   objects: Objects,
 ): TreeNode => {
-  /** Answers the first link of the content. */
+  /** Adds the links of the content as nodes. Returns the first one. */
   const addLinks = (content: InlineContent, parent: Draft, blockId: string, cell = "") => {
     const links = content.flatMap((node, index): Draft[] => {
       if (node.type !== "wikiLink") return []
@@ -120,13 +120,13 @@ export const treeNodes = (node: TreeNode): TreeNode[] => [node, ...node.children
 
 export type Folded = ReadonlySet<string>
 
-/** What of the tree is drawn, and which of its nodes are folded. */
+/** The visible part of a tree, with the ids of its folded nodes. */
 export interface ShownTree {
   readonly root: TreeNode
   readonly folded: Folded
 }
 
-/** 0 shows everything. */
+/** Folds the tree below a level. 0 shows all levels. */
 export const foldToLevel = (root: TreeNode, level: number): ShownTree => {
   const folded = new Set<string>()
   if (level === 0) return { root, folded }
@@ -143,7 +143,7 @@ export const foldToLevel = (root: TreeNode, level: number): ShownTree => {
   return { root: shorten(root), folded }
 }
 
-/** The levels that hide anything. */
+/** The levels at which folding hides something. */
 const expandableLevels = (root: TreeNode): number[] => {
   const count = countTreeNodes(root)
   const levels = new Set([1, ...treeNodes(root).flatMap(({ level }) => level ?? [])])
@@ -155,7 +155,7 @@ const expandableLevels = (root: TreeNode): number[] => {
     })
 }
 
-/** More than these are no overview. */
+/** With more nodes a tree is no overview any more. */
 const readableNodes = 40
 
 export const defaultTreeLevel = (root: TreeNode): number =>
@@ -168,7 +168,7 @@ interface Lookups {
 
 const singleLine = (text: string): string => text.replace(/\s*[\r\n]+\s*/g, " ").trim()
 
-/** The tree as it is shown: what is folded is left out. */
+/** The visible part of the tree as Markdown. */
 export const treeToMarkdown = (
   { root, folded }: ShownTree,
   { titleOf, isTag }: Lookups,

@@ -1,4 +1,4 @@
-/** What the keys do to the selected node and to what is folded. */
+/** Moves the selection in the tree by keys, and folds its nodes. */
 import type { TreeForm } from "#core/navigation/notes/viewPreferences.ts"
 import { type Folded, type ShownTree, type TreeNode, treeNodes } from "./noteTree.ts"
 
@@ -19,7 +19,7 @@ const visibleTreeRows = (node: TreeNode, folded: Folded, depth = 0): TreeRow[] =
     : node.children.flatMap(child => visibleTreeRows(child, folded, depth + 1))),
 ]
 
-/** From the root to the node; empty when it isn't there. */
+/** The nodes from the root to the given one. Empty if the tree doesn't contain it. */
 export const treePathTo = (node: TreeNode, id: string): TreeNode[] => {
   if (node.id === id) return [node]
   for (const child of node.children) {
@@ -32,14 +32,17 @@ export const treePathTo = (node: TreeNode, id: string): TreeNode[] => {
 const isClosed = (node: TreeNode, folded: Folded): boolean =>
   node.children.length > 0 && folded.has(node.id)
 
-/** Where a selection shows, given the ids that led to it: on what is left, and not folded away. */
+/**
+ * The selected node, or its nearest parent that still exists and is visible. `path`
+ * holds the ids that led to it.
+ */
 export const resolveTreeSelection = (
   { root, folded }: ShownTree,
   path: readonly string[],
 ): string => {
-  const left = path.toReversed().find(id => treePathTo(root, id).length > 0)
-  if (left === undefined) return root.id
-  return treePathTo(root, left).find(node => isClosed(node, folded))?.id ?? left
+  const remaining = path.toReversed().find(id => treePathTo(root, id).length > 0)
+  if (remaining === undefined) return root.id
+  return treePathTo(root, remaining).find(node => isClosed(node, folded))?.id ?? remaining
 }
 
 type Step = (shown: ShownTree, selected: string) => TreeStep
@@ -63,7 +66,7 @@ const toggled = (folded: Folded, ids: readonly string[], fold: boolean): Folded 
   return next
 }
 
-/** In a mind map, to the next node of the same depth. */
+/** Moves the selection. In a mind map, up and down lead to the next node at the same depth. */
 export const moveTreeSelection = (
   shown: ShownTree,
   selected: string,
@@ -104,7 +107,7 @@ export const toggleTreeBranchFold = onNode((node, { folded }) => {
   return { folded: toggled(folded, ids, !ids.some(id => folded.has(id))) }
 })
 
-/** Through the whole tree in reading order, unfolding on the way. */
+/** Moves through the whole tree in reading order, and unfolds nodes on the way. */
 export const stepTreePage = (shown: ShownTree, selected: string, direction: 1 | -1): TreeStep => {
   const node = treePathTo(shown.root, selected).at(-1) ?? shown.root
   if (direction > 0 && isClosed(node, shown.folded)) {

@@ -16,7 +16,7 @@ import {
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { GraphToolbarPopover } from "./GraphToolbarPopover.tsx"
 
-/** The notes whose titles hold the query: the same title first, then those that begin with it. */
+/** The notes whose titles contain the query. Equal titles come first, then those that begin with it. */
 export const rankGraphMatches = <Node extends { readonly title: string }>(
   nodes: readonly Node[],
   query: string,
@@ -38,7 +38,7 @@ interface GraphFindPopoverProps {
   readonly nodes: readonly ObjectRecord[]
   /** Shows the note in the graph. */
   readonly onPick: (id: string, keys: ClickKeys) => void
-  /** Where picking alone doesn't open the note. */
+  /** Opens the note. Absent if picking does that already. */
   readonly onOpen?: ((id: string, keys: ClickKeys) => void) | undefined
 }
 
@@ -49,7 +49,7 @@ const FindList = ({
 }: Pick<GraphFindPopoverProps, "nodes" | "onPick" | "onOpen">) => {
   const [query, setQuery] = useState("")
   const matches = useMemo(() => rankGraphMatches(nodes, query), [nodes, query])
-  // The list tells which row was chosen, but not how.
+  // The list reports which row was chosen, but not with which keys.
   const keys = useRef(plainClick)
   return (
     <CommandList
@@ -121,7 +121,7 @@ export const GraphFindPopover = ({ host, onPick, onOpen, nodes }: GraphFindPopov
     setFindOpen(false)
     run(id, keys)
   }
-  /** The graph has the keys then, of which Escape lets go of the note again. */
+  /** Gives the focus to the graph, where Escape releases the note again. */
   const goOnInGraph = (event: Event) => {
     if (!hasPicked.current) return
     hasPicked.current = false

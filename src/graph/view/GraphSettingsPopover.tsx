@@ -87,7 +87,7 @@ const ChoiceRow = ({
 interface GraphSettingsPopoverProps {
   readonly host: HTMLElement | null
   readonly scope: GraphScope
-  /** How much the graph shows. */
+  /** How many notes and links the graph shows, as text. */
   readonly count: string
   readonly pace: GraphPace
   readonly onPace: (pace: GraphPace) => void
@@ -110,7 +110,7 @@ export const GraphSettingsPopover = (props: GraphSettingsPopoverProps) => {
       open={settingsOpen}
       onOpenChange={next => {
         setSettingsOpen(next)
-        // The third shape is then there as soon as it is chosen.
+        // Loads the deep graph, so that it appears as soon as its shape is chosen.
         if (next && scope === "global") void loadDeepCanvas().catch(() => {})
       }}
       className="w-68 py-2"
@@ -184,7 +184,7 @@ const isWanted = (kind: GraphScope): boolean => {
   return stored.ok && !stored.text
 }
 
-/** Says once how one walks through the graph. */
+/** Explains once how to walk through the graph. */
 export const BrainWalkHint = ({ kind }: { readonly kind: GraphScope }) => {
   const [isOpen, setOpen] = useState(() => isWanted(kind))
   if (!isOpen) return null

@@ -4,11 +4,11 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 
 interface GraphToolbarPopoverProps {
-  /** The section that may be in full screen. */
+  /** The section that may be in full screen. The popover must be drawn inside it. */
   readonly host: HTMLElement | null
   readonly label: string
   readonly icon: LucideIcon
-  /** How many choices differ from the usual ones. */
+  /** How many settings differ from the defaults. */
   readonly badge?: number
   readonly open: boolean
   readonly onOpenChange: (open: boolean) => void

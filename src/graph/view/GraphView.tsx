@@ -1,4 +1,4 @@
-/** The screen around a graph, of all notes or of what surrounds one note. */
+/** The screen around a graph, either of all notes or of one note's surroundings. */
 import { Expand, Maximize2, Minimize2, Shrink, Square } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import {
@@ -40,7 +40,7 @@ import { useLazyCanvas } from "./useLazyCanvas.ts"
 
 let audio: AudioContext | null = null
 
-/** A short drop, for notes of the graph that are clicked. */
+/** Plays a short sound of a drop, for clicks on notes. */
 const playClickSound = (): void => {
   if (document.visibilityState !== "visible") return
   try {
@@ -58,7 +58,7 @@ const playClickSound = (): void => {
     tone.start(start)
     tone.stop(start + 0.09)
   } catch {
-    // A page without sound is still a page.
+    // The browser may refuse to play sounds.
   }
 }
 
@@ -114,7 +114,7 @@ const Failure = ({ error }: { readonly error: unknown }): never => {
 }
 
 interface GraphViewProps {
-  /** The note whose surroundings are shown; without one it is the graph of all notes. */
+  /** The note whose surroundings are shown. Without one, the graph shows all notes. */
   readonly center?: string
   /** The note in the main area. */
   readonly current?: string | null
@@ -157,7 +157,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
   const shape = usePref(graphShapePref, value => (isGlobal ? value : "classic"))
   const { DeepCanvas, failure } = useLazyCanvas(shape === "3d")
   const [lastShape, setShownShape] = useState(shape)
-  // Before the deep graph is loaded there is none that could make place for a flat one.
+  // Until the deep graph has loaded, there is none that could hand over to a flat one.
   const before = lastShape === "3d" && !DeepCanvas ? shape : lastShape
   const shownShape = resolveShownShape(shape, before, {
     playing: plan !== null,
@@ -172,7 +172,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
   const open = (id: string, event: ClickKeys) => {
     const isAside = isNewTabGesture(event)
     if (isGlobal) {
-      // In full screen one walks on; the note opens when one comes back.
+      // In full screen a click goes on in the graph. The note opens when the user leaves full screen.
       if (!fullscreen || isAside) openFromGlobalGraph(id, event)
       return
     }
@@ -254,7 +254,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
       </p>
       <Banner error={error} onRetry={retry} />
       {!ready && !error && (
-        // The status above says the same.
+        // Hidden from screen readers, since the status above says the same.
         <p aria-hidden className="skeleton m-auto text-compact text-muted-foreground">
           {count}
         </p>
@@ -269,7 +269,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
       <div
         className={classNames(
           "pointer-events-none absolute inset-x-3 flex items-end justify-between gap-3 *:pointer-events-auto",
-          // The panel keeps clear of a phone's own bar by itself.
+          // The panel already keeps clear of the bar at the bottom of a phone.
           isGlobal || fullscreen ? "bottom-[max(0.75rem,env(safe-area-inset-bottom))]" : "bottom-3",
         )}
       >
@@ -343,7 +343,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
 
 export const GraphScreen = () => <GraphView />
 
-/** In the panel: what surrounds the note where the walk has led. */
+/** The graph in the panel, which shows the surroundings of one note. */
 export const LocalGraph = ({
   objectId,
   mainId,

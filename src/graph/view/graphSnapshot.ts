@@ -1,4 +1,4 @@
-/** Which notes the graph shows and which of them are linked. */
+/** The notes and links that the graph shows. */
 
 import { useMemo } from "react"
 import type { GraphFilter } from "#core/navigation/notes/viewPreferences.ts"
@@ -12,21 +12,21 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 
 interface GraphEdge {
-  /** The id that comes first in the alphabet. */
+  /** The end of the link whose id comes first in the alphabet. */
   readonly source: string
   readonly target: string
 }
 
 export interface GraphSnapshot {
   readonly nodes: readonly ObjectRecord[]
-  /** One for each pair, however many links there are; both ends are among the nodes. */
+  /** One edge for each pair of notes, however many links there are between them. Both ends are in `nodes`. */
   readonly edges: readonly GraphEdge[]
 }
 
 export interface GraphSnapshotOptions extends GraphFilter {
-  /** The note whose surroundings are shown; all notes without one. */
+  /** The note whose surroundings are shown. Without one, all notes are shown. */
   readonly center?: string | undefined
-  /** How many links away from it. */
+  /** How many links away from the centre a note may be. */
   readonly depth?: number | undefined
 }
 
@@ -40,7 +40,7 @@ const isShown = (
   return mode === "always"
 }
 
-/** Collects pairs of nodes, each pair once. */
+/** Collects edges between nodes, each pair only once. */
 const createEdges = (nodes: readonly ObjectRecord[]) => {
   const places = new Map(nodes.map(({ id }, place) => [id, place]))
   const known = new Set<number>()
@@ -56,7 +56,7 @@ const createEdges = (nodes: readonly ObjectRecord[]) => {
   return { edges, add }
 }
 
-/** The ids that are at most `depth` links away from the centre, itself among them. */
+/** The ids that are at most `depth` links away from the centre, with the centre itself. */
 const surroundings = (edges: readonly GraphEdge[], center: string, depth: number): Set<string> => {
   const reached = new Set([center])
   for (let round = 0; round < depth; round++) {
@@ -92,7 +92,7 @@ export const buildGraphSnapshot = (
   }
 }
 
-/** What comes back from the server is equal, but not the same. */
+/** Records from the server are new values, even if nothing in them has changed. */
 const hasOtherLinks = (old: ObjectRecord | undefined, now: ObjectRecord | undefined): boolean =>
   !old ||
   !now ||
@@ -100,7 +100,7 @@ const hasOtherLinks = (old: ObjectRecord | undefined, now: ObjectRecord | undefi
   old.objectClassId !== now.objectClassId ||
   !sameValue(old.properties, now.properties)
 
-/** Another value for each time that a title has changed. */
+/** A value that changes whenever a title has changed. */
 const titlesIn = madeOfObjects(
   () => ({}),
   (old, now) => old?.title !== now?.title,
@@ -113,8 +113,9 @@ interface Inputs extends GraphFilter {
 }
 
 /**
- * Everything written changes a note's record, every few moments while one types. Only what the graph
- * shows of it leads to a new snapshot, and only links cost the time to find them all again.
+ * The notes and links of the graph. A note's record changes every few moments while text is
+ * typed. A new snapshot is made only for changes that the graph shows, and links are searched
+ * again only if some have changed.
  */
 export const useGraphSnapshot = (inputs: Inputs): GraphSnapshot => {
   const { connections, center, depth, tags, blockRefs, time } = inputs

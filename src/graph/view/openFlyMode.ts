@@ -5,7 +5,7 @@ const load = () => import("./useFlight.ts")
 
 registerPreload(load)
 
-/** Flies into the graph from wherever one is. */
+/** Opens the graph and begins a flight, from any page. */
 export const openFlyMode = async (): Promise<void> => {
   try {
     const { startFly } = await load()

@@ -10,14 +10,14 @@ import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isForPage } from "#shared/lib/keyOwner.ts"
 import { closestOverlay } from "#shared/lib/overlays.ts"
 
-// Whether one flies through the graph. Not remembered: each page begins with both feet on the
-// ground.
+// Whether the user is flying through the graph. This isn't stored, so a new page
+// never begins with a flight.
 
 const flyModeStore = createStateStore({ on: false })
 
 const useFlyMode = (): boolean => useStateStore(flyModeStore, ({ on }) => on)
 
-/** Only the deep graph can be flown through. */
+/** Switches to the deep graph, since only that can be flown through. */
 export const startFly = (): void => {
   if (currentPref(graphShapePref) !== "3d") setGraphShape("3d")
   if (getRouter().state.location.pathname !== "/graph") navigateToHref("/graph")
@@ -38,8 +38,8 @@ const isFlyKey = (event: KeyboardEvent): boolean =>
   isForPage(event.target)
 
 /**
- * Whether one flies through the graph in this section, the one of all notes. F begins and ends it;
- * it also ends with the section and in a flat graph.
+ * Whether the user is flying through the graph in this section. The F key begins and ends a flight. It
+ * also ends when the section goes away or its graph becomes flat.
  */
 export const useFlight = (section: HTMLElement | null): boolean => {
   const isOn = useFlyMode()
@@ -49,7 +49,7 @@ export const useFlight = (section: HTMLElement | null): boolean => {
     if (!section) return
     const endKeys = onKeyLayer("first", event => {
       const visualization = closestOverlay(event.target, ["noteVisualization"])
-      // A structure tree in the panel has its own F, and selected blocks are folded by it.
+      // In the structure tree and for selected blocks, F means folding.
       const isOther = (visualization && visualization !== section) || selectedBlocks()
       if (!isFlyKey(event) || isOther) return
       event.preventDefault()

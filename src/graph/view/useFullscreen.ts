@@ -9,9 +9,8 @@ interface Fullscreen {
 }
 
 /**
- * For a section that fills the window while `fullscreen` is true. The whole page goes into the
- * browser's own full screen, where it allows that: dialogs and tooltips stand beside the section, and
- * would not be seen if it went there alone.
+ * Makes a section fill the window, and the page fill the screen if the browser allows it. The section
+ * can't do that alone, since dialogs and tooltips are drawn outside of it and would be invisible.
  */
 export const useFullscreen = (): Fullscreen => {
   const [fullscreen, setFullscreen] = useState(false)
@@ -30,7 +29,7 @@ export const useFullscreen = (): Fullscreen => {
     let wasGranted = document.fullscreenElement !== null
     const follow = () => {
       if (document.fullscreenElement) wasGranted = true
-      // The user left by the browser's own means.
+      // The user has left full screen by the browser's own means.
       else if (wasGranted) exit()
     }
     document.addEventListener("fullscreenchange", follow)
@@ -44,7 +43,7 @@ export const useFullscreen = (): Fullscreen => {
       stopKeys()
     }
   }, [fullscreen, exit])
-  // Whoever goes to another page has left it, too.
+  // Going to another page also leaves full screen.
   useEffect(() => exit, [exit])
   return { fullscreen, enter, exit }
 }

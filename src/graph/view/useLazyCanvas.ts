@@ -1,4 +1,4 @@
-/** The graph in space needs a large renderer, which is loaded once somebody wants it. */
+/** Loads the deep graph with its large renderer when it is first needed. */
 import { useEffect, useState } from "react"
 
 type DeepCanvas = typeof import("../canvas3d/GlobalCanvas3D.tsx")["default"]
@@ -11,7 +11,7 @@ const load = async (): Promise<DeepCanvas> => {
     loaded = (await import("../canvas3d/GlobalCanvas3D.tsx")).default
     return loaded
   } finally {
-    // After a failure the next one tries again.
+    // After a failure, the next call tries again.
     pending = null
   }
 }
@@ -22,7 +22,7 @@ export const loadDeepCanvas = (): Promise<DeepCanvas> => {
 }
 
 interface DeepCanvasState {
-  /** Null until it is there. */
+  /** Null until the component has loaded. */
   readonly DeepCanvas: DeepCanvas | null
   readonly failure: { readonly error: unknown } | null
 }
