@@ -77,7 +77,7 @@ test("an address with a line in it follows a note that is merged or deleted else
     captureWorkspace: () => null,
     remapWorkspace: nothing,
     restoreWorkspace: nothing,
-    tagChildrenLeft: nothing,
+    tellKeptTags: nothing,
   })
   await draft.waitForURL(new RegExp(`/o/${ids.Plan}/b/${lineOf("Draft")}$`))
   await zoomed.waitForURL(new RegExp(`/o/${ids.Plan}/z/`))

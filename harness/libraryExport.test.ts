@@ -57,9 +57,9 @@ test("an export has what was just written, and says on every device when a photo
   for (const device of devices) expect(await lastExport(device, 1)).toMatchObject(lacking)
 
   await phone.data.beginExport()
-  const { leftOut } = phone.data.exportStartStore.getState()
-  expect(leftOut).toEqual({ edits: false, files: 2, notes: [trip] })
-  await phone.data.exportWithoutLeftOut()
+  const { unsent } = phone.data.exportStartStore.getState()
+  expect(unsent).toEqual({ edits: false, files: 2, notes: [trip] })
+  await phone.data.exportWithoutUnsent()
   for (const device of devices) expect(await lastExport(device, 2)).toMatchObject(lacking)
 
   takesFiles = true

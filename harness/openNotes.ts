@@ -64,7 +64,7 @@ export const mergeNotes = async ({ data }: TestClient, from: string, into: strin
     captureWorkspace: () => null,
     remapWorkspace: () => {},
     restoreWorkspace: () => {},
-    tagChildrenLeft: () => {},
+    tellKeptTags: () => {},
   })
 }
 

@@ -56,7 +56,7 @@ export const testDevices = (options?: Parameters<typeof startTestServer>[0]) => 
 }
 
 export const startPage = async ({ data }: TestClient) => {
-  await data.watchLeftWork()
+  await data.watchUnfinishedWrites()
   const { objects } = await data.dataStore.listObjects()
   data.setObjects(objects.map(data.objectFromRow))
   await data.loadFavorites()

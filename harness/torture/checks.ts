@@ -148,7 +148,8 @@ export const disagreement = async (
       const what = JSON.stringify([...queued, ...folds])
       return `${name} has yet to upload ${pending} changes (${state}): ${what}`
     }
-    if (data.leftWrites().length) return `${name} has yet to take up what a closed page has left`
+    if (data.unfinishedWrites().length)
+      return `${name} has yet to take up what a closed page has left`
     if (data.pendingAssetCount())
       return `${name} has yet to upload ${data.pendingAssetCount()} files`
     for (const { id } of expected.get("objects")!) data.subscribeBody(id)
@@ -508,7 +509,7 @@ export const serverAccount = ({ db }: Store, word: string): string => {
  * Remembers the versions that users take over, since these disappear from the table of conflicts.
  * Must be called before anybody writes.
  */
-export const noteTakenVersions = (database: string): void => {
+export const rememberTakenVersions = (database: string): void => {
   const db = new Database(database)
   db.exec(`CREATE TABLE taken_versions (row_id TEXT);
     CREATE TRIGGER version_taken AFTER DELETE ON conflicts

@@ -118,15 +118,18 @@ const patienceMs = 2000
 const longPatienceMs = 5000
 const calmMs = 60_000
 
-interface LeftLine {
+interface UnfinishedLine {
   readonly id: string
   readonly content: string
 }
 
 /** The lines in a closed page's unfinished writes. */
-const leftLines = ({ data }: TestClient) =>
-  data.leftWrites().flatMap(({ args }) => {
-    const { upserts = [], seen = [] } = args as Record<"upserts" | "seen", readonly LeftLine[]>
+const unfinishedLines = ({ data }: TestClient) =>
+  data.unfinishedWrites().flatMap(({ args }) => {
+    const { upserts = [], seen = [] } = args as Record<
+      "upserts" | "seen",
+      readonly UnfinishedLine[]
+    >
     return upserts.map(({ id, content }) => ({
       id,
       words: wordsIn(content),
@@ -206,7 +209,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     client = next
     if (isCrowded) Object.assign(next.data.bodyLimits, { soft: 1, target: 0 })
     const page = `${name}${++pages}`
-    for (const { id, words, before } of leftLines(next)) {
+    for (const { id, words, before } of unfinishedLines(next)) {
       const texts = `${before.join(" ") || "no word"} → ${words.join(" ") || "no word"}`
       lives.tell(words, `${page} finds left of block ${id.slice(0, 8)}: ${texts}`)
     }
@@ -376,7 +379,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       for (const { data } of users) {
         // Repeats writes that have failed for lack of space; the page itself would only do that
         // after half a minute.
-        await data.takeUpLeftWork()
+        await data.finishAllWrites()
         await data.flushSaves()
         data.retryFailedUploads()
       }

@@ -332,7 +332,7 @@ const merge: UserAction = async user => {
       captureWorkspace: () => null,
       remapWorkspace: () => {},
       restoreWorkspace: () => {},
-      tagChildrenLeft: () => {},
+      tellKeptTags: () => {},
     })
     lives.report(`${user.name} has merged ${names}`)
   })

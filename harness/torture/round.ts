@@ -11,9 +11,9 @@ import {
   filesOnlyOnServer,
   lostWords,
   missingFiles,
-  noteTakenVersions,
   onlyOnServer,
   orphans,
+  rememberTakenVersions,
   returnedWords,
   serverAccount,
   settledPlaces,
@@ -61,7 +61,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
   const devices: Device[] = []
   const server = await startTestServer({ place: "own process" })
   try {
-    noteTakenVersions(server.database)
+    rememberTakenVersions(server.database)
     const account = await createAccount(server, `torture ${seed}`)
     const open = async (index: number) => {
       const device = await openTorturedDevice({

@@ -24,8 +24,8 @@ import {
   beginExport,
   cancelExport,
   exportStartStore,
-  exportWithoutLeftOut,
-  type LeftOut,
+  exportWithoutUnsent,
+  type UnsentParts,
 } from "./exportStart.ts"
 
 const ReadyExport = ({ job }: { readonly job: ExportJob }) => (
@@ -54,8 +54,8 @@ const ReadyExport = ({ job }: { readonly job: ExportJob }) => (
 const mostNotesListed = 8
 
 /** Asks whether to export without the edits and files that could not be sent. */
-const LeftOutDialog = ({ leftOut }: { readonly leftOut: LeftOut }) => {
-  const { edits, files, notes } = leftOut
+const UnsentDialog = ({ unsent }: { readonly unsent: UnsentParts }) => {
+  const { edits, files, notes } = unsent
   const more = notes.length - mostNotesListed
   return (
     <AlertDialog
@@ -80,7 +80,7 @@ const LeftOutDialog = ({ leftOut }: { readonly leftOut: LeftOut }) => {
       }
     >
       <AlertDialogCancel>{translate("exports.cancel")}</AlertDialogCancel>
-      <AlertDialogAction onClick={() => void exportWithoutLeftOut().catch(toastFailure)}>
+      <AlertDialogAction onClick={() => void exportWithoutUnsent().catch(toastFailure)}>
         {translate("exports.anyway")}
       </AlertDialogAction>
     </AlertDialog>
@@ -91,7 +91,7 @@ const start = async () => {
   await beginExport().catch(toastFailure)
   // Sending may have taken minutes, and the question is only shown in the settings. If these are
   // closed by now, a message leads there.
-  if (!exportStartStore.getState().leftOut || settingsDialogStore.getState().open) return
+  if (!exportStartStore.getState().unsent || settingsDialogStore.getState().open) return
   const action = { label: translate("exports.decide"), run: () => openSettingsDialog("data") }
   showToast(translate("exports.leftOutTitle"), { duration: Infinity, closeButton: true, action })
 }
@@ -109,7 +109,7 @@ const Sending = ({ sent }: { readonly sent: number }) => (
 /** Exports the whole library as a file. */
 export const ExportSetting = () => {
   const jobs = useStateStore(exportJobsStore, state => state.jobs)
-  const { sent, leftOut } = useStateStore(exportStartStore, state => state)
+  const { sent, unsent } = useStateStore(exportStartStore, state => state)
   const now = Date.now()
   const { canExport, running, nextAt } = libraryExportAvailability(jobs, now)
   const ready = jobs.find(job => isExportDownloadable(job, now))
@@ -123,7 +123,7 @@ export const ExportSetting = () => {
           </Button>
         )}
         {sent !== null && <Sending sent={sent} />}
-        {leftOut && <LeftOutDialog leftOut={leftOut} />}
+        {unsent && <UnsentDialog unsent={unsent} />}
         {running && (
           <p role="status" className="flex items-center gap-2 text-muted-foreground">
             <LoaderCircle aria-hidden className="animate-spin" />

@@ -13,7 +13,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { startLibraryExport } from "./exportJobs.ts"
 
 /** What would be missing in the export. */
-export interface LeftOut {
+export interface UnsentParts {
   /** Whether the latest edits would be missing. */
   readonly edits: boolean
   readonly files: number
@@ -25,10 +25,10 @@ interface ExportStart {
   /** The progress of sending, from 0 to 1; null at other times. */
   readonly sent: number | null
   /** Set while the user is asked whether to go on without these. */
-  readonly leftOut: LeftOut | null
+  readonly unsent: UnsentParts | null
 }
 
-const idle: ExportStart = { sent: null, leftOut: null }
+const idle: ExportStart = { sent: null, unsent: null }
 
 /** A store, since the export goes on when the settings are closed. */
 export const exportStartStore = createStateStore<ExportStart>(idle)
@@ -41,7 +41,7 @@ const filesHere = (): readonly string[] => {
   return [...new Set([...pendingAssets.read().map(({ id }) => id), ...failed])]
 }
 
-const findLeftOut = async (edits: boolean): Promise<LeftOut> => {
+const findUnsent = async (edits: boolean): Promise<UnsentParts> => {
   const rows = await queuedSql.rows<{ note: string; file: string }>(
     `WITH files AS MATERIALIZED (SELECT value AS file FROM json_each(?))
     SELECT object_id AS note, file FROM files JOIN blocks ON instr(props, file)
@@ -60,7 +60,7 @@ let begun = 0
 export const beginExport = async (): Promise<void> => {
   const own = ++begun
   const isWanted = () => own === begun
-  exportStartStore.setState({ sent: 0, leftOut: null })
+  exportStartStore.setState({ sent: 0, unsent: null })
   try {
     await queueLackingFiles().catch(error => {
       // `fetch` throws a TypeError when the server can't be reached.
@@ -69,12 +69,12 @@ export const beginExport = async (): Promise<void> => {
     const edits = !(await sendEdits(longestEditsMs))
     if (isWanted()) await sendFiles(sent => exportStartStore.setState({ sent }), isWanted)
     if (!isWanted()) return
-    const leftOut = await findLeftOut(edits)
+    const unsent = await findUnsent(edits)
     if (!isWanted()) return
-    if (leftOut.edits || leftOut.files > 0) exportStartStore.setState({ sent: null, leftOut })
+    if (unsent.edits || unsent.files > 0) exportStartStore.setState({ sent: null, unsent })
     else await startLibraryExport()
   } finally {
-    if (isWanted() && !exportStartStore.getState().leftOut) cancelExport()
+    if (isWanted() && !exportStartStore.getState().unsent) cancelExport()
   }
 }
 
@@ -84,7 +84,7 @@ export const cancelExport = (): void => {
   exportStartStore.setState(idle)
 }
 
-export const exportWithoutLeftOut = async (): Promise<void> => {
+export const exportWithoutUnsent = async (): Promise<void> => {
   cancelExport()
   await startLibraryExport(true)
 }

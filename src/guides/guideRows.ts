@@ -31,8 +31,8 @@ const stillUnread = (
   new Map(
     [...optimistic].flatMap(([guideId, steps]) => {
       const stored = states.get(guideId)?.steps
-      const left = [...steps].filter(([stepId]) => !stored?.has(stepId))
-      return left.length > 0 ? [[guideId, new Map(left)] as const] : []
+      const unread = [...steps].filter(([stepId]) => !stored?.has(stepId))
+      return unread.length > 0 ? [[guideId, new Map(unread)] as const] : []
     }),
   )
 

@@ -3,7 +3,7 @@ import { zenStore } from "#core/navigation/tabs/zen.ts"
 import { caretOfHand } from "#model/store/hand.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { resumeWriting } from "#model/store/outlineStore.ts"
-import { noteLinePlace } from "#outline/pane/steadyLine.ts"
+import { keepPresentPlaces } from "#outline/pane/steadyLine.ts"
 import { attributeSelector, pageScrollers } from "#shared/lib/domAttributes.ts"
 import { coveredByKeyboard, isPhoneWeb } from "#shared/lib/platform.ts"
 
@@ -49,7 +49,7 @@ const moveBack = (scroller: Element, { row, top }: Place): void => {
       const lowest = Math.max(page.bottom - coveredByKeyboard() - height, page.top)
       scroller.scrollTop += now - Math.min(top, lowest)
     }
-    noteLinePlace()
+    keepPresentPlaces()
   })
 }
 
@@ -80,7 +80,7 @@ const holdOnTurn = (): (() => void) => {
       places.set(scroller, placeIn(scroller))
     }
   }
-  const noteSoon = () => {
+  const measureSoon = () => {
     clearTimeout(rest)
     rest = setTimeout(note, restMs)
   }
@@ -88,9 +88,9 @@ const holdOnTurn = (): (() => void) => {
     if (innerWidth === width) return
     width = innerWidth
     for (const [scroller, place] of places) if (place) moveBack(scroller, place)
-    noteSoon()
+    measureSoon()
   }
-  document.addEventListener("scroll", noteSoon, { capture: true, passive: true, signal })
+  document.addEventListener("scroll", measureSoon, { capture: true, passive: true, signal })
   addEventListener("resize", turn, { signal })
   return () => {
     clearTimeout(rest)
@@ -117,11 +117,11 @@ export const holdRowsInSight = (): (() => void) => {
  * closed, the caret returns. Answers a function that ends this.
  */
 export const keepCaretUnderPanel = (): (() => void) => {
-  let left: { readonly caret: CaretSnapshot | null; readonly address: string } | null = null
+  let covered: { readonly caret: CaretSnapshot | null; readonly address: string } | null = null
   return panelStore.subscribe(({ open }, previous) => {
     if (open === previous.open || !isPhoneWeb()) return
-    const before = left
-    left = open ? { caret: caretOfHand(), address: location.hash } : null
+    const before = covered
+    covered = open ? { caret: caretOfHand(), address: location.hash } : null
     if (open || !before) return
     // In the next frame the text is visible again and can get the focus.
     requestAnimationFrame(() => {

@@ -141,8 +141,8 @@ const ReloadButton = ({ onFailure }: { onFailure: (failed: boolean) => void }) =
     setSaving(true)
     onFailure(false)
     await updateServiceWorkerNow()
-    const left = await saveThen(saveForClose, reloadPage)
-    if (left) return
+    const isSaved = await saveThen(saveForClose, reloadPage)
+    if (isSaved) return
     setSaving(false)
     onFailure(true)
   }

@@ -59,12 +59,12 @@ export const reloadForNext = (): void => {
 
 /** Reloads the page for a part of the application that can't be loaded otherwise. */
 export const reloadAfterSave = async (): Promise<void> => {
-  const left = await saveThen(saveForClose, reloadPage)
-  if (!left) showErrorToast(translate("clientVersion.saveFailed"))
+  const isSaved = await saveThen(saveForClose, reloadPage)
+  if (!isSaved) showErrorToast(translate("clientVersion.saveFailed"))
 }
 
 /** After the reload the page shows the sign-in card. */
 export const reloginAfterSave = async (): Promise<void> => {
-  const left = await saveThen(saveForClose, reloadPage)
-  if (!left) showErrorToast(translate("sessionGuard.reloginSaveFailed"))
+  const isSaved = await saveThen(saveForClose, reloadPage)
+  if (!isSaved) showErrorToast(translate("sessionGuard.reloginSaveFailed"))
 }

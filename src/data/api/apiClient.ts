@@ -88,7 +88,7 @@ const discardBody = (response: Response) => {
   response.body?.cancel().catch(() => {})
 }
 
-const noteOutdated = async (response: Response) => {
+const handleOutdated = async (response: Response) => {
   if (!markClientOutdated()) return
   try {
     const body: unknown = await response.clone().json()
@@ -132,7 +132,7 @@ export const apiFetch = async (
       throw new Error(`${address}: somebody else's page`)
     }
     const status = classifyStatus(response.status)
-    if (status === "outdated" && outdated) await noteOutdated(response)
+    if (status === "outdated" && outdated) await handleOutdated(response)
     if (status !== "busy" || retries === 0) {
       if (status === "unauthorized") onUnauthorized?.()
       return response

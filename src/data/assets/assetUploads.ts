@@ -45,8 +45,8 @@ const isQueued = (id: string) => pendingAssets.read().some(asset => asset.id ===
 
 const forgetRefusal = (ids: ReadonlySet<string>) => {
   const refused = refusedAssets.read()
-  const left = refused.filter(({ id }) => !ids.has(id))
-  if (left.length < refused.length) refusedAssets.write(left)
+  const remaining = refused.filter(({ id }) => !ids.has(id))
+  if (remaining.length < refused.length) refusedAssets.write(remaining)
 }
 
 const enqueue = (assets: readonly PendingAsset[]) => {

@@ -6,14 +6,14 @@ import { assetUploadStore, pendingAssets } from "./uploadState.ts"
 const longestStandstillMs = 40_000
 
 /**
- * How many files are left, with parts of a file as fractions. Above 0 until the server has
+ * How many files remain, with parts of a file as fractions. Above 0 until the server has
  * confirmed all of them.
  */
-const countLeft = (): number => {
+const countUnsent = (): number => {
   const { uploads } = assetUploadStore.getState()
   return pendingAssets
     .read()
-    .reduce((left, { id }) => left + 1 - 0.9 * (uploads.get(id)?.progress ?? 0), 0)
+    .reduce((remaining, { id }) => remaining + 1 - 0.9 * (uploads.get(id)?.progress ?? 0), 0)
 }
 
 /**
@@ -24,15 +24,15 @@ export const sendFiles = async (
   onProgress: (sent: number) => void,
   isWanted: () => boolean = () => true,
 ): Promise<void> => {
-  const all = countLeft()
+  const all = countUnsent()
   let least = all
   let movedAt = Date.now()
   while (least > 0 && isWanted() && Date.now() < movedAt + longestStandstillMs) {
     await pause(100)
-    const left = countLeft()
-    if (left >= least) continue
-    least = left
+    const remaining = countUnsent()
+    if (remaining >= least) continue
+    least = remaining
     movedAt = Date.now()
-    if (isWanted()) onProgress(1 - left / all)
+    if (isWanted()) onProgress(1 - remaining / all)
   }
 }

@@ -30,7 +30,7 @@ const openScreens = (...tabs: string[]) => {
     restoreWorkspace: tabsThen => {
       shown.tabs = [...tabsThen]
     },
-    tagChildrenLeft: titles => {
+    tellKeptTags: titles => {
       shown.left = titles
     },
   }

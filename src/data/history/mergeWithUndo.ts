@@ -34,7 +34,7 @@ export interface MergeScreens<Workspace> {
   readonly remapWorkspace: (sourceId: string, targetId: string) => void
   readonly restoreWorkspace: (shown: Workspace, left: Workspace) => void
   /** Called with the titles of tags below the merged one that couldn't be renamed with it. */
-  readonly tagChildrenLeft: (titles: readonly string[]) => void
+  readonly tellKeptTags: (titles: readonly string[]) => void
 }
 
 // One at a time, on saved data
@@ -254,7 +254,7 @@ export const mergeWithUndo = async <Workspace>(
           return kept === undefined || kept === title ? [] : [kept]
         },
       )
-      if (left.length) screens.tagChildrenLeft(left)
+      if (left.length) screens.tellKeptTags(left)
     }
     screens.remapWorkspace(sourceId, targetId)
     const workspaceAfter = screens.captureWorkspace()

@@ -229,7 +229,7 @@ export const recoverFromOpenFailure = async (
   const name = errorName(error)
   const first = { at: Date.now(), attempt: 1, error: name, timedOut: name === openTimeoutName }
   if (!record && writeRetryRecord(first)) {
-    await Promise.all([diagnostics.then(diag => noteReload(first, diag)), pause(reloadDelayMs)])
+    await Promise.all([diagnostics.then(diag => recordReload(first, diag)), pause(reloadDelayMs)])
     globalThis.location.reload()
     return new Promise(() => {})
   }
@@ -251,7 +251,7 @@ export const recoverFromOpenFailure = async (
   return { ok: false, failure }
 }
 
-const noteReload = (record: OpenRetryRecord, diag: OpenDiagnostics): void => {
+const recordReload = (record: OpenRetryRecord, diag: OpenDiagnostics): void => {
   writeRetryRecord({ ...record, diag })
   const { error, timedOut } = record
   const { openStage } = diag

@@ -34,7 +34,6 @@ import { dataStore } from "../store/dataStore.ts"
 import { stopWriting } from "../store/requestQueue.ts"
 import { homeObjectId, syncDatabase } from "../sync/syncDatabase.ts"
 import { startConnectAndBusyWatch } from "./busyWatch.ts"
-import { watchLeftWork } from "./leftWork.ts"
 import { memoryContent } from "./memoryContent.ts"
 import { startOpenCounters } from "./openPeers.ts"
 import {
@@ -45,6 +44,7 @@ import {
 } from "./openRecovery.ts"
 import { openStagesDone, startOpenStages } from "./openStages.ts"
 import { tidyMetaTables } from "./openSyncDatabase.ts"
+import { watchUnfinishedWrites } from "./unfinishedWrites.ts"
 
 /**
  * Functions that read the settings of the screens. They run again whenever settings have changed.
@@ -99,7 +99,7 @@ export const openWorkspace = async (
   try {
     reportOpenRecovered()
     const above = aboveLines?.()
-    await watchLeftWork()
+    await watchUnfinishedWrites()
     const change = await lastObjectChange()
     const [ofDay] = await Promise.all([day ? readDay(day) : [], loadSettings(afterTemplates)])
     // The first note may take long to load, and by then the user may write in another one.

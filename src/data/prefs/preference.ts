@@ -138,8 +138,8 @@ export const saveAccountPref = async (
     return
   }
   if (prefWriteCount(key) !== write) return
-  const left = unsyncedKeys.read().filter(other => other !== key)
-  if (left.length > 0) unsyncedKeys.write(left)
+  const remaining = unsyncedKeys.read().filter(other => other !== key)
+  if (remaining.length > 0) unsyncedKeys.write(remaining)
   else unsyncedKeys.remove()
 }
 

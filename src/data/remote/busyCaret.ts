@@ -28,7 +28,7 @@ let restTimer: ReturnType<typeof setTimeout> | undefined
 let pauseTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Whether the user is in another tab or application, perhaps writing in the same line there. */
-const isPageLeft = () => typeof document !== "undefined" && !document.hasFocus()
+const isUserElsewhere = () => typeof document !== "undefined" && !document.hasFocus()
 
 /**
  * Whether the line with the caret may take over a change from elsewhere. `isContinuation` means
@@ -38,7 +38,7 @@ const isPageLeft = () => typeof document !== "undefined" && !document.hasFocus()
  */
 export const caretLetsIn = (isContinuation: boolean): boolean => {
   const { editing } = outlineStore.getState()
-  if (!editing || isPageLeft() || Date.now() - touchedAt >= restMs) return true
+  if (!editing || isUserElsewhere() || Date.now() - touchedAt >= restMs) return true
   return isContinuation && !isTyping && !isComposing() && !editing.cell
 }
 

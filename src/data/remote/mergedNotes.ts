@@ -53,9 +53,9 @@ const showTarget = async (id: string, target: string): Promise<boolean> => {
   const isSaved = () => [id, target].every(each => localEditMarks(each).blocks.size === 0)
   if (!isSaved() || !bodyStreamHasSynced(target)) return false
   const writes = endedWriteCount()
-  const left = await dataStore.readBlocks({ objectId: id })
+  const old = await dataStore.readBlocks({ objectId: id })
   const { rows } = await dataStore.readBlocks({ objectId: target })
-  if (left.rows.length || !isSaved() || endedWriteCount() !== writes) return false
+  if (old.rows.length || !isSaved() || endedWriteCount() !== writes) return false
   const { trees } = outlineStore.getState()
   const found = [...treesFromRows(rows)].map(([key, tree]) => {
     const shown = trees.get(key)

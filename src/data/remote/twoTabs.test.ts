@@ -101,7 +101,7 @@ const fillDisk = ({ data }: TestClient) =>
 /** The other tab is the first to try again. */
 const makeRoom = async ({ data }: TestClient) => {
   await data.syncDatabase.execute("DROP TRIGGER full_disk")
-  await data.takeUpLeftWork()
+  await data.finishAllWrites()
 }
 
 test("a line that one tab had no room for, and another has written, is written on and not twice", async () => {
@@ -155,7 +155,7 @@ test("what one tab goes on typing is not taken over by another before its end", 
   }
   write(left, note, id, "one and")
   void right.data.takeTurn(() => pause(100))
-  const taking = right.data.takeUpLeftWork()
+  const taking = right.data.finishAllWrites()
   await pause(50)
   write(left, note, id, "one and two")
   await taking

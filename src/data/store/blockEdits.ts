@@ -177,15 +177,15 @@ export const lateBlockWrites = async (
       )
     )
   }
-  const left = objects.map(({ objectId, deletes }) => ({
+  const remaining = objects.map(({ objectId, deletes }) => ({
     objectId,
     deletes: deletes.filter(isAsSeen),
   }))
-  const deletedRows = left.flatMap(({ deletes }) => deletes.map(id => storedById!.get(id)!))
+  const deletedRows = remaining.flatMap(({ deletes }) => deletes.map(id => storedById!.get(id)!))
   return {
     upserts: outcomes.flatMap(({ written }) => written ?? []),
     seen: [...outcomes.flatMap(({ base }) => base ?? []), ...deletedRows],
-    objects: left,
+    objects: remaining,
     overtaken: outcomes.flatMap(({ overtaken }) => overtaken ?? []),
   }
 }

@@ -51,7 +51,7 @@ import {
 } from "./objectRows.ts"
 import { dataStoreQueue, makeUpFor, type Operation, writeTransaction } from "./requestQueue.ts"
 import { getSetting, setSetting } from "./settingRows.ts"
-import type { LeftWrite } from "./writeJournal.ts"
+import type { UnfinishedWrite } from "./writeJournal.ts"
 
 /** `firstId` is the note that the page's address names. */
 const open = async ({ firstId }: { firstId?: string }): Promise<{ sqliteVersion: string }> => {
@@ -120,7 +120,7 @@ const snapshotWrite = <Name extends keyof SnapshotWrites>(name: Name) => ({
     return write(args)
   }) as SnapshotWrites[Name],
   queue: "inSteps" as const,
-  isNoted: false as const,
+  isRecorded: false as const,
   inMemory: async () => {
     throw new AppError("errors.databaseNotOpen")
   },
@@ -204,9 +204,9 @@ export const dataStore = Object.fromEntries(
 ) as unknown as { [Name in keyof Operations]: Operations[Name]["run"] }
 
 /** Repeats a write that a closed page didn't finish, without undoing what has changed since. */
-export const writeLeft = async (left: LeftWrite): Promise<void> => {
-  if (!Object.hasOwn(operations, left.name)) throw new TypeError(`no operation ${left.name}`)
-  await makeUpFor(operations[left.name as keyof Operations], left)
+export const finishWrite = async (write: UnfinishedWrite): Promise<void> => {
+  if (!Object.hasOwn(operations, write.name)) throw new TypeError(`no operation ${write.name}`)
+  await makeUpFor(operations[write.name as keyof Operations], write)
 }
 
 /** Plain SQL statements, queued like all other operations. */

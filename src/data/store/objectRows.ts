@@ -23,8 +23,8 @@ import {
   tellEditBases,
 } from "./editBases.ts"
 import {
-  type NotedTurn,
   noWrites,
+  type TurnWrites,
   takeTurn,
   type WriteArgs,
   writeTransaction,
@@ -113,7 +113,7 @@ interface NewObject {
 }
 
 interface AskedCreation extends NewObject {
-  readonly writes: NotedTurn
+  readonly writes: TurnWrites
   readonly resolve: (answer: { existed?: true }) => void
   readonly reject: (error: unknown) => void
 }

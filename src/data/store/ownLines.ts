@@ -170,9 +170,9 @@ export const followOwnLines = async (
   // If the page writes in the new line as well, it knows where its words are, and what it has in
   // the old line is a new text.
   const isKnown = ({ own_id }: OwnLine) => written.has(own_id)
-  const left = new Set(followed.filter(isKnown).map(({ line_id }) => line_id))
+  const rewritten = new Set(followed.filter(isKnown).map(({ line_id }) => line_id))
   const ownIds = new Map(followed.map(({ line_id, own_id }) => [line_id, own_id]))
-  const ownId = (id: string) => (left.has(id) ? id : (ownIds.get(id) ?? id))
+  const ownId = (id: string) => (rewritten.has(id) ? id : (ownIds.get(id) ?? id))
   const follow = (row: BlockRow): BlockRow => ({
     ...row,
     id: ownId(row.id),
@@ -185,7 +185,7 @@ export const followOwnLines = async (
   }
   const kinds = new Map(upserts.map(({ id, kind }) => [id, kind]))
   const seenNow = (row: BlockRow): BlockRow => {
-    if (!left.has(row.id)) return follow(row)
+    if (!rewritten.has(row.id)) return follow(row)
     // The user saw a picture there, which has moved to the new line together with its kind.
     const kind = isMediaKind(row.kind) ? (kinds.get(row.id) ?? row.kind) : row.kind
     return { ...row, kind, content: empty, props: null }
@@ -195,7 +195,7 @@ export const followOwnLines = async (
     seen: seen.map(seenNow),
     objects: objects.map(({ objectId, deletes }) => ({
       objectId,
-      deletes: deletes.filter(id => !left.has(id)).map(ownId),
+      deletes: deletes.filter(id => !rewritten.has(id)).map(ownId),
     })),
   }
 }

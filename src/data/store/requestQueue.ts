@@ -5,17 +5,17 @@ import { AppError } from "#model/errors/appError.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import {
-  keepNotedWrites,
-  type LeftWrite,
+  keepRecordedWrites,
   noteWrite,
   pageInSight,
   type RequestRecord,
+  type UnfinishedWrite,
 } from "./writeJournal.ts"
 import { setHindrance } from "./writingPages.ts"
 
 /** One operation of the data store. */
 export interface Operation {
-  readonly run: (args: never, writes: NotedTurn) => Promise<unknown>
+  readonly run: (args: never, writes: TurnWrites) => Promise<unknown>
   /**
    * `waits`: runs after all earlier operations, and later ones wait for it. `inSteps`: takes turns
    * itself, by `takeTurn`, because it waits for the server between them. `free`: only waits or asks
@@ -25,7 +25,7 @@ export interface Operation {
   /** The answer when the page works in memory only. Operations that only read simply run. */
   readonly inMemory: "runs" | (() => Promise<unknown>)
   /** False for a write that no later page may repeat when this page is closed too early. */
-  readonly isNoted?: false
+  readonly isRecorded?: false
 }
 
 /** Arguments that every write may have. */
@@ -45,14 +45,14 @@ export interface WriteArgs {
 // Turns
 
 /** The writes that share one transaction, by their ids in the write journal. */
-export interface NotedTurn {
+export interface TurnWrites {
   readonly ids: readonly string[]
   readonly isLate: boolean
 }
 
 const inTurn = createQueue()
 
-export const noWrites: NotedTurn = { ids: [], isLate: false }
+export const noWrites: TurnWrites = { ids: [], isLate: false }
 let turn = noWrites
 
 /**
@@ -74,7 +74,7 @@ class WrittenAlready extends Error {}
  */
 export const writeTransaction = <Result>(
   work: (tx: LockContext) => Promise<Result>,
-  { ids, isLate }: NotedTurn = turn,
+  { ids, isLate }: TurnWrites = turn,
 ): Promise<Result> =>
   syncDatabase.writeTransaction(async tx => {
     const idList = JSON.stringify(ids)
@@ -99,7 +99,7 @@ let isInMemory = false
  */
 export const stopWriting = (): void => {
   isInMemory = true
-  keepNotedWrites()
+  keepRecordedWrites()
 }
 
 const runWrite = ({ run, queue }: Operation, args: WriteArgs, id: string): Promise<unknown> => {
@@ -115,9 +115,9 @@ export const dataStoreQueue = async (
   operation: Operation,
   { name, args }: RequestRecord,
 ): Promise<unknown> => {
-  const { run, queue, inMemory, isNoted = true } = operation
+  const { run, queue, inMemory, isRecorded = true } = operation
   if (inMemory !== "runs" && isInMemory) return inMemory()
-  if (inMemory === "runs" || !isNoted) {
+  if (inMemory === "runs" || !isRecorded) {
     const work = async () => run(args as never, noWrites)
     return queue === "waits" ? takeTurn(work) : work()
   }
@@ -140,9 +140,9 @@ export const dataStoreQueue = async (
 }
 
 /** Repeats a write that a closed page didn't finish. */
-export const makeUpFor = async (operation: Operation, left: LeftWrite): Promise<void> => {
+export const makeUpFor = async (operation: Operation, write: UnfinishedWrite): Promise<void> => {
   try {
-    await runWrite(operation, { ...left.args, late: left.at }, left.id)
+    await runWrite(operation, { ...write.args, late: write.at }, write.id)
   } catch (error) {
     if (!(error instanceof WrittenAlready)) throw error
   }

@@ -1,6 +1,6 @@
 /**
- * Write journal: what the data store is asked to write waits in local storage until the database has
- * it. What a closed page has left there is written by the next one.
+ * The write journal. Every write of the data store is recorded in local storage until the database has
+ * it, so that the next page can finish the writes of a page that was closed too early.
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { pageId } from "#shared/lib/pageId.ts"
@@ -16,44 +16,45 @@ export interface RequestRecord {
   readonly args: object
 }
 
-export interface NotedWrite {
+export interface RecordedWrite {
   readonly id: string
-  /** Once the database has it, or whoever asked for it knows that it hasn't. */
+  /** Called when the write is in the database, or has failed and the caller knows that. */
   readonly forget: () => void
 }
 
 /** A write of this page. */
-export interface OwnWrite extends NotedWrite {
-  /** Whether another tab has found the note and written it. */
+export interface OwnWrite extends RecordedWrite {
+  /** Whether another tab has found the record and finished the write. */
   readonly isTaken: () => boolean
 }
 
-export interface LeftWrite extends NotedWrite, RequestRecord {
+/** A write that another page has recorded and not finished. */
+export interface UnfinishedWrite extends RecordedWrite, RequestRecord {
   readonly page: string
-  /** When it was asked for. */
+  /** When the page asked for the write, in epoch milliseconds. */
   readonly at: number
 }
 
 const prefix = "plenk-os:write:"
 let count = 0
 
-/** The other page that has noted a write under this key; null for any other key. */
-export const pageOfLeftKey = (key: string): string | null => {
+/** The other page that has recorded a write under this key; null for every other key. */
+export const otherPageOfWrite = (key: string): string | null => {
   const page = key.startsWith(prefix) ? key.slice(prefix.length).split(":", 1)[0]! : pageId
   return page === pageId ? null : page
 }
 
 let isFrozen = false
 
-/** For a page that can write no more: what it has noted is for the next one. */
-export const keepNotedWrites = (): void => {
+/** For a page that can't write any more: its records stay for the next page. */
+export const keepRecordedWrites = (): void => {
   isFrozen = true
   setHindrance("isInMemory", true)
   setPageLeft(true)
   endWaits()
 }
 
-/** What is only asked for when the write's turn comes is asked for now. */
+/** Calls the arguments that are functions, which the queue would only do when the write's turn comes. */
 const plainArgs = (args: object): object =>
   Object.fromEntries(
     Object.entries(args).map(([name, value]) => [
@@ -67,23 +68,23 @@ const attempt = (work: () => unknown): boolean => {
     work()
     return true
   } catch {
-    // A storage that is full or switched off keeps nothing. The write itself goes on.
+    // Local storage may be full or switched off. The write itself goes on.
     return false
   }
 }
 
-/** A paste of thousands of blocks takes a tenth of a second to note, while somebody types. */
+/** To record a paste of thousands of blocks takes a tenth of a second, which would be felt in typing. */
 const isLarge = (args: object): boolean =>
   Object.values(args).some(value => Array.isArray(value) && value.length > 200)
 
-/** How to note the large writes that are under way, by their ids. */
-const unnoted = new Map<string, () => void>()
-let isLeft = false
+/** Functions that record the large writes which are under way, by the ids of these. */
+const unrecorded = new Map<string, () => void>()
+let isHidden = false
 
-/** Large writes are noted only while the page is hidden, and may be about to end. */
-export const setPageLeft = (left: boolean): void => {
-  isLeft = left
-  if (left) for (const note of unnoted.values()) note()
+/** Large writes are only recorded while the page is hidden, as it may end then. */
+export const setPageLeft = (isNowHidden: boolean): void => {
+  isHidden = isNowHidden
+  if (isNowHidden) for (const record of unrecorded.values()) record()
   else endWaits()
 }
 
@@ -94,23 +95,23 @@ const endWaits = (): void => {
   waits = []
 }
 
-/** Resolves when somebody sees the page, which may never be again; what it has noted stays until then. */
+/** Resolves when the page is visible, which may never be again. Its records stay until then. */
 export const pageInSight = (): Promise<void> =>
   new Promise(resolve => {
-    if (isLeft && !isFrozen) waits.push(resolve)
+    if (isHidden && !isFrozen) waits.push(resolve)
     else resolve()
   })
 
-/** The writes under way that local storage had no room for, by their ids. */
+/** The ids of writes under way for which local storage had no space. */
 const unkept = new Set<string>()
 
-/** Whether the next page could end all that this one was asked to write. */
+/** Whether the next page could finish all writes of this one. */
 export const areWritesNoted = (): boolean => {
-  for (const note of unnoted.values()) note()
+  for (const record of unrecorded.values()) record()
   return unkept.size === 0
 }
 
-/** Until the database has opened, the account alone says who writes. */
+/** Until the database is open, the user's id is only known from the account. */
 const writerId = (): string => currentUserId() || (currentAccount()?.user.id ?? "")
 
 export const noteWrite = ({ name, args }: RequestRecord): OwnWrite => {
@@ -119,41 +120,41 @@ export const noteWrite = ({ name, args }: RequestRecord): OwnWrite => {
   const storage = safeLocalStorage()
   const about = { userId: writerId(), at: Date.now(), count, name }
   let isKept = false
-  const note = () => {
-    unnoted.delete(id)
+  const record = () => {
+    unrecorded.delete(id)
     const text = JSON.stringify({ ...about, args: plainArgs(args) })
     isKept = attempt(() => storage!.setItem(prefix + id, text))
     if (isKept) unkept.delete(id)
     else unkept.add(id)
   }
-  if (isLarge(args) && !isLeft) unnoted.set(id, note)
-  else note()
+  if (isLarge(args) && !isHidden) unrecorded.set(id, record)
+  else record()
   return {
     id,
     isTaken: () => isKept && storage?.getItem(prefix + id) === null,
     forget: () => {
       if (isFrozen) return
       isKept = false
-      unnoted.delete(id)
+      unrecorded.delete(id)
       unkept.delete(id)
       attempt(() => storage?.removeItem(prefix + id))
     },
   }
 }
 
-/** What other pages of this user have noted, in the order in which they were asked for it. */
-export const leftWrites = (): LeftWrite[] => {
+/** The writes that other pages of this user have recorded, in the order of their requests. */
+export const unfinishedWrites = (): UnfinishedWrite[] => {
   const storage = safeLocalStorage()
   const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
-  const notes = keys.flatMap(key => {
-    const page = pageOfLeftKey(key)
+  const writes = keys.flatMap(key => {
+    const page = otherPageOfWrite(key)
     if (page === null) return []
-    const note = parseJsonText(storage?.getItem(key) ?? null)
-    if (!isRecord(note) || !isRecord(note.args) || note.userId !== currentUserId()) return []
-    const [at, order] = [Number(note.at), Number(note.count)]
+    const record = parseJsonText(storage?.getItem(key) ?? null)
+    if (!isRecord(record) || !isRecord(record.args) || record.userId !== currentUserId()) return []
+    const [at, order] = [Number(record.at), Number(record.count)]
     const id = key.slice(prefix.length)
     const forget = () => attempt(() => storage?.removeItem(key))
-    return [{ id, page, order, at, name: String(note.name), args: note.args, forget }]
+    return [{ id, page, order, at, name: String(record.name), args: record.args, forget }]
   })
-  return notes.sort((a, b) => a.at - b.at || a.order - b.order)
+  return writes.sort((a, b) => a.at - b.at || a.order - b.order)
 }

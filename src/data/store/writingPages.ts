@@ -1,19 +1,22 @@
 /**
- * Which pages write by themselves what they have noted. Nobody else may meanwhile: the next note of such a
- * page would know nothing of that, and its last words pass for older ones.
+ * Tells which pages still finish their recorded writes themselves. No other page may do it meanwhile: the
+ * next write of such a page wouldn't know of that, and its latest text would pass for an older one.
  */
 import { pageId } from "#shared/lib/pageId.ts"
 
 const prefix = "plenk-os:writing:"
 const locks = () => globalThis.navigator?.locks
 
-/** It is being closed, has no room for what it writes, or may write nothing at all. */
+/**
+ * Why a page can't finish its writes: it is being closed, its writes fail as on a full disk, or it works
+ * in memory only.
+ */
 type Hindrance = "ends" | "fails" | "isInMemory"
 
 const hindrances = new Set<Hindrance>()
 let leaveToOthers: (() => void) | null = null
 
-/** Holds a lock of the page's name. Should the page crash, the browser frees it. */
+/** Holds a lock with the page's name. If the page crashes, the browser releases it. */
 export const holdWriting = (): void => {
   if (leaveToOthers || hindrances.size) return
   const end = new Promise<void>(resolve => {
@@ -22,7 +25,7 @@ export const holdWriting = (): void => {
   void locks()?.request(prefix + pageId, () => end)
 }
 
-/** While something hinders the page, another one may write what it has noted. */
+/** While a page has a hindrance, other pages may finish its writes. */
 export const setHindrance = (hindrance: Hindrance, isThere: boolean): void => {
   if (!isThere) {
     hindrances.delete(hindrance)

@@ -103,7 +103,10 @@ const keepWrittenNotes = async (
  * Stores the id of the server's present start, so that the server can tell later whether this
  * device has rows from a time that it has lost.
  */
-const noteStarts = async (db: Pick<SyncDatabase, "execute">, starts: unknown): Promise<void> => {
+const storeServerStarts = async (
+  db: Pick<SyncDatabase, "execute">,
+  starts: unknown,
+): Promise<void> => {
   if (typeof starts !== "string") return
   await db.execute(
     `INSERT INTO local_server (id, starts) VALUES (1, ?)
@@ -120,7 +123,7 @@ export const keepUploaded = async (
   marks: UploadMarks,
 ): Promise<void> => {
   if (typeof lastOp !== "number" || txId === undefined) return
-  await noteStarts(database, serverStart)
+  await storeServerStarts(database, serverStart)
   await database.execute(
     `INSERT INTO ${uploadedTable} (op, tx_id, data, atomic, quiet)
     SELECT ?, tx_id, data, ?, ? FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
@@ -278,13 +281,13 @@ const queueUploaded = [
 export const sendLostRows = async (database: SyncDatabase, answer: unknown): Promise<boolean> => {
   const { restoredFrom, serverStart } = isRecord(answer) ? answer : {}
   if (typeof restoredFrom !== "number") {
-    await noteStarts(database, serverStart)
+    await storeServerStarts(database, serverStart)
     return false
   }
   await database.writeTransaction(async tx => {
     // Another request has already received the same answer.
     if (await tx.getOptional("SELECT 1 FROM local_server WHERE starts = ?", [serverStart])) return
-    await noteStarts(tx, serverStart)
+    await storeServerStarts(tx, serverStart)
     const waiting = await uploadQueueMaxId(tx)
     const untold = (await tx.getOptional(notesLetGo(restoredFrom))) ? "blocks" : ""
     const received = returned.flatMap(([table, spec]) => queueReceived(table, spec, restoredFrom))

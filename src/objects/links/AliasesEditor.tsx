@@ -118,9 +118,9 @@ const AliasInput = ({
     if (state.current === "over") return
     const isNear = field.current?.closest("[data-aliases]")?.contains(document.activeElement)
     if (byKey && isNear) field.current?.focus()
-    const isLeft = isGone.current || document.activeElement !== field.current
+    const hasLostFocus = isGone.current || document.activeElement !== field.current
     // The user has typed more during the saving, and has left the field since.
-    if (isLeft && latest.current.text !== result) finishAfterPress()
+    if (hasLostFocus && latest.current.text !== result) finishAfterPress()
     else if (isGone.current) {
       showErrorToast(translate("objectHeader.aliasSaveFailed"), { description: result ?? "" })
     }

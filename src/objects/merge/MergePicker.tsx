@@ -61,15 +61,15 @@ const Partners = ({ self }: { readonly self: ObjectRecord }) => {
     if (keepsSelf.current) openObjectMerge(other.id, self.id)
     else openObjectMerge(self.id, other.id)
   }
-  const noteShift = ({ shiftKey }: { readonly shiftKey: boolean }) => {
+  const rememberShift = ({ shiftKey }: { readonly shiftKey: boolean }) => {
     keepsSelf.current = shiftKey
   }
   return (
     <CommandList
       shouldFilter={false}
       label={translate("merge.pickPlaceholder")}
-      onKeyDownCapture={noteShift}
-      onPointerDownCapture={noteShift}
+      onKeyDownCapture={rememberShift}
+      onPointerDownCapture={rememberShift}
     >
       <CommandInput
         value={query}

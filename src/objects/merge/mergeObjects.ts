@@ -17,7 +17,7 @@ const screens: MergeScreens<WorkspaceCapture> = {
   captureWorkspace,
   remapWorkspace,
   restoreWorkspace,
-  tagChildrenLeft: names =>
+  tellKeptTags: names =>
     void showToast(
       translate("merge.tagChildrenLeft", {
         count: names.length,

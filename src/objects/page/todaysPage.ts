@@ -240,7 +240,7 @@ export const writeFirstWords = async ({ hash, at, text }: FirstWords): Promise<v
  * Remembers the line with the caret. Browsers unload background tabs, and load them again when the
  * user comes back to write on.
  */
-const noteWrittenLine = (): void => {
+const rememberWrittenLine = (): void => {
   const { objects } = getState()
   const editing = captureCaret(getState())?.editing
   const shown = editing && resolvePane(getState(), editing.pane)
@@ -265,4 +265,4 @@ const noteWrittenLine = (): void => {
     tabs: [...activeTabStore.getState().active],
   })
 }
-atPageEnd("take", noteWrittenLine, noteWrittenLine)
+atPageEnd("take", rememberWrittenLine, rememberWrittenLine)

@@ -65,8 +65,8 @@ export const usePaneFocusTracking = (
     // `intent` is listed, since a new request counts even for the same object.
   }, [objectId, ready, inPanel, intent])
 
-  const noteUse = ({ target }: PointerEvent | FocusEvent) => {
+  const recordUse = ({ target }: PointerEvent | FocusEvent) => {
     if (ready && objectId && isOfPane(target, pane)) recordVisit(objectId)
   }
-  return { ref, onPointerDownCapture: noteUse, onFocusCapture: noteUse }
+  return { ref, onPointerDownCapture: recordUse, onFocusCapture: recordUse }
 }

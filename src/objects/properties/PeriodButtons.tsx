@@ -50,8 +50,8 @@ export const openPeriodNote = async (name: string, element: Element | null): Pro
   const { location } = getRouter().store.getState()
   // Only when all notes are read is it known whether the period has one.
   if (outlineStore.getState().saveState === "loading") await notesRead()
-  const isLeft = () => getRouter().store.getState().location !== location
-  if (isLeft()) return
+  const hasMovedOn = () => getRouter().store.getState().location !== location
+  if (hasMovedOn()) return
   const isNew = !periodsWithNote(outlineStore.getState().objects).has(name)
   const open = openObjectFrom(element)
   try {
@@ -59,7 +59,7 @@ export const openPeriodNote = async (name: string, element: Element | null): Pro
     if (isNew) return await openWhileMade(name, creation, element)
     const noteId = await creation
     // The user may have gone to another page meanwhile.
-    if (!isLeft()) open(noteId)
+    if (!hasMovedOn()) open(noteId)
   } catch (error) {
     showSaveFailure(error)
   }

@@ -67,12 +67,12 @@ export const revealCurrentMatch = (host: FindHost): void => {
     return
   }
   const pane = revealMatch(host, match)
-  const look = (framesLeft: number): void => {
+  const look = (remainingFrames: number): void => {
     flushSync(() => drawRow(pane, match.blockId))
     const now = findInNote(host)
     const drawn = drawFindMarks(host, now, currentIndex(now))
-    const isDone = (drawn.isReady || !framesLeft) && scrollToMatch(host.side, drawn)
-    if (!isDone && framesLeft) frame = requestAnimationFrame(() => look(framesLeft - 1))
+    const isDone = (drawn.isReady || !remainingFrames) && scrollToMatch(host.side, drawn)
+    if (!isDone && remainingFrames) frame = requestAnimationFrame(() => look(remainingFrames - 1))
   }
   frame = requestAnimationFrame(() => look(mostFrames))
 }

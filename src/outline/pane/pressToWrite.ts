@@ -119,11 +119,11 @@ const awaitText = (page: Element, expectNote: () => void): void => {
   expectCaret(document.body, existingNote(note.id), { label: translate("blockMenu.text"), to })
 }
 
-const isLeft = (page: Element): boolean =>
+const showsOldNote = (page: Element): boolean =>
   page.matches(attributeSelector("scroll")) && isNoteOnItsWay(getRouter().state)
 
 const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): void => {
-  if (isLeft(page)) {
+  if (showsOldNote(page)) {
     if (!isCaretComing()) awaitText(page, expectNote)
     return
   }

@@ -66,7 +66,7 @@ const allHeld = (): readonly Held[] =>
   [line?.host, line?.outline, pressed, read].filter(held => held?.element.isConnected) as Held[]
 
 /** Takes the present places as the right ones, for instance after the user has scrolled. */
-export const noteLinePlace = (): void => {
+export const keepPresentPlaces = (): void => {
   isEdited = false
   for (const held of allHeld()) Object.assign(held, measure(held.element, held.scroller))
 }
@@ -117,7 +117,7 @@ const closeRoom = (scroller: HTMLElement): void => {
   const hidden = Math.min(above, scroller.scrollTop)
   setRoomAbove(scroller, line?.host.scroller === scroller ? above - hidden : 0)
   scroller.scrollTop -= hidden
-  noteLinePlace()
+  keepPresentPlaces()
 }
 
 // Holding
@@ -140,7 +140,7 @@ const holdInSight = (): void => {
  * Finds the element at the top of the window. A page that is scrolled to its top has none, and
  * stays there.
  */
-const noteReading = ({ target }: Event): void => {
+const rememberTopElement = ({ target }: Event): void => {
   const scroller = elementOf(target)?.closest<HTMLElement>(pageScrollers)
   if (!scroller || scroller !== target) return
   const { left, top, width } = scroller.getBoundingClientRect()
@@ -167,7 +167,7 @@ const holdAll = (): void => {
   if (line && line.host.scroller !== pressed?.scroller && isInSight(line.host)) {
     hold(isEdited ? line.outline : line.host)
   } else if (read && !pressed && !isEdited) hold(read)
-  noteLinePlace()
+  keepPresentPlaces()
 }
 
 const growth = new ResizeObserver(holdAll)
@@ -199,7 +199,7 @@ const follow = (): void => {
   // Smaller differences are ignored, as a button is a little higher than a line.
   if (Math.abs(way) > 16) {
     scrollOn(scroller, way)
-    noteLinePlace()
+    keepPresentPlaces()
   }
   holdInSight()
 }
@@ -241,7 +241,7 @@ const endPress = (): void => {
   holdInSight()
 }
 
-const notePress = ({ target }: Event): void => {
+const rememberPress = ({ target }: Event): void => {
   endPress()
   const element = elementOf(target)
   const scroller = element?.closest<HTMLElement>(pageScrollers)
@@ -262,7 +262,7 @@ export const keepLineSteady = (): (() => void) => {
   const options = { signal: listening.signal, passive: true, capture: true }
   document.addEventListener("selectionchange", follow, options)
   document.addEventListener("focusin", follow, options)
-  document.addEventListener("pointerdown", notePress, options)
+  document.addEventListener("pointerdown", rememberPress, options)
   document.addEventListener("keydown", endPress, options)
   const endEdits = outlineStore.subscribe(({ trees }, previous, source) => {
     if (trees === previous.trees || source === "database" || isEdited) return
@@ -282,7 +282,7 @@ export const keepLineSteady = (): (() => void) => {
   const closeRooms = () => document.querySelectorAll<HTMLElement>(pageScrollers).forEach(closeRoom)
   document.addEventListener("scrollend", closeRooms, options)
   if (!CSS.supports("overflow-anchor: none")) {
-    document.addEventListener("scroll", noteReading, options)
+    document.addEventListener("scroll", rememberTopElement, options)
   }
   // Only when a press is over, or its end would be on another element.
   for (const end of ["click", "keyup"]) {

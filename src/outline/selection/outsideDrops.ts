@@ -83,11 +83,11 @@ export const installFileDrop = (): (() => void) => {
 /** Whether something from this page is dragged, which has listeners of its own. */
 let isOwnDrag = false
 
-const isLeft = ({ defaultPrevented, target }: DragEvent): boolean =>
+const isUnhandled = ({ defaultPrevented, target }: DragEvent): boolean =>
   !defaultPrevented && !isOwnDrag && !isInText(target)
 
 const onOutsideOver = (event: DragEvent): void => {
-  if (!isLeft(event)) return
+  if (!isUnhandled(event)) return
   // Otherwise Firefox would open the link or picture in place of the notes.
   event.preventDefault()
   const found = placeUnder(event)
@@ -105,7 +105,7 @@ const pasteBelow = (block: Element, data: DataTransfer): void => {
 }
 
 const onOutsideDrop = (event: DragEvent): void => {
-  if (isLeft(event)) {
+  if (isUnhandled(event)) {
     event.preventDefault()
     const found = placeUnder(event)
     if (found && event.dataTransfer) pasteBelow(found.block, event.dataTransfer)

@@ -116,9 +116,9 @@ const useSteadyOrder = (ids: readonly string[]) => {
   const [order, setOrder] = useState(ids)
   const isHeld = isPointedAt || hasFocus
   if (!isHeld && order !== ids) setOrder(ids)
-  const left = new Set(ids)
+  const present = new Set(ids)
   return {
-    ids: isHeld ? order.filter(id => left.has(id)) : ids,
+    ids: isHeld ? order.filter(id => present.has(id)) : ids,
     handlers: {
       onPointerEnter: () => setPointedAt(true),
       onPointerLeave: () => setPointedAt(false),

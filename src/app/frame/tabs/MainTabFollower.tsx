@@ -52,11 +52,11 @@ const useScrollPosition = (): void => {
  * return it shows the place where the user was.
  */
 const forgetBlock = ({ tabs, active }: MainTabsState, previous: MainTabsState): void => {
-  const left = tabs.find(({ id }) => id === previous.active)
-  if (!left?.objectId || left.id === active || !isBlockHref(left.href)) return
-  const note = { ...left, ...routeKey(objectPath(left.objectId)) }
-  saveTabPosition(mainTabPositionKey(note), readTabPosition(mainTabPositionKey(left)))
-  mainTabsStore.setState({ tabs: tabs.map(tab => (tab === left ? note : tab)) })
+  const previousTab = tabs.find(({ id }) => id === previous.active)
+  if (!previousTab?.objectId || previousTab.id === active || !isBlockHref(previousTab.href)) return
+  const note = { ...previousTab, ...routeKey(objectPath(previousTab.objectId)) }
+  saveTabPosition(mainTabPositionKey(note), readTabPosition(mainTabPositionKey(previousTab)))
+  mainTabsStore.setState({ tabs: tabs.map(tab => (tab === previousTab ? note : tab)) })
 }
 
 /** Keeps the tabs in step with the address. Also needed in full screen, where no tabs are shown. */

@@ -33,13 +33,13 @@ const draw = (picture: HTMLImageElement): string | null => {
  * only pictures that are on the page are included.
  */
 export const pictureData = (): ((assetId: string) => string | null) => {
-  let left = mostTogether
+  let remaining = mostTogether
   return assetId => {
     const picture = isAssetId(assetId)
       ? document.querySelector<HTMLImageElement>(`img[data-asset="${assetId}"]`)
       : null
-    const data = picture && left > 0 ? draw(picture) : null
-    left -= data?.length ?? 0
+    const data = picture && remaining > 0 ? draw(picture) : null
+    remaining -= data?.length ?? 0
     return data
   }
 }

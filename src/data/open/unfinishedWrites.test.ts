@@ -84,7 +84,7 @@ test("what was written already is not written again when a crash brings its note
   const storage = safeLocalStorage()!
   const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!)
   const notes = keys
-    .filter(next.data.pageOfLeftKey)
+    .filter(next.data.otherPageOfWrite)
     .map(key => [key, storage.getItem(key)!] as const)
   expect(notes).toHaveLength(1)
   await startPage(next)
@@ -93,9 +93,9 @@ test("what was written already is not written again when a crash brings its note
   next.data.dispatch({ type: "delete", ids: [first] }, undefined, { objectId: note })
   await settle(next)
   for (const [key, text] of notes) storage.setItem(key, text)
-  await next.data.takeUpLeftWork()
+  await next.data.finishAllWrites()
   await shows(next, note, "second")
-  expect(next.data.leftWrites()).toEqual([])
+  expect(next.data.unfinishedWrites()).toEqual([])
   await next.close()
 })
 
@@ -135,7 +135,7 @@ test("a rename in the last moment of a page is there on the next one", async () 
     title: "Plans for spring",
     properties: { icon: "🌳" },
   })
-  expect(next.data.leftWrites()).toEqual([])
+  expect(next.data.unfinishedWrites()).toEqual([])
 })
 
 test("whatever goes through the data store in the last moment is there on the next page", async () => {
@@ -189,18 +189,18 @@ test("what can't be written yet stays for the next page, and a page in memory le
   await syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_writes
     BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`)
   await startPage(failing)
-  await failing.data.takeUpLeftWork()
-  expect(failing.data.leftWrites()).toHaveLength(2)
+  await failing.data.finishAllWrites()
+  expect(failing.data.unfinishedWrites()).toHaveLength(2)
   expect(failing.data.outlineStore.getState().saveState).toBe("error")
   await syncDatabase.execute("DROP TRIGGER full_disk")
 
   failing.data.stopWriting()
   failing.data.setSaveState("memory")
-  await failing.data.takeUpLeftWork()
-  expect(failing.data.leftWrites()).toHaveLength(2)
+  await failing.data.finishAllWrites()
+  expect(failing.data.unfinishedWrites()).toHaveLength(2)
   failing.kill()
 
   const next = await reopen(failing)
-  expect(next.data.leftWrites()).toEqual([])
+  expect(next.data.unfinishedWrites()).toEqual([])
   expect(next.data.outlineStore.getState().objects.get(note.id)?.title).toBe("Plans")
 })

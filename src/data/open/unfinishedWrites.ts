@@ -9,17 +9,17 @@ import { pause } from "#shared/lib/pause.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { hasUnsavedWork } from "../saving/saveScheduler.ts"
-import { writeLeft } from "../store/dataStore.ts"
-import { leftWrites, pageOfLeftKey } from "../store/writeJournal.ts"
+import { finishWrite } from "../store/dataStore.ts"
+import { otherPageOfWrite, unfinishedWrites } from "../store/writeJournal.ts"
 import { findWritingPages, whenWritingEnds } from "../store/writingPages.ts"
 
 /**
  * Part of opening the workspace, before anything is read, so that the last words that were typed
  * are there from the first moment.
  */
-export const watchLeftWork = async (): Promise<void> => {
-  globalThis.addEventListener?.("storage", takeUpOtherTab)
-  await takeUpLeftWork()
+export const watchUnfinishedWrites = async (): Promise<void> => {
+  globalThis.addEventListener?.("storage", finishOtherTab)
+  await finishAllWrites()
 }
 
 /** How long to wait after a failure, for instance of a full disk. */
@@ -27,22 +27,22 @@ const retryMs = 30_000
 let retry: ReturnType<typeof setTimeout> | undefined
 let hasFailed = false
 
-const takeUpAll = async (): Promise<void> => {
+const finishAll = async (): Promise<void> => {
   const isRetry = retry !== undefined
   clearTimeout(retry)
   retry = undefined
   const writing = await findWritingPages()
-  for (const left of leftWrites()) {
-    if (writing.has(left.page)) {
-      void takeUpAfter(left.page)
+  for (const write of unfinishedWrites()) {
+    if (writing.has(write.page)) {
+      void finishWritesOf(write.page)
       continue
     }
     // This page can't write anything, so the writes stay for the next one.
     if (outlineStore.getState().saveState === "memory") return
     try {
-      await writeLeft(left)
+      await finishWrite(write)
     } catch (error) {
-      if (!hasFailed) reporter.reportError(error, { op: "takeUpLeftWork", write: left.name })
+      if (!hasFailed) reporter.reportError(error, { op: "takeUpLeftWork", write: write.name })
       hasFailed = true
       // The operation doesn't exist in this version of the application; another version may know
       // it.
@@ -51,11 +51,11 @@ const takeUpAll = async (): Promise<void> => {
       // behind it wait, as they may build on it.
       if (!(error instanceof AppError)) {
         setSaveState("error", toIssue(error))
-        retry = setTimeout(takeUpLeftWork, retryMs)
+        retry = setTimeout(finishAllWrites, retryMs)
         return
       }
     }
-    left.forget()
+    write.forget()
   }
   if (isRetry && !hasUnsavedWork()) setSaveState("saved")
 }
@@ -63,34 +63,34 @@ const takeUpAll = async (): Promise<void> => {
 const inTurn = createQueue()
 
 /** Runs one at a time, or the same write would be repeated twice. */
-export const takeUpLeftWork = (): Promise<void> => inTurn(takeUpAll)
+export const finishAllWrites = (): Promise<void> => inTurn(finishAll)
 
 /** A tab that is closed normally has written everything by then. */
-const leftBehindMs = 3000
+const closingMs = 3000
 
-const notesOf = (page: string): string[] =>
-  leftWrites().flatMap(left => (left.page === page ? left.id : []))
+const idsOfWrites = (page: string): string[] =>
+  unfinishedWrites().flatMap(write => (write.page === page ? write.id : []))
 
 const awaited = new Set<string>()
 
 /** Once the page can't write any more, takes over the writes that it didn't finish. */
-const takeUpAfter = async (page: string): Promise<void> => {
+const finishWritesOf = async (page: string): Promise<void> => {
   if (awaited.has(page)) return
   awaited.add(page)
   await whenWritingEnds(page)
-  for (let before = notesOf(page); before.length > 0; ) {
-    await pause(leftBehindMs)
-    const left = notesOf(page)
-    if (before.some(id => left.includes(id))) {
-      void takeUpLeftWork()
+  for (let before = idsOfWrites(page); before.length > 0; ) {
+    await pause(closingMs)
+    const remaining = idsOfWrites(page)
+    if (before.some(id => remaining.includes(id))) {
+      void finishAllWrites()
       break
     }
-    before = left
+    before = remaining
   }
   awaited.delete(page)
 }
 
-const takeUpOtherTab = ({ key, newValue }: StorageEvent): void => {
-  const page = key && newValue && pageOfLeftKey(key)
-  if (page) void takeUpAfter(page)
+const finishOtherTab = ({ key, newValue }: StorageEvent): void => {
+  const page = key && newValue && otherPageOfWrite(key)
+  if (page) void finishWritesOf(page)
 }
