@@ -2,7 +2,7 @@ import { existsSync, readdirSync } from "node:fs"
 import { dirname, join } from "node:path"
 import Database from "better-sqlite3"
 import { bodyLimits } from "#data/bodies/bodyDecisions.ts"
-import { notesLetGo } from "#data/schema/transactionMarks.ts"
+import { droppedNotes } from "#data/schema/transactionMarks.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -200,7 +200,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   }
 
   const onLoss = (since: number) => {
-    if (read([notesLetGo(since)]).length === 0) return
+    if (read([droppedNotes(since)]).length === 0) return
     const deleted = `SELECT row_id FROM local_deletions WHERE type = 'blocks' AND op > ${since}`
     for (const id of read([deleted])) untoldDeletions.add(id)
   }

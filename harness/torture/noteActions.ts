@@ -1,8 +1,8 @@
 /** Random actions on whole notes, by the same functions that the application's screens use. */
 
 import type { ObjectPatch } from "#data/objects/updateObject.ts"
-import { changesNotBack } from "#data/schema/transactionMarks.ts"
-import type { Snapshots } from "#data/store/workedOver.ts"
+import { unconfirmedChanges } from "#data/schema/transactionMarks.ts"
+import type { Snapshots } from "#data/store/fitChange.ts"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -213,7 +213,7 @@ const deleteForever: UserAction = async user => {
 
 /** Waits for a while until the server has sent back the changes of this row. */
 const settle = async ({ data }: User, id: string): Promise<void> => {
-  const onItsWay = `SELECT 1 FROM ${changesNotBack} WHERE data ->> 'id' = ?`
+  const onItsWay = `SELECT 1 FROM ${unconfirmedChanges} WHERE data ->> 'id' = ?`
   const end = Date.now() + 4000
   while (data.isBrowserOnline() && Date.now() < end) {
     if (!(await data.syncDatabase.getOptional(onItsWay, [id]))) return

@@ -205,7 +205,7 @@ const throwAway = async ({ id, objectClassId }: ObjectRecord): Promise<void> => 
 }
 
 /** While a note is shown that can be searched, the browser's own search must not open. */
-export const underFind: readonly OverlayName[] = [
+export const popupsAboveFind: readonly OverlayName[] = [
   "dialog",
   "alertdialog",
   "menu",
@@ -216,11 +216,11 @@ export const commands: Readonly<Record<AppCommandId, Command>> = {
   foldAll: { run: ({ pane }) => pane !== null && runOutlineCommand("foldAll", pane) },
 
   search: { run: toggleSearchDialog },
-  findInNote: { run: ({ side }) => openFindBar(side), notUnder: underFind },
+  findInNote: { run: ({ side }) => openFindBar(side), notUnder: popupsAboveFind },
   replaceInNote: {
     run: ({ side }) => openFindBar(side, true),
     runFromPalette: ({ side }) => inNextFrame(() => findInSomeNote(side)),
-    notUnder: underFind,
+    notUnder: popupsAboveFind,
   },
   tree: { run: () => openKnowledgeTree(false), repeats: true },
   treeFullscreen: { run: () => openKnowledgeTree(true), repeats: true },

@@ -30,7 +30,7 @@ import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isForPage, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
 import { desktopBridge, desktopHistoryStep, inDesktopShell } from "#shared/lib/platform.ts"
-import { commands, isAppCommand, runOrTell, subjectInView, underFind } from "./commands.ts"
+import { commands, isAppCommand, popupsAboveFind, runOrTell, subjectInView } from "./commands.ts"
 import { holdBackStrayKeys } from "./strayKeys.ts"
 
 // The outline for which a key is meant while none has the focus
@@ -96,7 +96,7 @@ const findNextKeys = ["Mod+KeyG", "Mod+Shift+KeyG"] as const
 const findNext: Step = event => {
   const { open, side } = findStore.getState()
   if (!open || !findNextKeys.some(keys => matchesCombination(event, keys))) return false
-  if (isOverlayOpen(underFind) || !getFindHost(side)) return false
+  if (isOverlayOpen(popupsAboveFind) || !getFindHost(side)) return false
   stepFind(event.shiftKey ? -1 : 1)
   return true
 }

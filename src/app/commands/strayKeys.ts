@@ -20,10 +20,10 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { writeInSelected } from "#outline/selection/selectionKeys.ts"
 import {
-  commandOnLines,
-  giveWaitingKeys,
-  isKeyOfWaiting,
-  writeOverLines,
+  delayCommand,
+  isWaitingKey,
+  replaceLinesByText,
+  runWaitingKeys,
 } from "#outline/selection/wordsOverLines.ts"
 import { returnFocusOfDisabled } from "#shared/controls/disabledButtons.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -48,7 +48,7 @@ const controls = "a, button, label, [role=checkbox]"
 const popups = '[aria-haspopup="menu"], [role="menu"], [role="dialog"]'
 
 const onPress = ({ target, button }: PointerEvent): void => {
-  giveWaitingKeys()
+  runWaitingKeys()
   const isIn = (selector: string) => target instanceof Element && target.closest(selector) !== null
   const isForPopup = button === 2 || isIn(popups)
   const isDead = isIn(cells) && !isIn(controls)
@@ -86,7 +86,7 @@ const selectsNextLine = (event: KeyboardEvent): boolean =>
 
 const onKey = (event: KeyboardEvent): void => {
   const { key, target, timeStamp, repeat } = event
-  if (modifiers.has(key) || isKeyOfWaiting()) return
+  if (modifiers.has(key) || isWaitingKey()) return
   const pressed: HandKey = {
     type: "key",
     key,
@@ -101,7 +101,7 @@ const onKey = (event: KeyboardEvent): void => {
   const isHeldBack = Boolean(overLines) || isStray(hand, pressed)
   if (isHeldBack) {
     event.stopImmediatePropagation()
-    if (overLines) writeOverLines(overLines)
+    if (overLines) replaceLinesByText(overLines)
     else if (pressed.on === "lines" && (isText(key) || hand.place)) writeInSelected()
   }
   // If a text has the focus by now, the browser writes the letter there.
@@ -111,8 +111,8 @@ const onKey = (event: KeyboardEvent): void => {
   if (!isRepeated) tellHand(isWritten ? { ...pressed, on: "text" } : pressed)
   if (isHeldBack || isRepeated) return
   const { onLines } = currentHand()
-  if (!onLines.length) giveWaitingKeys()
-  else if (commandOnLines(event, onLines.length === 1)) {
+  if (!onLines.length) runWaitingKeys()
+  else if (delayCommand(event, onLines.length === 1)) {
     event.preventDefault()
     event.stopImmediatePropagation()
   }

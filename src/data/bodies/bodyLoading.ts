@@ -19,7 +19,7 @@ import { adoptSeededTree, isUntouchedPlaceholder } from "../objects/seedBody.ts"
 import { createdHere, pendingCreations, seededHere } from "../saving/creations.ts"
 import { replaceTreesQuietly } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { createdHereNotBack } from "../sync/syncDatabase.ts"
+import { isUnconfirmedNote } from "../sync/syncDatabase.ts"
 import { isBodyKept } from "./bodyStream.ts"
 import { bodyStreamHasSynced, waitForBodyForever } from "./bodySubscriptions.ts"
 import { bodyUsageOf, countBodyOpen } from "./bodyUsage.ts"
@@ -43,7 +43,7 @@ const inTurn = createQueue()
  * never mix. A step must not wait for another one. False when the step was skipped because a merge
  * is running, which loads outlines of its own.
  */
-export const inBodyLoadChain = (step: () => Promise<void>): Promise<boolean> =>
+export const inLoadQueue = (step: () => Promise<void>): Promise<boolean> =>
   inTurn(async () => {
     if (getState().mergeBusy) return false
     await step()
@@ -51,11 +51,11 @@ export const inBodyLoadChain = (step: () => Promise<void>): Promise<boolean> =>
   })
 
 /**
- * As `inBodyLoadChain`, but a skipped step runs after the merge. The caller doesn't wait for it,
+ * As `inLoadQueue`, but a skipped step runs after the merge. The caller doesn't wait for it,
  * since it may be the merge itself.
  */
 const loadInTurn = async (step: () => Promise<void>): Promise<void> => {
-  if (await inBodyLoadChain(step)) return
+  if (await inLoadQueue(step)) return
   const isFree = ({ mergeBusy }: OutlineState) => !mergeBusy
   onceState(outlineStore, isFree, () => void loadInTurn(step).catch(() => {}))
 }
@@ -145,7 +145,7 @@ export const loadBody = async (
  */
 const isBodyHere = async (objectId: string): Promise<boolean> =>
   bodyStreamHasSynced(objectId) ||
-  (await createdHereNotBack(objectId)) ||
+  (await isUnconfirmedNote(objectId)) ||
   (await isBodyKept(objectId))
 
 /** As `isBodyHere`, after waiting for the text for a while. */

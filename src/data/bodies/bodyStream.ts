@@ -1,6 +1,6 @@
 /** The sync client's stream for the blocks of one note. */
 import type { SyncStatus, SyncStreamStatus, SyncStreamSubscription } from "@powersync/common"
-import { changesNotBack, notesNotBack } from "../schema/transactionMarks.ts"
+import { unconfirmedChanges, unconfirmedNotes } from "../schema/transactionMarks.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 
 const name = "object_body"
@@ -22,7 +22,7 @@ export type BodyPriority = (typeof bodyPriorities)[keyof typeof bodyPriorities]
 export const mayComeBeforeUploads = async (objectId: string): Promise<boolean> => {
   const { waiting, own } = await syncDatabase.get<{ waiting: number; own: number }>(
     `SELECT count(*) AS waiting, total(instr(data, ?) AND data ->> 'type' = 'blocks') AS own
-     FROM ${changesNotBack}`,
+     FROM ${unconfirmedChanges}`,
     [objectId],
   )
   return waiting > 0 && own === 0
@@ -108,7 +108,7 @@ export const isBodyKept = async (objectId: string): Promise<boolean> =>
 export const readWholeBodies = async (): Promise<ReadonlySet<string>> =>
   new Set(
     await readIds(
-      `${followedBodies} AND last_synced_at IS NOT NULL UNION ${notesNotBack} UNION ${keptBodies}`,
+      `${followedBodies} AND last_synced_at IS NOT NULL UNION ${unconfirmedNotes} UNION ${keptBodies}`,
     ),
   )
 

@@ -1,6 +1,6 @@
 import { createStateStore } from "#model/store/stateStore.ts"
 import { createdHere } from "../saving/creations.ts"
-import { notesNotBack } from "../schema/transactionMarks.ts"
+import { unconfirmedNotes } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "../sync/browserOnline.ts"
 import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
@@ -34,7 +34,7 @@ const cachedBodyIds = async (): Promise<ReadonlySet<string>> => {
   const rows = await syncDatabase.getAll<{ id: string }>(
     `SELECT DISTINCT object_id AS id FROM blocks
     WHERE object_id NOT IN (SELECT value FROM json_each(?))
-    UNION ${notesNotBack}`,
+    UNION ${unconfirmedNotes}`,
     [awaited],
   )
   const synced = followedStreams(syncDatabase.currentStatus.syncStreams).filter(

@@ -22,8 +22,8 @@ import { pendingCreations } from "../saving/creations.ts"
 import { flushSaves, hasUnsavedWork } from "../saving/saveScheduler.ts"
 import { sameBlockRow } from "../store/blockVersions.ts"
 import { dataStore } from "../store/dataStore.ts"
+import type { Snapshots } from "../store/fitChange.ts"
 import { changedKeys, snapshotBlockRows } from "../store/snapshots.ts"
-import type { Snapshots } from "../store/workedOver.ts"
 import { requireOnline } from "../sync/syncDatabase.ts"
 
 const { getState, setState } = outlineStore

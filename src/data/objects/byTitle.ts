@@ -74,7 +74,7 @@ export const resolveOrCreateId = (title: string, classId: string = classIds.conc
  * As `resolveOrCreateId`, for a page that is being closed and can't wait until all titles are
  * known. If another note has the title, the server renames one of the two.
  */
-export const idWhileLeaving = (title: string, classId: string): string => {
+export const idAtPageEnd = (title: string, classId: string): string => {
   const isDated = isDayString(title.trim()) || parsePeriodKey(title, { year: true })
   if (areTitlesKnown() || findNote(title) || isDated) return resolveOrCreateId(title, classId)
   const record = newObjectRecord(title, classId)

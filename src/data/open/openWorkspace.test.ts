@@ -115,7 +115,7 @@ test("today's page is written in while all other notes are still being read", as
   expect(() => data.resolveOrCreateId("Anna")).toThrow("errors.notesBeingRead")
   const asked = [data.findOrCreateTitled("Anna"), data.ensureTag("travel")]
   // A page that is being closed can't wait for them.
-  const left = data.idWhileLeaving("Begun", classIds.concept)
+  const left = data.idAtPageEnd("Begun", classIds.concept)
   readAll()
   await opening
   expect((await Promise.all(asked)).map(({ id }) => id)).toEqual([anna, travel])

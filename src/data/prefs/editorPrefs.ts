@@ -116,5 +116,4 @@ export const readingModePref = devicePref<boolean>(
 /**
  * Whether the application may set the caret by itself. On a phone that would bring up the keyboard.
  */
-export const getsCaretUnasked = (): boolean =>
-  !hasCoarsePointerOnly() && !currentPref(readingModePref)
+export const maySetCaret = (): boolean => !hasCoarsePointerOnly() && !currentPref(readingModePref)

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { setEditing } from "#model/store/outlineStore.ts"
-import { caretLetsIn, onCaretFree } from "./busyCaret.ts"
+import { mayCaretLineChange, onCaretFree } from "./busyCaret.ts"
 
 test("a caret is in nobody's way from when the user leaves the tab until they write on", () => {
   const page = Object.assign(new EventTarget(), { document: { hasFocus: () => false } })
@@ -12,11 +12,11 @@ test("a caret is in nobody's way from when the user leaves the tab until they wr
   vi.stubGlobal("document", page.document)
   page.dispatchEvent(new Event("blur"))
   expect(tell).toHaveBeenCalledOnce()
-  expect(caretLetsIn(false)).toBe(true)
+  expect(mayCaretLineChange(false)).toBe(true)
   vi.unstubAllGlobals()
-  expect(caretLetsIn(false)).toBe(true)
+  expect(mayCaretLineChange(false)).toBe(true)
   setEditing({ id: "a", caret: 3 })
-  expect(caretLetsIn(false)).toBe(false)
+  expect(mayCaretLineChange(false)).toBe(false)
   setEditing(null)
 })
 
@@ -25,19 +25,19 @@ test("a caret is in the way until it leaves, or has stood still for a minute", (
   const tell = vi.fn()
   onCaretFree(tell)
   setEditing({ id: "a", caret: "end" })
-  expect(caretLetsIn(false)).toBe(false)
+  expect(mayCaretLineChange(false)).toBe(false)
   tell.mockClear()
   vi.advanceTimersByTime(59_000)
   setEditing({ id: "a", caret: 3 })
   vi.advanceTimersByTime(59_000)
-  expect(caretLetsIn(false)).toBe(false)
+  expect(mayCaretLineChange(false)).toBe(false)
   expect(tell).not.toHaveBeenCalled()
   // A timer may run a little ahead of the clock.
   vi.setSystemTime(Date.now() - 5)
   vi.advanceTimersByTime(1000)
-  expect(caretLetsIn(false)).toBe(true)
+  expect(mayCaretLineChange(false)).toBe(true)
   expect(tell).toHaveBeenCalledOnce()
   setEditing({ id: "b", caret: "end" })
   expect(tell).toHaveBeenCalledTimes(2)
-  expect(caretLetsIn(false)).toBe(false)
+  expect(mayCaretLineChange(false)).toBe(false)
 })

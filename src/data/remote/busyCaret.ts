@@ -36,7 +36,7 @@ const isUserElsewhere = () => typeof document !== "undefined" && !document.hasFo
  * phone. Such text is taken over after a short pause, so that the user, back here, writes on behind
  * it. Everything else, and every change in a table, has to wait until the line is free.
  */
-export const caretLetsIn = (isContinuation: boolean): boolean => {
+export const mayCaretLineChange = (isContinuation: boolean): boolean => {
   const { editing } = outlineStore.getState()
   if (!editing || isUserElsewhere() || Date.now() - touchedAt >= restMs) return true
   return isContinuation && !isTyping && !isComposing() && !editing.cell
@@ -45,7 +45,7 @@ export const caretLetsIn = (isContinuation: boolean): boolean => {
 const lastStepAt = (steps: OutlineState["undoStack"]): number => steps.at(-1)?.time ?? 0
 
 /**
- * Calls `tell` when `caretLetsIn` may allow more than before: the caret has left its block, or the
+ * Calls `tell` when `mayCaretLineChange` may allow more than before: the caret has left its block, or the
  * user has stopped typing or left the page.
  */
 export const onCaretFree = (tell: () => void): void => {

@@ -27,7 +27,7 @@ const isSameText = (a: BlockRow, b: BlockRow): boolean =>
 /**
  * Lines whose words have moved in the database but not yet on this page: the new id by the old one.
  */
-export const wordsToFollow = (
+export const movedWords = (
   objectId: string,
   ownLines: readonly OwnLine[],
   local: readonly BlockRow[],
@@ -50,7 +50,7 @@ export const wordsToFollow = (
 }
 
 /** The rows of the page after the words have moved, at the places that the database gives them. */
-export const followWords = (
+export const moveWords = (
   local: readonly BlockRow[],
   remote: readonly BlockRow[],
   moved: ReadonlyMap<string, string>,
@@ -74,7 +74,7 @@ export const followWords = (
  * Whether `text` continues `written`, which was made here from `base`: it must contain the new
  * words together with the letter before or after them.
  */
-export const holdsWords = (text: string, written: string, base: string): boolean => {
+export const continuesText = (text: string, written: string, base: string): boolean => {
   // Line breaks stand for the ends of the line, so that there is a letter on both sides.
   const [now, own, old] = [text, written, base].map(line => `\n${line}\n`) as [
     string,

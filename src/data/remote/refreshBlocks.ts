@@ -18,7 +18,7 @@ import { captureCaret, isComposing } from "#model/store/outlineHooks.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import { inBodyLoadChain, unwrittenTree } from "../bodies/bodyLoading.ts"
+import { inLoadQueue, unwrittenTree } from "../bodies/bodyLoading.ts"
 import { bodyStreamHasSynced, followAgainIfLost } from "../bodies/bodySubscriptions.ts"
 import { adoptSeededTree } from "../objects/seedBody.ts"
 import {
@@ -30,11 +30,11 @@ import {
 import { sameBlockRow } from "../store/blockVersions.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readBlockRows } from "../store/rowReads.ts"
-import { createdHereNotBack } from "../sync/syncDatabase.ts"
-import { caretLetsIn } from "./busyCaret.ts"
+import { isUnconfirmedNote } from "../sync/syncDatabase.ts"
+import { mayCaretLineChange } from "./busyCaret.ts"
 import { isPartOfMerge } from "./mergedNotes.ts"
 import { keepEqualBlocks, keepInSight, mergeRemoteRows, sameRows } from "./mergeRemoteRows.ts"
-import { followWords, type OwnLine, readOwnLines, wordsToFollow } from "./ownWords.ts"
+import { movedWords, moveWords, type OwnLine, readOwnLines } from "./ownWords.ts"
 import { isShown } from "./refreshObjects.ts"
 import {
   type BodyState,
@@ -45,7 +45,7 @@ import {
   readSignatures,
   readState,
   type SeenBody,
-  seeBody,
+  toSeenBody,
 } from "./seenBodies.ts"
 
 const { getState } = outlineStore
@@ -86,11 +86,11 @@ export const refreshBlocks = async (): Promise<boolean> => {
   }
   // Objects that are still incomplete are added again below.
   incompleteObjects.clear()
-  let isDone = await inBodyLoadChain(findChanged)
+  let isDone = await inLoadQueue(findChanged)
   const failures: unknown[] = []
   for (const id of changed) {
     try {
-      isDone = (await inBodyLoadChain(() => refreshBody(id))) && isDone
+      isDone = (await inLoadQueue(() => refreshBody(id))) && isDone
     } catch (error) {
       failures.push(error)
     }
@@ -134,7 +134,7 @@ const loadedTrees = (objectId: string): BlockTree[] => loadedParts(objectId).map
 /** Must be called at a moment when the outlines agree with the database. */
 const rememberBody = (objectId: string, state: BodyState): void => {
   const { blocks: unsaved } = localEditMarks(objectId)
-  const seen = seeBody(seenBodies.get(objectId), state, loadedTrees(objectId), unsaved)
+  const seen = toSeenBody(seenBodies.get(objectId), state, loadedTrees(objectId), unsaved)
   seenBodies.set(objectId, seen)
 }
 
@@ -174,7 +174,7 @@ const readWholeBody = async (objectId: string, state: BodyState): Promise<Stored
     const writes = endedWriteCount()
     const { rows } = await dataStore.readBlocks({ objectId })
     const ownLines = await readOwnLines(objectId)
-    if (!isHere() && !(await createdHereNotBack(objectId))) return null
+    if (!isHere() && !(await isUnconfirmedNote(objectId))) return null
     // If a write has ended meanwhile, the rows may be older than the blocks on the screen, which no
     // longer count as unsaved.
     if (endedWriteCount() === writes) return { state, rows, ownLines }
@@ -193,7 +193,7 @@ const keepsLine = (
   const [shown, stored] = [local, rows].map(each => each.find(({ id }) => id === line))
   if (localEditMarks(objectId).blocks.has(line) || sameBlockRow(shown, stored)) return false
   const isAnswered = !state.unanswered.includes(line)
-  return !caretLetsIn(isContinued(seenBodies.get(objectId), shown, stored, isAnswered))
+  return !mayCaretLineChange(isContinued(seenBodies.get(objectId), shown, stored, isAnswered))
 }
 
 /** False when a part of the change isn't shown because of the caret. */
@@ -211,11 +211,11 @@ const showBody = (objectId: string, body: StoredBody): boolean => {
   )
   const shown = shownRows(objectId, parts)
 
-  const moved = wordsToFollow(objectId, ownLines, shown, rows)
+  const moved = movedWords(objectId, ownLines, shown, rows)
   // An input method that is composing a word would go on writing in the old line.
   if (moved.size && isComposing()) return false
   renameMarks(objectId, moved)
-  const local = followWords(shown, rows, moved)
+  const local = moveWords(shown, rows, moved)
   const before = captureCaret(getState())?.editing
   const caret = before && { ...before, id: moved.get(before.id) ?? before.id }
 

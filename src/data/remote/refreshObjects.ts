@@ -102,7 +102,7 @@ export const refreshObjects = async (): Promise<boolean> => {
 }
 
 /** Removes a merged note that the page has kept until now. */
-export const letGoMerged = (id: string, target: string): void => {
+export const removeMergedNote = (id: string, target: string): void => {
   goneObjects.add(id)
   outlineStore.setState(({ objects, redirects }) => ({
     objects: objects.delete(id),

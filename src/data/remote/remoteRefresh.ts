@@ -13,7 +13,7 @@ import { syncStatusStore } from "../sync/syncStatusStore.ts"
 import { onCaretFree } from "./busyCaret.ts"
 import { areNotesKept, endMerges } from "./mergedNotes.ts"
 import { hasCompletedBody, refreshBlocks, releaseHeld } from "./refreshBlocks.ts"
-import { letGoMerged, refreshObjects, watchGoneObjects } from "./refreshObjects.ts"
+import { refreshObjects, removeMergedNote, watchGoneObjects } from "./refreshObjects.ts"
 
 const settingTables = ["object_redirects", "object_classes", "space_settings"] as const
 
@@ -95,7 +95,7 @@ export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> 
 }
 
 const letGo = (id: string, target: string): void => {
-  letGoMerged(id, target)
+  removeMergedNote(id, target)
   // Both notes were left out while the merge was waiting.
   requestRefresh(["blocks"])
 }

@@ -9,7 +9,7 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList } from "../store/rowReads.ts"
-import { holdsWords } from "./ownWords.ts"
+import { continuesText } from "./ownWords.ts"
 
 // What the database says now
 
@@ -105,7 +105,7 @@ const answeredContent = (seen: SeenBody | undefined, id: string): InlineContent 
   seen?.trees.find(({ blocks }) => blocks.has(id))?.blocks.get(id)?.content ??
   []
 
-export const seeBody = (
+export const toSeenBody = (
   before: SeenBody | undefined,
   { signature, stamps, unanswered }: BodyState,
   trees: readonly BlockTree[],
@@ -172,5 +172,5 @@ export const isContinued = (
   // The server's answer and the text of somebody who went on at once arrive together; that text
   // then contains the words from here.
   const textOf = ({ content }: BlockRow) => contentPlainText(JSON.parse(content))
-  return isAnswered && holdsWords(textOf(stored), textOf(shown), contentPlainText(known))
+  return isAnswered && continuesText(textOf(stored), textOf(shown), contentPlainText(known))
 }

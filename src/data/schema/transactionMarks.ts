@@ -10,11 +10,11 @@ export const uploadQueueTable = "ps_crud"
 export const uploadedTable = "local_uploaded"
 
 /** The `data` of all changes made here that haven't come back from the server yet. */
-export const changesNotBack = `(SELECT data FROM ${uploadQueueTable}
+export const unconfirmedChanges = `(SELECT data FROM ${uploadQueueTable}
   UNION ALL SELECT data FROM ${uploadedTable})`
 
 /** Notes that were made here and haven't come back yet. Their whole text is on this device. */
-export const notesNotBack = `SELECT data ->> 'id' AS id FROM ${changesNotBack}
+export const unconfirmedNotes = `SELECT data ->> 'id' AS id FROM ${unconfirmedChanges}
   WHERE data ->> 'type' = 'objects' AND data ->> 'op' = 'PUT'`
 
 /**
@@ -22,7 +22,7 @@ export const notesNotBack = `SELECT data ->> 'id' AS id FROM ${changesNotBack}
  * since. If the server is restored, a line that was deleted here may be the only copy of words that
  * were moved into such a note.
  */
-export const notesLetGo = (since: number): string => `WITH RECURSIVE written (id) AS (
+export const droppedNotes = (since: number): string => `WITH RECURSIVE written (id) AS (
     SELECT id FROM local_written_notes WHERE op > ${since}
     UNION SELECT target_id FROM object_redirects JOIN written USING (id)
   )

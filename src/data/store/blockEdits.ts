@@ -8,7 +8,7 @@ import { mergeRow, sameColumn, textColumns } from "#exchange/mergeRow.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import { currentSpaceId } from "../sync/syncDatabase.ts"
 import { blockDataColumns, sameBlockRow } from "./blockVersions.ts"
-import { type EditBase, type OvertakenEdit, queueEdit, tellEditBases } from "./editBases.ts"
+import { correctEditBases, type EditBase, type OvertakenEdit, queueEdit } from "./editBases.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
 
 /** What one write does to the blocks of some objects. */
@@ -83,7 +83,7 @@ const differing = ({ seen, stored }: UnseenChange): readonly string[] =>
  * Tells the server which version the user saw when making the edits. `written` are the rows that
  * this transaction wrote; the other blocks in `changes` were deleted.
  */
-export const uploadWhatWasSeen = async (
+export const uploadSeenVersions = async (
   tx: LockContext,
   changes: ReadonlyMap<string, UnseenChange>,
   written: readonly WrittenBlock[],
@@ -110,7 +110,7 @@ export const uploadWhatWasSeen = async (
     if (!stored && !block) await queueEdit(tx, "DELETE", base)
     else bases.push(base)
   }
-  await tellEditBases(tx, bases, maxIdBefore)
+  await correctEditBases(tx, bases, maxIdBefore)
 }
 
 // Late edits, which a closed page could not write in time. What another tab or device has changed

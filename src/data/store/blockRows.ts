@@ -9,16 +9,16 @@ import {
   waitForBody,
 } from "../bodies/bodySubscriptions.ts"
 import { markQuietTransaction, uploadQueueMaxId } from "../schema/transactionMarks.ts"
-import { createdHereNotBack, currentSpaceId, syncDatabase } from "../sync/syncDatabase.ts"
+import { currentSpaceId, isUnconfirmedNote, syncDatabase } from "../sync/syncDatabase.ts"
 import {
   type BlockWrites,
   findUnseenChanges,
   keepUnseenChange,
   lateBlockWrites,
-  uploadWhatWasSeen,
+  uploadSeenVersions,
 } from "./blockEdits.ts"
 import { queueOvertaken } from "./editBases.ts"
-import { followOwnLines } from "./ownLines.ts"
+import { redirectToOwnLines } from "./ownLines.ts"
 import { takeTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows, readRedirects } from "./rowReads.ts"
 
@@ -38,7 +38,7 @@ export const loadBlocks = ({
   loadBodyRows(
     () => takeTurn(async () => (await readBlocks({ objectId })).rows),
     () => waitForBody(objectId),
-    () => createdHereNotBack(objectId),
+    () => isUnconfirmedNote(objectId),
   )
 
 const urgentWaitMs = 3000
@@ -83,14 +83,14 @@ export const waitBody = async ({
     cached ??= rows.length > 0
     return rows
   }
-  const { bodyUnknown } = await loadBodyRows(readRows, follow, () => createdHereNotBack(objectId))
+  const { bodyUnknown } = await loadBodyRows(readRows, follow, () => isUnconfirmedNote(objectId))
   return { bodyUnknown, cached: cached ?? false }
 }
 
 export const settleBody = async ({ objectId }: ObjectArgs): Promise<{ settled: boolean }> => ({
   settled: await bodySettled(
     () => waitForBody(objectId).catch(() => false),
-    () => createdHereNotBack(objectId),
+    () => isUnconfirmedNote(objectId),
   ),
 })
 
@@ -240,7 +240,7 @@ export const apply = ({
 } & Pick<BlockWrites, "upserts" | "seen"> &
   WriteArgs): Promise<{ written: number }> =>
   writeTransaction(async tx => {
-    const asked = await followOwnLines(tx, {
+    const asked = await redirectToOwnLines(tx, {
       upserts,
       seen,
       objects: [{ objectId, deletes }, ...others],
@@ -274,7 +274,7 @@ const writeBlocks = async (
       merged,
     ])
   }
-  await uploadWhatWasSeen(tx, unseen, blocks, maxIdBefore)
+  await uploadSeenVersions(tx, unseen, blocks, maxIdBefore)
   if (quiet) await markQuietTransaction(tx, maxIdBefore)
   else {
     const ids = idList(objects.map(({ objectId }) => objectId))

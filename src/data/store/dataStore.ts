@@ -49,7 +49,7 @@ import {
   updateObject,
   updateObjects,
 } from "./objectRows.ts"
-import { dataStoreQueue, makeUpFor, type Operation, writeTransaction } from "./requestQueue.ts"
+import { dataStoreQueue, type Operation, repeatWrite, writeTransaction } from "./requestQueue.ts"
 import { getSetting, setSetting } from "./settingRows.ts"
 import type { UnfinishedWrite } from "./writeJournal.ts"
 
@@ -206,7 +206,7 @@ export const dataStore = Object.fromEntries(
 /** Repeats a write that a closed page didn't finish, without undoing what has changed since. */
 export const finishWrite = async (write: UnfinishedWrite): Promise<void> => {
   if (!Object.hasOwn(operations, write.name)) throw new TypeError(`no operation ${write.name}`)
-  await makeUpFor(operations[write.name as keyof Operations], write)
+  await repeatWrite(operations[write.name as keyof Operations], write)
 }
 
 /** Plain SQL statements, queued like all other operations. */

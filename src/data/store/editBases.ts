@@ -37,7 +37,7 @@ interface QueuedEdit {
 const unseenVersions = new Map<string, number | undefined>()
 
 /** Corrects the edits that this transaction has queued, which are those above `maxIdBefore`. */
-export const tellEditBases = async (
+export const correctEditBases = async (
   tx: LockContext,
   bases: readonly EditBase[],
   maxIdBefore: number,

@@ -16,11 +16,11 @@ import { uploadQueueMaxId } from "../schema/transactionMarks.ts"
 import { currentSpaceId } from "../sync/syncDatabase.ts"
 import { insertBlocks } from "./blockRows.ts"
 import {
+  correctEditBases,
   type EditBase,
   type OvertakenEdit,
   queueEdit,
   queueOvertaken,
-  tellEditBases,
 } from "./editBases.ts"
 import {
   noWrites,
@@ -229,7 +229,7 @@ export const updateObjectRows = async (
   )
   for (const { overtaken } of edits) if (overtaken) await queueOvertaken(tx, overtaken)
   const bases = edits.flatMap(edit => edit.bases)
-  await tellEditBases(tx, bases, maxIdBefore)
+  await correctEditBases(tx, bases, maxIdBefore)
 }
 
 const writeLogChanges = async (tx: LockContext, changes: readonly TaskLogChange[]) => {

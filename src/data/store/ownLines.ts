@@ -123,7 +123,7 @@ const leaveLine = async (tx: LockContext, taken: Row): Promise<void> => {
  * Handles the answer to an upload, which names the lines that others had begun before. False when
  * there are none.
  */
-export const leaveTakenLines = async (
+export const moveWordsFromTakenLines = async (
   database: SyncDatabase,
   answer: unknown,
 ): Promise<boolean> => {
@@ -145,7 +145,7 @@ interface OwnLine extends Pick<BlockRow, "content" | "props"> {
  * own. `local_own_words` tells which words these were, even when the note has left the device by
  * now.
  */
-export const followOwnLines = async (
+export const redirectToOwnLines = async (
   tx: LockContext,
   writes: BlockWrites,
 ): Promise<BlockWrites> => {

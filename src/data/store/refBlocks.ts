@@ -5,7 +5,7 @@ import { livingNote, type NamedPlace, type ReferencedBlock } from "#model/store/
 import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
-import { createdHereNotBack } from "../sync/syncDatabase.ts"
+import { isUnconfirmedNote } from "../sync/syncDatabase.ts"
 import { placesOfBlocks } from "./blockRows.ts"
 import { dataStore } from "./dataStore.ts"
 import { takeTurn } from "./requestQueue.ts"
@@ -68,7 +68,7 @@ const fetchRefBlocks = async (ids: readonly string[]): Promise<void> => {
 
 /** Only for a note that is wholly on this device does a missing block mean a deleted one. */
 const isNoteHere = async (objectId: string): Promise<boolean> =>
-  bodyStreamHasSynced(objectId) || createdHereNotBack(objectId)
+  bodyStreamHasSynced(objectId) || isUnconfirmedNote(objectId)
 
 /**
  * Reads the referenced blocks again. To be called when blocks have changed, since those of notes

@@ -140,7 +140,7 @@ export const dataStoreQueue = async (
 }
 
 /** Repeats a write that a closed page didn't finish. */
-export const makeUpFor = async (operation: Operation, write: UnfinishedWrite): Promise<void> => {
+export const repeatWrite = async (operation: Operation, write: UnfinishedWrite): Promise<void> => {
   try {
     await runWrite(operation, { ...write.args, late: write.at }, write.id)
   } catch (error) {

@@ -20,6 +20,7 @@ import { markAtomicTransaction, uploadQueueMaxId } from "../schema/transactionMa
 import { currentSpaceId, syncDatabase } from "../sync/syncDatabase.ts"
 import { upsertBlocks } from "./blockRows.ts"
 import { sameBlockRow } from "./blockVersions.ts"
+import { fitChange, isWritten, type Snapshots } from "./fitChange.ts"
 import { insertObjects, updateObjectRows } from "./objectRows.ts"
 import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows, readObjectRows, readRedirects } from "./rowReads.ts"
@@ -35,7 +36,6 @@ import {
   snapshotBlockRows,
   snapshotObjectIds,
 } from "./snapshots.ts"
-import { changeOver, isWritten, type Snapshots } from "./workedOver.ts"
 
 /** The rows and values that differ between two snapshots. */
 const snapshotChange = ({ before, after }: Snapshots) => {
@@ -210,7 +210,7 @@ export const mergeHistory = async (step: Snapshots): Promise<WrittenSnapshots> =
   await requireBodies(ids)
   return takeTurn(async () => {
     const stored = await readStoreSnapshot(ids)
-    const change = changeOver(step, stored, Date.now())
+    const change = fitChange(step, stored, Date.now())
     await writeSnapshotChanges(change.before, change.after, "merge.changed")
     return { stored, snapshot: await readStoreSnapshot(ids), change }
   })
@@ -255,7 +255,7 @@ export const convertApply = async (step: Snapshots): Promise<WrittenSnapshots> =
   await requireBodies(snapshotObjectIds(step.before))
   return takeTurn(async () => {
     const stored = { ...(await readObjectsSnapshot(ids)), favorites: await readFavorites() }
-    const change = changeOver(step, stored, Date.now(), await linkedElsewhere(step))
+    const change = fitChange(step, stored, Date.now(), await linkedElsewhere(step))
     const { before, after } = change
     await writeSnapshotChanges(before, after, "convert.changed", convertGuard(before, after))
     return { stored, snapshot: await readObjectsSnapshot(ids), change }

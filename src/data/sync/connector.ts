@@ -11,7 +11,7 @@ import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
 import { tellProxyLimit } from "../api/proxyLimit.ts"
 import { followWrittenBodies } from "../bodies/writtenBodies.ts"
-import { leaveTakenLines } from "../store/ownLines.ts"
+import { moveWordsFromTakenLines } from "../store/ownLines.ts"
 import { cannotBeKept, queueUploadResults, type UploadResult } from "./notices.ts"
 import {
   keepUploaded,
@@ -145,7 +145,7 @@ const sendPiece = async (
     return null
   }
   const answer = response.ok ? await readAnswer(response) : null
-  if (answer) return (await leaveTakenLines(database, answer)) ? null : answer
+  if (answer) return (await moveWordsFromTakenLines(database, answer)) ? null : answer
   if (!response.ok) handleUploadStatus(status, operationId, ops.length)
   const isTooLarge = status === 413
   if (isTooLarge || status === 400) {

@@ -18,8 +18,8 @@ import { localAssetIds } from "../assets/assetFiles.ts"
 import { queueAssetUploads } from "../assets/assetUploads.ts"
 import { storedText } from "../prefs/localValues.ts"
 import {
-  changesNotBack,
-  notesLetGo,
+  droppedNotes,
+  unconfirmedChanges,
   uploadedTable,
   uploadQueueMaxId,
   uploadQueueTable,
@@ -206,7 +206,7 @@ const leavingBlocks = `SELECT blocks.id, json_patch(
   WHERE NOT EXISTS (
     SELECT 1 FROM ps_oplog WHERE row_type = 'blocks' AND row_id = blocks.id
   ) AND blocks.id NOT IN (
-    SELECT data ->> 'id' FROM ${changesNotBack}
+    SELECT data ->> 'id' FROM ${unconfirmedChanges}
     WHERE data ->> 'type' = 'blocks' AND data ->> 'op' = 'PUT'
   )`
 
@@ -289,7 +289,7 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
     if (await tx.getOptional("SELECT 1 FROM local_server WHERE starts = ?", [serverStart])) return
     await storeServerStarts(tx, serverStart)
     const waiting = await uploadQueueMaxId(tx)
-    const untold = (await tx.getOptional(notesLetGo(restoredFrom))) ? "blocks" : ""
+    const untold = (await tx.getOptional(droppedNotes(restoredFrom))) ? "blocks" : ""
     const received = returned.flatMap(([table, spec]) => queueReceived(table, spec, restoredFrom))
     for (const statement of [...queueReturned, ...received]) await tx.execute(statement)
     // In one transaction, however large: a line can't stand without the line above it.

@@ -11,7 +11,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import { logText } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
-import { notesNotBack, uploadQueueTable } from "../schema/transactionMarks.ts"
+import { unconfirmedNotes, uploadQueueTable } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 
 /** The sync client, which also gives access to the device's database. */
@@ -133,8 +133,8 @@ export const pendingChangeCount = async (): Promise<number> => {
  * text is here. Must be asked after reading its lines, since these may leave the device when the
  * server's answer comes.
  */
-export const createdHereNotBack = async (objectId: string): Promise<boolean> => {
-  const row = await syncDatabase.getOptional(`${notesNotBack} AND data ->> 'id' = ? LIMIT 1`, [
+export const isUnconfirmedNote = async (objectId: string): Promise<boolean> => {
+  const row = await syncDatabase.getOptional(`${unconfirmedNotes} AND data ->> 'id' = ? LIMIT 1`, [
     objectId,
   ])
   return row !== null

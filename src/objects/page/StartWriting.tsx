@@ -1,6 +1,6 @@
 import { PenLine } from "lucide-react"
 import { useLayoutEffect, useRef } from "react"
-import { idWhileLeaving } from "#data/objects/byTitle.ts"
+import { idAtPageEnd } from "#data/objects/byTitle.ts"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
 import { type AwaitedNote, writeAtOnce, writeTypedText } from "#editor/surface/typedText.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
@@ -33,7 +33,7 @@ export const addToDraft = (place: string, text = ""): void =>
   setDraft(place, (draftsStore.getState().drafts.get(place) ?? "") + text)
 
 const noteIdAt = (place: string): string =>
-  isDayString(place) ? dailyNoteIdNow(place) : idWhileLeaving(place, classIds.page)
+  isDayString(place) ? dailyNoteIdNow(place) : idAtPageEnd(place, classIds.page)
 
 /**
  * For `expectCaret`: a note that is being created. If that fails, the typed text becomes a draft.

@@ -4,7 +4,7 @@ import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { getRouter, navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/panel.ts"
-import { findOrCreateTitled, idWhileLeaving, resolveOrCreateId } from "#data/objects/byTitle.ts"
+import { findOrCreateTitled, idAtPageEnd, resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { areTitlesKnown, titlesKnown } from "#data/objects/findObjects.ts"
 import { type ComingCaret, expectCaret } from "#editor/surface/comingCaret.ts"
 import { type AwaitedNote, existingNote } from "#editor/surface/typedText.ts"
@@ -137,7 +137,7 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
       noteAt(
         place,
         () => creation,
-        () => idWhileLeaving(title, classId),
+        () => idAtPageEnd(title, classId),
       ),
     )
     const id = await creation

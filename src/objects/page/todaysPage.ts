@@ -7,7 +7,7 @@ import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.t
 import { readAddress } from "#core/navigation/routes/createRouter.ts"
 import { dayOfJournalPath, objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { ensureDailyNote, ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
-import { getsCaretUnasked, readingModePref } from "#data/prefs/editorPrefs.ts"
+import { maySetCaret, readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
@@ -117,7 +117,7 @@ export const expectToday = (): void => {
 }
 
 const expectLineIn = (note: AwaitedNote, page: string | null = null): void => {
-  if (!getsCaretUnasked()) return
+  if (!maySetCaret()) return
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("blockMenu.text")
   expectCaret(document.body, { ...note, atEnd: true }, { label, to, page })
@@ -149,7 +149,7 @@ export const expectDay = (day: string): void => {
 }
 
 /** Whether nothing has the focus, in which case keys would be commands. */
-export const isIdle = (): boolean =>
+export const isNothingFocused = (): boolean =>
   document.activeElement === document.body && !getState().selection && !isCaretComing()
 
 /**

@@ -20,7 +20,7 @@ import { drawRow } from "../pane/drawnRows.ts"
 import { rowElement } from "../selection/rowElements.ts"
 import { markPartStarted, openPartDrawer, partLabel } from "../state/partDrawers.ts"
 import { leaveZoomForCaret } from "./leaveZoom.ts"
-import { goOnBeside } from "./undoNotice.ts"
+import { caretAfterDeletion } from "./undoNotice.ts"
 
 const { getState } = outlineStore
 
@@ -119,7 +119,7 @@ export const moveSelectionToPart = async (
   const move = () => {
     const now = getState().panes.get(pane)
     if (now?.objectId !== objectId || now.part !== before.part) return false
-    return moveBlocksToPart(pane, ids, part, goOnBeside)
+    return moveBlocksToPart(pane, ids, part, caretAfterDeletion)
   }
   if (getState().trees.has(treeKey(objectId, part))) return move()
   // Keys that are typed meanwhile are kept for the line in which the user goes on.

@@ -3,7 +3,7 @@
  * undo. Later edits stay: if there are any, the blocks are inserted again instead.
  */
 import { offerUndo } from "#data/history/historyToasts.ts"
-import { getsCaretUnasked } from "#data/prefs/editorPrefs.ts"
+import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { type BlockTree, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
@@ -58,11 +58,11 @@ const insertAgain = ({ objectId, part, tree: before }: ResolvedPane, id: string)
  * Where the caret goes when a press has deleted blocks. It stays where it is if its line still
  * exists, and otherwise goes beside the deleted ones, as after a key that deletes them.
  */
-export const goOnBeside: AfterEdit = ({ focus }, pane, next) => {
+export const caretAfterDeletion: AfterEdit = ({ focus }, pane, next) => {
   const { editing, selection } = caretOfHand() ?? {}
   const place = editing ?? (selection && { pane: selection.pane, id: selection.head })
   if (place && resolvePane(next, place.pane)?.tree.blocks.has(place.id)) return null
-  if (!focus || (!editing && !getsCaretUnasked())) return editingState(null)
+  if (!focus || (!editing && !maySetCaret())) return editingState(null)
   // If that is a table, it gets selected, and the next letters go below it.
   tellHand({ type: "caretComing" })
   return editingState({ pane, id: focus.id, caret: focus.at })
@@ -74,7 +74,7 @@ export const deleteWithNotice = (
   pane: string,
 ): void => {
   const before = resolvePane(outlineStore.getState(), pane)
-  const result = dispatch(op, goOnBeside, pane)
+  const result = dispatch(op, caretAfterDeletion, pane)
   if (!before || !result.changed) return
   const gone = [...before.tree.blocks.values()].filter(({ id }) => !result.tree.blocks.has(id))
   if (!gone.some(saysSomething)) return

@@ -9,7 +9,7 @@ import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 import { createEdgeScroller, edgeScrollStep } from "../selection/edgeScroll.ts"
 import { leaveField } from "../selection/rowElements.ts"
-import { actingBlocks } from "../selection/selectedBlocks.ts"
+import { affectedBlocks } from "../selection/selectedBlocks.ts"
 import { createDragGhost, moveDragGhost, removeDragGhost } from "./dragGhost.ts"
 import {
   type DropTarget,
@@ -102,7 +102,7 @@ export const startBulletDrag = (press: Press, id: string): void => {
     distance: clickTolerance,
     click: () => (outlineStore.getState().editing ? zoomWhileWriting : zoomPane)(pane, id),
     begin: () => {
-      const ids = actingBlocks(pane, id)
+      const ids = affectedBlocks(pane, id)
       leaveField()
       setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
       beginBlockDrag(bullet, pane, ids)

@@ -16,7 +16,7 @@ import {
   useMenuMark,
 } from "#shared/controls/Menu.tsx"
 import { rowElement } from "../selection/rowElements.ts"
-import { actingBlocks } from "../selection/selectedBlocks.ts"
+import { affectedBlocks } from "../selection/selectedBlocks.ts"
 import {
   type BlockMenuAnchor,
   type BlockMenuContext,
@@ -110,7 +110,9 @@ const surroundings = (anchor: BlockMenuAnchor) => {
   const { id, pane } = anchor
   const row = id && rowElement(pane, id)
   if (!row) return { place: anchor, marked: null }
-  const blocks = actingBlocks(pane, id).flatMap(each => rowElement(pane, each)?.parentElement ?? [])
+  const blocks = affectedBlocks(pane, id).flatMap(
+    each => rowElement(pane, each)?.parentElement ?? [],
+  )
   return {
     place: menuPlaceBeside(anchor, blocks, [row]),
     marked: outlineStore.getState().selected.has(id) ? null : row.parentElement,
@@ -126,7 +128,7 @@ export const BlockMenu = () => {
   const { id, pane } = anchor
   const { place, marked } = useMemo(() => surroundings(anchor), [anchor])
   useMenuMark(marked)
-  const context = id && buildBlockMenuContext("web", pane, id, actingBlocks(pane, id))
+  const context = id && buildBlockMenuContext("web", pane, id, affectedBlocks(pane, id))
   return (
     <PointMenu
       at={context ? place : null}

@@ -30,7 +30,7 @@ import {
   copyNoteWebLink,
 } from "#core/navigation/links/linkSharing.ts"
 import { describeLinkBlock, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
-import { getsCaretUnasked } from "#data/prefs/editorPrefs.ts"
+import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { copyBlocks } from "#editor/content/blockClipboard.ts"
 import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import {
@@ -188,7 +188,7 @@ const text = (key: MessageKey) => () => translate(key)
  * Puts the caret into the changed line, if the user is neither writing nor has selected anything.
  */
 const writeInLine = ({ pane, id, block }: BlockMenuContext): void => {
-  if (caretOfHand() || !getsCaretUnasked() || !holdsCaret(block)) return
+  if (caretOfHand() || !maySetCaret() || !holdsCaret(block)) return
   // The action itself may move the caret again afterwards.
   flushSync(() => setEditing({ pane, id, caret: { unscrolled: "end" } }))
   tellHand({ type: "caretComing" })

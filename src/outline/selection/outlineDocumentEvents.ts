@@ -7,6 +7,7 @@ import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInside, type OverlayName, onOutsidePress } from "#shared/lib/overlays.ts"
 import { writeWherePressed } from "../pane/pressToWrite.ts"
+import { announceLine } from "./announceLine.ts"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { installDragSelect } from "./dragSelect.ts"
 import { installFileDrop, installPageDrop } from "./outsideDrops.ts"
@@ -14,7 +15,6 @@ import { leaveField, rowElement } from "./rowElements.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
 import { focusRow, isSelectedRow } from "./selectedRow.ts"
 import { handleSelectionKey } from "./selectionKeys.ts"
-import { tellLine } from "./toldLine.ts"
 
 /** In these elements keys and clipboard don't affect the selected blocks. */
 const fields: readonly OverlayName[] = ["noteVisualization", "input", "textarea", "dialog"]
@@ -130,7 +130,7 @@ const install = (expectNote: () => void): (() => void) => {
     installFileDrop(),
     installPageDrop(),
     installLinkHandler(),
-    tellLine(),
+    announceLine(),
     writeWherePressed(expectNote),
   ]
   return () => {

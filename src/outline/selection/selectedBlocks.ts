@@ -31,7 +31,7 @@ export const selectedBlocks = (): SelectedBlocks | null => {
 }
 
 /** The blocks that an action on this one changes: all selected blocks if it is one of them. */
-export const actingBlocks = (pane: string, id: string): readonly string[] => {
+export const affectedBlocks = (pane: string, id: string): readonly string[] => {
   const { selection, selected, selectedList } = outlineStore.getState()
   return selection?.pane === pane && selected.has(id) ? selectedList : [id]
 }

@@ -54,10 +54,10 @@ let waiting: readonly KeyboardEvent[] = []
 let timer: ReturnType<typeof setTimeout> | undefined
 let isGivenNow = false
 
-export const isKeyOfWaiting = (): boolean => isGivenNow
+export const isWaitingKey = (): boolean => isGivenNow
 
 /** No further letter has followed, so the waiting keys run as commands. */
-export const giveWaitingKeys = (): void => {
+export const runWaitingKeys = (): void => {
   clearTimeout(timer)
   const keys = waiting
   waiting = []
@@ -70,9 +70,9 @@ export const giveWaitingKeys = (): void => {
 }
 
 /** Answers whether the key has to wait. Nothing else may then handle it. */
-export const commandOnLines = (event: KeyboardEvent, isFirst: boolean): boolean => {
+export const delayCommand = (event: KeyboardEvent, isFirst: boolean): boolean => {
   if (isFirst) {
-    giveWaitingKeys()
+    runWaitingKeys()
     before = getState()
   }
   if (!hasToWait(event, isFirst)) return false
@@ -81,7 +81,7 @@ export const commandOnLines = (event: KeyboardEvent, isFirst: boolean): boolean 
   // The time counts from this key. On a busy device the next letter may arrive late; the second
   // timer lets it be handled before the wait ends.
   timer = setTimeout(() => {
-    timer = setTimeout(giveWaitingKeys)
+    timer = setTimeout(runWaitingKeys)
   }, wordPace)
   return true
 }
@@ -102,7 +102,7 @@ const takeBack = (state: OutlineState): void => {
  * Replaces the selected lines by the typed text, with the caret behind it. Further typing belongs
  * to the same step of undo.
  */
-export const writeOverLines = (text: string): void => {
+export const replaceLinesByText = (text: string): void => {
   clearTimeout(timer)
   waiting = []
   const state = before

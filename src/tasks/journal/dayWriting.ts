@@ -12,7 +12,7 @@ import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { writeDraft } from "#objects/page/StartWriting.tsx"
-import { expectToday, isIdle, noteOfToday } from "#objects/page/todaysPage.ts"
+import { expectToday, isNothingFocused, noteOfToday } from "#objects/page/todaysPage.ts"
 
 const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineState): boolean => {
   const note = objects.get(noteId)
@@ -45,7 +45,7 @@ export const useTodaysNote = (missingDay: string | null): void => {
   const day = missingDay === failedDay ? null : missingDay
   useEffect(() => {
     if (!day) return
-    if (isIdle()) expectToday()
+    if (isNothingFocused()) expectToday()
     noteOfToday(day).catch(error => {
       showSaveFailure(error)
       setFailedDay(day)

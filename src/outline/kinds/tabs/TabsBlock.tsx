@@ -2,7 +2,7 @@ import { Link, Pencil, Plus, SmilePlus, Trash2 } from "lucide-react"
 import { type DragEvent, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { copyNoteWebLink } from "#core/navigation/links/linkSharing.ts"
-import { getsCaretUnasked } from "#data/prefs/editorPrefs.ts"
+import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { EmojiPopover } from "#editor/emoji/EmojiPopover.tsx"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { parseTreeKey } from "#model/blocks/block.ts"
@@ -131,7 +131,7 @@ const TabStrip = ({ id, tabs, open }: TabStripProps) => {
       if (next) setActiveTab(id, next)
       deleteWithNotice({ type: "removeTab", id: tab }, pane)
     })
-    if (next && getsCaretUnasked()) writeInTab(next, pane, key)
+    if (next && maySetCaret()) writeInTab(next, pane, key)
   }
 
   const endDrag = () => {

@@ -69,7 +69,7 @@ const withIds = (tree: BlockTree, idOf: (id: string) => string | null): BlockTre
  * its lines, the lines that the change moves out of it are copies. Everything else must be as it
  * was before.
  */
-export const changeOver = (
+export const fitChange = (
   { before, after }: Snapshots,
   stored: StoreSnapshot,
   now: number,

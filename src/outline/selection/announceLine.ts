@@ -80,7 +80,7 @@ const labelOf = (line: Line): string =>
   )
 
 /** Begins to announce changes, and answers a function that ends that. */
-export const tellLine = (): (() => void) => {
+export const announceLine = (): (() => void) => {
   let last: Line | null = null
   const look = (state: OutlineState) => {
     const before = last
