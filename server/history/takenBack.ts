@@ -2,7 +2,7 @@
  * What somebody writes and deletes within one point of the history would be in no version. So a deletion
  * of text that the last point has brought begins a new one.
  */
-import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { isUnitKind } from "#model/blocks/blockKinds.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
@@ -23,7 +23,7 @@ const wordsOf = ({ content }: PastRow): string =>
 
 /** A picture or a file says which one it is. */
 const textOf = (row: PastRow): string =>
-  (isMediaKind(row.kind as string | null) ? String(row.props ?? "") : "") + wordsOf(row)
+  (isUnitKind(row.kind as string | null) ? String(row.props ?? "") : "") + wordsOf(row)
 
 /** In characters. So many in a row hardly ever stand in a line twice. */
 const pieceLength = 6

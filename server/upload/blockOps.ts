@@ -1,5 +1,5 @@
 import { mergeRow, sameStored, textColumns } from "#exchange/mergeRow.ts"
-import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { isUnitKind } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isRowEditedElsewhere, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
@@ -233,7 +233,7 @@ export const applyBlockOp = (upload: Upload, op: RowOp): Outcome =>
 
 const isBlank = (content: unknown): boolean => (content ?? "[]") === "[]"
 
-const isMedia = (kind: SqlValue | undefined): boolean => isMediaKind(kind as string | null)
+const isMedia = (kind: SqlValue | undefined): boolean => isUnitKind(kind as string | null)
 
 /** A kind alone is no picture: another device may have brought it, and this one has nothing to show. */
 const saysSomething = ({ content, kind, props }: Values): boolean =>

@@ -1,7 +1,7 @@
 /**
  * Two edits of a row, neither of which knew of the other, become one, on the device and on the server alike.
  */
-import { hasCaption, isMediaKind, kindCaps } from "#model/blocks/blockKinds.ts"
+import { hasCaption, isUnitKind, kindCaps } from "#model/blocks/blockKinds.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -216,7 +216,7 @@ export const mergeRow = <Row extends object>(
 
   if ("kind" in aside && !isApart) {
     // A file is nothing without its props, and under another kind nobody would see them.
-    const [isFile, isOverFile] = [is, there].map(({ kind }) => isMediaKind(kind as string | null))
+    const [isFile, isOverFile] = [is, there].map(({ kind }) => isUnitKind(kind as string | null))
     if (isFile) take(textColumns, is, aside)
     else if (isOverFile) aside.props = is.props ?? null
     take(isFile ? textColumns : isOverFile ? ["props"] : [], there, row)

@@ -9,7 +9,7 @@ import {
   objectParts,
   treeKey,
 } from "#model/blocks/block.ts"
-import { type BlockKind, isMediaKind, knownKind } from "#model/blocks/blockKinds.ts"
+import { type BlockKind, isUnitKind, knownKind } from "#model/blocks/blockKinds.ts"
 import { bySortKey } from "#model/blocks/orderKeys.ts"
 import { blocksUnder, childrenOf, saysSomething } from "#model/blocks/treeReading.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
@@ -220,6 +220,6 @@ const mediaLabels: Readonly<Partial<Record<BlockKind, MessageKey>>> = {
 /** The label for blocks of which only the kind can be shown. Tabs show their text instead. */
 export const mediaLabel = (kind: string): MessageKey | null => {
   const known = knownKind(kind)
-  if (!isMediaKind(known) || known === "tab") return null
+  if (!isUnitKind(known) || known === "tab") return null
   return mediaLabels[known!] ?? "history.mediaOther"
 }

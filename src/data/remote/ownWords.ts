@@ -5,7 +5,7 @@
  */
 import { sameColumn } from "#exchange/mergeRow.ts"
 import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
-import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { isUnitKind } from "#model/blocks/blockKinds.ts"
 import { localEditMarks, savedVersions } from "../saving/saveScheduler.ts"
 import { queuedSql } from "../store/dataStore.ts"
 
@@ -38,7 +38,7 @@ export const movedWords = (
   const moved = new Map<string, string>()
   for (const { line_id, own_id } of ownLines) {
     const shown = isFollowed(own_id) ? undefined : local.find(({ id }) => id === line_id)
-    if (!shown || (shown.content === "[]" && !isMediaKind(shown.kind))) continue
+    if (!shown || (shown.content === "[]" && !isUnitKind(shown.kind))) continue
     const stored = remote.find(({ id }) => id === line_id)
     const versions = savedVersions(objectId, line_id).map(block => blockToRow(block, objectId))
     // If the line shows the text of the others, or an edit of it, the words have been moved

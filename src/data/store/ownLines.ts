@@ -6,7 +6,7 @@
 import type { LockContext } from "@powersync/common"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import { syncedTables } from "#exchange/syncedTables.ts"
-import { isMediaKind } from "#model/blocks/blockKinds.ts"
+import { isUnitKind } from "#model/blocks/blockKinds.ts"
 import { jitterKey, keyBetween, keyOfMoment, keyRightBefore } from "#model/blocks/orderKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -102,7 +102,7 @@ const leaveLine = async (tx: LockContext, taken: Row): Promise<void> => {
   // Words that came late are only in the queue: the row already has the text of the others.
   const isShown = stored !== null && sameText(stored.content, text)
   if (isShown) await showTaken(tx, taken)
-  if (!written || (sameText(text, empty) && !isMediaKind(written.kind as string | null))) return
+  if (!written || (sameText(text, empty) && !isUnitKind(written.kind as string | null))) return
 
   const line: Row = { ...taken, kind: null, props: null, version: 0, ...written }
   const own = await addLine(tx, { ...line, sort_key: await keyBeside(tx, line) })
@@ -187,7 +187,7 @@ export const redirectToOwnLines = async (
   const seenNow = (row: BlockRow): BlockRow => {
     if (!rewritten.has(row.id)) return follow(row)
     // The user saw a picture there, which has moved to the new line together with its kind.
-    const kind = isMediaKind(row.kind) ? (kinds.get(row.id) ?? row.kind) : row.kind
+    const kind = isUnitKind(row.kind) ? (kinds.get(row.id) ?? row.kind) : row.kind
     return { ...row, kind, content: empty, props: null }
   }
   return {

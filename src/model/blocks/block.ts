@@ -2,15 +2,15 @@ import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import type { BlockKind } from "./blockKinds.ts"
 
-/** One paragraph or one piece of structured content of an outline. */
+/** A line of an outline: a paragraph, or something with a structure of its own, such as a table. */
 export interface Block {
   readonly id: string
   /** Null at the top level. */
   readonly parentId: string | null
-  /** Order key among the siblings; empty only between creation and placement. */
+  /** The order among the siblings, as a text. Empty only until the new block has its place. */
   readonly sortKey: string
   readonly content: InlineContent
-  /** The children are hidden. */
+  /** Whether the children are hidden. */
   readonly collapsed: boolean
   readonly createdAt: number
   readonly lastUpdated: number
@@ -34,7 +34,7 @@ export const longestValue = 4_000_000
 /** The parent key of top-level blocks. */
 export const rootKey = "__root__"
 
-/** What readers of a tree need; a tree and a draft of one both have it. */
+/** The part of a tree that is needed to read it. A `BlockTree` and a `TreeDraft` both have it. */
 export interface TreeView {
   readonly blocks: ReadonlyMap<string, Block>
   /** Ordered child ids by parent id; an absent list means no children. */
@@ -57,7 +57,10 @@ export const emptyTree: BlockTree = {
   children: PersistentMap.from([[rootKey, []]]),
 }
 
-/** The portable form of a block and what is under it: templates, paste, import, conversion. */
+/**
+ * A block with its children, as templates, paste, import and conversion carry them
+ * from one outline to another.
+ */
 export interface BlockSpec {
   readonly id?: string
   readonly content: InlineContent
@@ -67,7 +70,7 @@ export interface BlockSpec {
   readonly children?: readonly BlockSpec[]
 }
 
-/** Where an operation wants the caret: an offset counts as in the content's text form. */
+/** Where an operation puts the caret. Offsets count in the text form of the content. */
 export interface CaretFocus {
   readonly id: string
   readonly at: "start" | "end" | number

@@ -4,7 +4,7 @@ import type { MessageKey } from "../i18n/messages.ts"
 export type TextStyle =
   "h2" | "h3" | "h4" | "bullet" | "numbered" | "quote" | "callout" | "todo" | "code"
 
-/** What the slash menu inserts. */
+/** Kinds that the slash menu inserts. */
 export type InsertedKind =
   | "table"
   | "tabs"
@@ -40,7 +40,7 @@ type Held =
   | "cells"
   /** Other blocks, as parts of it: it never folds, and nothing is indented or dropped into it. */
   | "blocks"
-  /** A number of rows from other notes. */
+  /** Rows from other notes, and how many of them are shown. */
   | "preview"
   | "nothing"
 
@@ -53,7 +53,7 @@ type BlockFlag =
   | "documentList"
   | "toObject"
   | "toTask"
-  /** Find and replace pass the block over. */
+  /** Find and replace skip the block. */
   | "findSkip"
   /** Takes in blocks that are moved up or down past the edge of their own parent. */
   | "holdsChildren"
@@ -70,7 +70,7 @@ interface BlockKindValues {
   readonly holds: Held
   /** Written before the text in Markdown; `lineKindOf` in `markdownBlockReader.ts` reads it back. */
   readonly markdownPrefix?: string
-  /** What one types at the start of a block to get the kind, as menus show it. */
+  /** What people type at the start of a line to get the kind, as menus show it. */
   readonly sign?: string
   /** The texts at the start of a line that a space turns into the kind. */
   readonly typed?: RegExp
@@ -78,7 +78,7 @@ interface BlockKindValues {
   readonly normalizeHeading?: "heading" | "ifParent"
   /** Whether the block counts as written content; "text" when its content isn't blank. */
   readonly bodyContent: "text" | "always" | "never"
-  /** What a link to such a block says while that has no text. */
+  /** The text of a link to such a block while the block itself has none. */
   readonly emptyText: MessageKey
   /** The kind of the block that Enter makes after it. Enter on an empty block clears such a kind. */
   readonly enterNext?: BlockKind
@@ -201,7 +201,7 @@ const unknownKind = caps(text)
 
 const blockKinds = Object.keys(kinds) as readonly BlockKind[]
 
-/** What blocks of a kind can do; the one table that all edits and writers ask. */
+/** What blocks of a kind can do. All edits and writers ask this one table. */
 export const kindCaps = (kind: string | null | undefined): BlockKindCaps =>
   kind ? (isKnownKind(kind) ? kinds[kind] : unknownKind) : plain
 
@@ -216,8 +216,8 @@ export const knownKind = (kind: string | null | undefined): BlockKind | undefine
 export const typedKind = (text: string): BlockKind | null =>
   blockKinds.find(kind => kinds[kind].typed?.test(text)) ?? null
 
-/** Not a paragraph: splitting, merging, pasting and kind changes treat the block as a unit. */
-export const isMediaKind = (kind: string | null | undefined): boolean =>
+/** Whether splitting, merging, pasting and changing the kind treat the block as a unit, unlike text. */
+export const isUnitKind = (kind: string | null | undefined): boolean =>
   !["text", "nothing"].includes(kindCaps(kind).holds)
 
 export const isContainerKind = (kind: string | null | undefined): boolean =>

@@ -58,7 +58,7 @@ const languageByName = new Map(
   ),
 )
 
-/** The language that is meant by the text behind a code fence. */
+/** The language that a text after a code fence means. */
 export const resolveCodeLanguage = (text: string | null | undefined): string => {
   const name = (text ?? "").trim().toLowerCase()
   if (name.startsWith("mermaid")) return "mermaid"

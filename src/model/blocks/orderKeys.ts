@@ -10,9 +10,9 @@ export const bySortKey = (
   b: { readonly sortKey: string },
 ): number => (a.sortKey < b.sortKey ? -1 : a.sortKey > b.sortKey ? 1 : 0)
 
-/** In character-code order, so that the order of texts is the order of numbers. */
+/** In the order of their character codes, so that keys compare like numbers. */
 const digits = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
-/** "A" to "Z" lead the negative integers, "a" to "z" the others. */
+/** The first letter of a key. "A" to "Z" begin negative integers, "a" to "z" all others. */
 const heads = digits.slice(10)
 const smallestInteger = `A${"0".repeat(26)}`
 
@@ -45,7 +45,7 @@ const stepInteger = (integer: string, step: 1 | -1): string | null => {
   return head ? head + empty.repeat(integerLength(head) - 1) : null
 }
 
-/** A fraction between two others; without an upper one, above the lower. */
+/** A fraction between two others, or above `lower` if there is no upper one. */
 const midpoint = (lower: string, upper: string | null): string => {
   if (upper) {
     let same = 0

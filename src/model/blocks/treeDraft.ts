@@ -7,11 +7,11 @@ import { type Block, type BlockTree, rootKey, type TreeView } from "./block.ts"
  * patch still fits after an unrelated change, such as a fold, has touched the same block.
  */
 export type TreePatch =
-  /** A block that appeared (or, with null, went). */
+  /** A block was added, or removed if `block` is null. */
   | { readonly type: "block"; readonly id: string; readonly block: Block | null }
   /** New values of single members; undefined removes the member. */
   | { readonly type: "members"; readonly id: string; readonly members: Partial<Block> }
-  /** One stretch of a child list gives way to another. */
+  /** A stretch of a child list was replaced. */
   | {
       readonly type: "children"
       readonly parent: string
@@ -44,7 +44,7 @@ export class TreeDraft implements TreeView {
     if (block) this.blocks.set(id, withMembers(block, members))
   }
 
-  /** As `update`, and the block counts as changed `now`, unless all values are equal to the old. */
+  /** Like `update`, and sets the time of the block's last change, unless all values stay the same. */
   edit(id: string, members: Partial<Block>, now: number): boolean {
     const block = this.blocks.get(id)
     const names = Object.keys(members) as (keyof Block)[]
@@ -57,7 +57,7 @@ export class TreeDraft implements TreeView {
     setList(this.children, parentId ?? rootKey, ids)
   }
 
-  /** The new tree with what changed, or null when the draft equals the tree it began with. */
+  /** The new tree with its patches, or null if nothing has changed. */
   finish(): TreeChange | null {
     const tree: BlockTree = { blocks: this.blocks.finish(), children: this.children.finish() }
     const patches: TreePatch[] = []
@@ -117,7 +117,7 @@ const setList = (
   else children.delete(parent)
 }
 
-/** What differs between the equal beginning and the equal end of two lists. */
+/** The part in which two lists differ, between their equal beginning and their equal end. */
 const changedStretch = (before: readonly string[], after: readonly string[]) => {
   const shorter = Math.min(before.length, after.length)
   let at = 0

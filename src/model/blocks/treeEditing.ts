@@ -20,7 +20,7 @@ export const setLastHeard = (answer: () => number | null): void => {
   lastHeard = answer
 }
 
-/** Whether the block was made here, with nobody else knowing of it yet. */
+/** Whether the block was written offline, so that no other device knows it yet. */
 const isWrittenAlone = (block: Block | undefined): boolean => {
   const since = lastHeard()
   return block !== undefined && since !== null && block.createdAt > since
@@ -243,5 +243,5 @@ export const addBlock = (
   return { id, at: "start" }
 }
 
-/** Shows the children. A fold is no change of the block, so its time stays. */
+/** Shows the children of a block. Folding doesn't count as a change, so the block keeps its time. */
 export const expand = (tree: TreeDraft, id: string): void => tree.update(id, { collapsed: false })

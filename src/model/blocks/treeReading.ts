@@ -4,7 +4,7 @@ import { kindCaps } from "./blockKinds.ts"
 
 const noIds: readonly string[] = []
 
-/** In display order; null asks for the top level. */
+/** The ids of the children in order. Null stands for the top level. */
 export const childrenOf = (tree: TreeView, parentId: string | null): readonly string[] =>
   tree.children.get(parentId ?? rootKey) ?? noIds
 
@@ -15,7 +15,7 @@ export const siblingsOf = (tree: TreeView, id: string): readonly string[] => {
   return block ? childrenOf(tree, block.parentId) : noIds
 }
 
-/** -1 for a block that isn't there. */
+/** The index among the siblings, or -1 for a block that doesn't exist. */
 export const indexInParent = (tree: TreeView, id: string): number => {
   const siblings = siblingsOf(tree, id)
   // Order keys rise, so a long list is searched by halves. `indexOf` finds blocks with broken keys.
@@ -39,7 +39,7 @@ export const previousSibling = (tree: TreeView, id: string): string | null =>
 
 export const nextSibling = (tree: TreeView, id: string): string | null => siblingAt(tree, id, 1)
 
-/** From the parent up to the top. */
+/** The ids of all blocks around a block, from its parent to the top. */
 export const ancestorsOf = (tree: TreeView, id: string): string[] => {
   const ancestors: string[] = []
   let parentId = tree.blocks.get(id)?.parentId
@@ -95,7 +95,7 @@ export const subtreeIds = (tree: TreeView, id: string): string[] =>
 export const descendantIds = (tree: TreeView, id: string): string[] =>
   tree.blocks.has(id) ? blocksUnder(tree, childrenOf(tree, id)) : []
 
-/** Every block, the hidden ones too. */
+/** All blocks in order, even hidden ones. */
 export const documentOrder = (tree: TreeView): string[] => blocksUnder(tree, childrenOf(tree, null))
 
 /** Whether the block's children are hidden. Tabs hide theirs: the open one has a pane of its own. */
@@ -112,7 +112,10 @@ const isClosed = (tree: TreeView, id: string, scope: string | null): boolean => 
 const isShownAsScope = (tree: TreeView, scope: string): boolean =>
   tree.blocks.get(scope)?.kind !== "tab"
 
-/** What a pane shows, from top to bottom; `scope` is the block that it is zoomed into. */
+/**
+ * The ids of the blocks that a pane shows, from top to bottom. `scope` is the
+ * block that it is zoomed into.
+ */
 export const visibleBlockIds = (tree: TreeView, scope: string | null): string[] => {
   if (scope !== null && !tree.blocks.has(scope)) return []
   const ids: string[] = []
@@ -246,7 +249,7 @@ export const treeHasContent = (tree: TreeView | undefined): boolean =>
   tree !== undefined && someHasContent(tree, childrenOf(tree, null))
 
 interface OutlineSummaryEntry {
-  /** The heading that the text stands under, or empty. */
+  /** The heading above the text, or an empty text. */
   readonly label: string
   readonly text: string
 }

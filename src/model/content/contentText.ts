@@ -17,7 +17,7 @@ export const objectCharacter = "\ufffc"
 
 const nodeLength = (node: InlineNode): number => (node.type === "text" ? node.text.length : 1)
 
-/** Counted as the editor counts: in UTF-16 units, and one for every node that isn't text. */
+/** The length as the editor counts it: in UTF-16 units, with one for every node that isn't text. */
 export const contentLength = (content: InlineContent): number => {
   let length = 0
   for (const node of content) length += nodeLength(node)
@@ -33,7 +33,7 @@ const nodesToText = (content: InlineContent, textOf: (node: InlineNode) => strin
   return text
 }
 
-/** The text form in which every offset counts: as long as `contentLength` says. */
+/** The text form of a content, in which all offsets count. It is as long as `contentLength` says. */
 export const contentPlainText = (content: InlineContent): string =>
   nodesToText(content, node => (node.type === "hardBreak" ? "\n" : objectCharacter))
 
@@ -71,14 +71,14 @@ export const contentRefs = (content: InlineContent): { objects: string[]; blocks
   return { objects: [...objects], blocks: [...blocks] }
 }
 
-/** For code, table cells and tab names, which keep line feeds as characters. */
+/** The content for code, table cells and tab names, where line feeds are ordinary characters. */
 export const textToContent = (text: string): InlineContent => (text ? [{ type: "text", text }] : [])
 
 /** The lines of one paragraph, with line breaks between them. */
 export const joinWithBreaks = (lines: readonly InlineContent[]): InlineContent =>
   lines.flatMap((line, index) => (index ? [{ type: "hardBreak" }, ...line] : line))
 
-/** For paragraphs, where a line feed is a node of its own. */
+/** The content for paragraphs, where every line feed becomes a node. */
 export const linesToContent = (text: string): InlineContent =>
   joinWithBreaks(text.split("\n").map(textToContent))
 
@@ -116,7 +116,7 @@ export const joinContent = (...contents: InlineContent[]): InlineContent => {
   return contents.length === 1 && joined.length === only!.length ? only! : joined
 }
 
-/** What stands between two offsets. The pieces are not merged; `joinContent` does that. */
+/** The content between two offsets. Its pieces aren't merged, which `joinContent` does. */
 export const sliceContent = (content: InlineContent, from: number, to: number): InlineContent => {
   const slice: InlineNode[] = []
   if (from >= to) return slice
@@ -168,7 +168,7 @@ const linkMarkup = (title: string, label?: string): string =>
 export const wikiLinkMarkup = (attrs: WikiLinkAttrs, titleOf: TitleOf): string =>
   linkMarkup((attrs.id ? titleOf(attrs.id) : attrs.title) ?? "", linkLabel(attrs))
 
-/** `#title` where the reader would find the same title again, else `#[[title]]`. */
+/** Writes `#title` if that can be read back, else `#[[title]]`. */
 export const tagMarkup = (title: string, before = "", after = ""): string => {
   const bare =
     title &&

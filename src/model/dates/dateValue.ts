@@ -52,7 +52,7 @@ export const dateValueLastDay = (value: DateValue): string => value.endDay ?? va
 export const dateValueCovers = (value: DateValue, day: string): boolean =>
   value.day <= day && day <= dateValueLastDay(value)
 
-/** The canonical text; a range that ends where it starts is no range. */
+/** The stored text of a date. A range that ends where it begins becomes a single date. */
 export const formatDateValue = (value: DateValue): string => {
   const start = textOf(value)
   if (!value.endDay || Boolean(value.time) !== Boolean(value.endTime)) return start

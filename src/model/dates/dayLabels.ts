@@ -31,7 +31,7 @@ export const formatInTimeZone = (
   language: Language = defaultLanguage,
 ): string => dateFormatter({ ...options, ...timeZoneOption() }, language).format(date)
 
-/** At noon no change of the clocks can push the date to another day. */
+/** Noon of a day. A change of the clocks can't move it to another day. */
 const noonOf = (day: string): Date => {
   const date = parseDay(day)
   date.setHours(12)
@@ -110,7 +110,7 @@ export const relativeDateLabel = (
   return nearDayLabel(day, today, language) ?? dayLabel(day, today, language).label
 }
 
-/** The time of day for today, else date and time. */
+/** The time for a moment of today, or else its date and time. */
 export const timeStampLabel = (time: number): string => {
   const isToday = dayOfTime(time) === todayString()
   const date: FormatOptions = isToday ? {} : { month: "short", day: "numeric" }

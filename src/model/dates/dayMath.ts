@@ -7,7 +7,7 @@ export const dayMs = 86_400_000
 
 const digits = (n: number, length: number): string => String(n).padStart(length, "0")
 
-/** The month counts from 1. */
+/** Makes a day from its parts. Months count from 1. */
 export const dayFromParts = (year: number, month: number, day: number): string =>
   `${digits(year, 4)}-${digits(month, 2)}-${digits(day, 2)}`
 
@@ -67,13 +67,13 @@ export const addMonths = (day: string, n: number): string => {
   return dayInMonth(year, month + n, dayOfMonth)
 }
 
-/** From a to b; negative when b is earlier. */
+/** The number of days from `a` to `b`, which is negative if `b` is earlier. */
 export const daysBetween = (a: string, b: string): number => dayNumber(b) - dayNumber(a)
 
-/** 0 for Monday to 6 for Sunday. */
+/** The weekday, from 0 for Monday to 6 for Sunday. */
 export const weekdayIndex = (day: string): number => (((dayNumber(day) + 3) % 7) + 7) % 7
 
-/** Strictly after the day. */
+/** The first Monday after the day. */
 export const nextMonday = (day: string): string => addDays(day, 7 - weekdayIndex(day))
 
 // Weeks, and the keys that name the notes of weeks, months, quarters and years

@@ -31,7 +31,7 @@ export const isValidTimeZone = (value: unknown): value is string => {
   }
 }
 
-/** Anything but a known zone puts the device's zone in force. */
+/** Sets the user's time zone. Anything but a known name means the zone of the device. */
 export const setTimeZone = (name: unknown): void => {
   const zone = isValidTimeZone(name) ? name : null
   if (zone === userZone) return
@@ -47,7 +47,7 @@ export const systemTimeZone = (): string => new Intl.DateTimeFormat().resolvedOp
 
 export const onTimeZoneChange = listeners.add
 
-/** Belongs into the options of every formatter that shows an instant. */
+/** The time zone for the options of a formatter. Every formatter that shows a moment needs it. */
 export const timeZoneOption = (): { timeZone?: string } => (userZone ? { timeZone: userZone } : {})
 
 const measureOffset = (time: number, timeZone: string): number => {

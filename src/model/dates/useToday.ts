@@ -2,7 +2,7 @@
 import { useSyncExternalStore } from "react"
 import { msUntilNextDay, onTimeZoneChange, todayString, userTimeZone } from "./timeZone.ts"
 
-/** Null for the device's own. */
+/** The user's time zone, or null for that of the device. */
 export const useTimeZone = (): string | null => useSyncExternalStore(onTimeZoneChange, userTimeZone)
 
 /**

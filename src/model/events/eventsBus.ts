@@ -1,4 +1,4 @@
-/** Short notices of what the user did. The guides listen to them; no data depends on them. */
+/** Events about what the user has done. The guides listen to them, and no data depends on them. */
 export interface EventPayloads {
   "block.edited": {
     objectId: string
@@ -41,7 +41,7 @@ export type EventListener = (
 
 const listeners = new Set<{ readonly listener: EventListener }>()
 
-/** Never fails for the caller, whatever a listener does. */
+/** Raises an event. A listener that fails doesn't disturb the caller. */
 export const emitEvent = <Name extends EventName>(
   name: Name,
   payload: EventPayloads[Name],

@@ -18,7 +18,7 @@ export type TextSpan = readonly [from: number, to: number]
 export interface FindMatch {
   readonly part: ObjectPart
   readonly blockId: string
-  /** Only in a table. */
+  /** The cell, if the match is in a table. */
   readonly cell?: readonly [row: number, column: number]
   readonly from: number
   readonly to: number
@@ -151,5 +151,5 @@ export const replaceSpans = (
   return joinContent(...pieces, sliceContent(content, end, contentLength(content)))
 }
 
-/** For a text that a regular expression is to find as it stands. */
+/** Escapes a text, so that a regular expression finds exactly that. */
 export const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")

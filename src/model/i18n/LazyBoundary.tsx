@@ -68,7 +68,7 @@ interface Props {
   readonly fallback?: ReactNode
   /** The children are a dialog or the like, without a place in the page: the notice floats above the page. */
   readonly isFloating?: boolean
-  /** Draws the children anew, which loads what was missing. */
+  /** Draws the children again, which loads the missing module. */
   readonly drawAgain?: () => void
   readonly children: ReactNode
 }
@@ -78,7 +78,7 @@ interface State {
   readonly children: ReactNode
 }
 
-/** Around a screen that is loaded on first use. */
+/** Shows a notice if a screen that loads on first use can't be loaded. */
 export class LazyBoundary extends Component<Props, State> {
   override state: State = { failure: null, children: this.props.children }
 

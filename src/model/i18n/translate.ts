@@ -93,7 +93,7 @@ export const translatorFor =
   (key, params) =>
     textIn(language, key, params)
 
-/** For keys that are known only at run time, such as the code of an issue. */
+/** Translates a key that is known only at run time, such as the code of an issue. */
 export const translateAny = (key: string, params?: MessageParams, language = current): string =>
   textIn(language, key, params)
 

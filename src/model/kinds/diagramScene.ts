@@ -25,7 +25,7 @@ export interface DiagramSave {
   readonly text?: string
 }
 
-/** The canvas keeps deleted elements for its own undo. */
+/** The elements that can be seen. The canvas keeps deleted ones for its own undo. */
 export const liveElements = <Element extends SceneElement>(
   elements: readonly Element[],
 ): Element[] => elements.filter(element => element.isDeleted !== true)
@@ -46,7 +46,7 @@ export const sceneFileIds = (elements: readonly SceneElement[]): string[] => {
   return [...new Set(ids.filter(id => typeof id === "string" && id !== ""))] as string[]
 }
 
-/** Images are stored as assets, which have other ids than the canvas gave them. */
+/** Gives the images of a drawing the ids of their assets, instead of those from the canvas. */
 export const remapSceneFileIds = <Element extends SceneElement>(
   elements: readonly Element[],
   ids: ReadonlyMap<string, string>,
@@ -56,7 +56,7 @@ export const remapSceneFileIds = <Element extends SceneElement>(
     return fileId ? { ...element, fileId } : element
   })
 
-/** Equal for two states of a drawing between which there is nothing to save. */
+/** A text that stays the same as long as there is nothing to save in a drawing. */
 export const sceneFingerprint = (
   elements: readonly SceneElement[],
   background?: string | null,

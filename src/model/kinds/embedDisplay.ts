@@ -3,7 +3,7 @@ import type { InlineContent } from "../content/inlineContent.ts"
 import { clampFrameHeight } from "../links/mediaFiles.ts"
 import { labelProperties } from "../objects/classRegistry.ts"
 
-/** The note that an embed block shows is the one that its content links to. */
+/** The note that an embed block shows. It is the one to which the content links. */
 export const embeddedObjectId = (content: InlineContent): string | undefined =>
   content.find(node => node.type === "wikiLink")?.attrs.id || undefined
 
@@ -18,7 +18,10 @@ export const embedPaneKey = (pane: string, blockId: string): string => `embed:${
 /** The kinds of panes that stand inside another outline or a list. */
 const narrowPanes: readonly string[] = ["embed", "ref", "blockref", "mention", "search", "peek"]
 
-/** No embed shows a whole note inside of that note, of another embed, a preview or a list of hits. */
+/**
+ * Whether an embed may show the whole note. Inside the same note, another embed, a
+ * preview or a list it may not.
+ */
 export const canExpandEmbed = (
   hostPane: string,
   hostObjectId: string,
@@ -28,7 +31,7 @@ export const canExpandEmbed = (
   embeddedId !== hostObjectId &&
   !hostPane.split(":").some(part => narrowPanes.includes(part))
 
-/** What the card of a note shows of its properties. */
+/** The properties that the card of a note shows. */
 export const embedCardColumns = (classId: string | undefined): readonly string[] =>
   classId ? [...labelProperties(classId).map(({ id }) => `p:${id}`), "tags"] : []
 

@@ -10,7 +10,7 @@ const attribute = (tag: string, name: string): string | undefined =>
     ?.slice(1)
     .find(value => value !== undefined)
 
-/** An attribute that stands there twice would make the picture unreadable. */
+/** Sets the filter of a tag. An old one is removed, since a repeated attribute makes a picture unreadable. */
 const withFilter = (tag: string, filter: string): string =>
   tag
     .replace(/\sfilter\s*=\s*(?:"[^"]*"|'[^']*')/i, "")
@@ -68,7 +68,7 @@ export const exportScale = (width: number, height: number, max = 2): number => {
   return Math.max(0.1, largest)
 }
 
-/** A name that every file system accepts. */
+/** A file name that every system accepts. */
 export const exportFileName = (
   caption: string | null | undefined,
   noteTitle: string | null | undefined,

@@ -50,7 +50,7 @@ export const repairTableProps = (props: BlockProps): BlockProps => {
 /** The place of a cell, counted from 0. */
 export type CellPlace = readonly [row: number, column: number]
 
-/** Undefined when there is no such cell. */
+/** The content of a cell. Undefined if there is no such cell. */
 export const cellContentAt = (
   block: Block | undefined,
   [row, column]: CellPlace,
@@ -103,7 +103,7 @@ const inShares = (widths: readonly number[]): number[] => {
   return widths.map(width => width / total)
 }
 
-/** The widths as shares of 1; equal ones when the stored widths don't fit the columns. */
+/** The widths of the columns as parts of 1. If the stored widths don't fit the columns, all are equal. */
 export const normalizeWidths = (widths: unknown, columns: number): number[] => {
   const fits =
     Array.isArray(widths) &&
@@ -135,7 +135,7 @@ export const insertColumnWidth = (widths: readonly number[], index: number): num
 export const removeColumnWidth = (widths: readonly number[], index: number): number[] =>
   inShares(widths.toSpliced(index, 1))
 
-/** Without empty rows and columns at the end; null when nothing is left. */
+/** Removes empty rows and columns at the end. Null if all cells are empty. */
 export const trimTableCells = (cells: TableCells): TableCells | null => {
   const filled = cells.map(row => row.findLastIndex(cell => !isContentEmpty(cell)) + 1)
   const rows = filled.findLastIndex(width => width > 0) + 1

@@ -15,7 +15,7 @@ import { normalizeHttpUrl, parseHttpUrl } from "./httpUrl.ts"
 import { type CoverValue, readCover, readIcon } from "./iconsAndCovers.ts"
 import { serviceHosts } from "./serviceHosts.ts"
 
-/** What the article service tells about an article; nothing in it can be relied on. */
+/** An article as the article service describes it. Any of it may be missing or wrong. */
 export type ArticleMetadata = Readonly<Record<string, unknown>>
 
 /** With `development`, articles on this machine count too. */
@@ -63,7 +63,7 @@ export const articleProperties = (metadata: ArticleMetadata): ObjectProperties =
 export const articleTitle = (metadata: ArticleMetadata): string =>
   collapseSpace(trimmed(metadata.title) || trimmed(metadata.sourceTitle) || "AI zevrin文章")
 
-/** What the colour behind an article's banner is made from. */
+/** The text from which the colour behind an article's banner is computed. */
 export const articleSeed = ({ id, properties }: ObjectRecord): string => {
   const link = properties[articleLinkProperty.id]
   return (typeof link === "string" && parseArticleUrl(link, true)?.articleId) || id

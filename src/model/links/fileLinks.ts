@@ -49,7 +49,7 @@ const decodePath = (path: string): string => {
   }
 }
 
-/** Of a link to a file: what is wrong with it, if anything. Other addresses have no such problem. */
+/** What is wrong with a link to a file. Null if it is right, and for all other addresses. */
 export const fileLinkProblem = (href: string): MessageKey | null => {
   if (!isFileLink(href)) return null
   const parts = /^file:(?:\/\/([^/\\]*))?(\/[^\s\\]*)$/i.exec(href)
@@ -95,13 +95,13 @@ export const normalizeEditedLink = (text: string, previous?: string | null): Lin
     ? { href: previous, error: fileLinkProblem(previous), fromPath: false }
     : normalizeLinkInput(text, "local")
 
-/** For the address of a Markdown link. */
+/** Escapes an address for a Markdown link. */
 export const escapeMarkdownHref = (href: string): string => href.replace(/[\\()]/g, "\\$&")
 
-/** These are addresses without the two slashes too. */
+/** Schemes of addresses that have no slashes after the colon. */
 const plainSchemes = new Set(["mailto", "tel", "sms", "callto", "xmpp"])
 
-/** These run code or show content of the link's author with the rights of the page. */
+/** Schemes that run code, or show the content of strangers with the rights of the page. */
 const refusedSchemes = new Set([
   "javascript",
   "vbscript",
@@ -112,7 +112,7 @@ const refusedSchemes = new Set([
   "view-source",
 ])
 
-/** As a browser reads it, which passes over blanks and control characters; "" when there is none. */
+/** The scheme as a browser reads it, which skips blanks and control characters. Empty if there is none. */
 export const schemeOf = (href: string): string => {
   const scheme = href.slice(0, href.indexOf(":") + 1).replace(/[\s\p{Cc}\p{Cf}]/gu, "")
   return /^[a-z][a-z\d+.-]*:$/i.test(scheme) ? scheme.slice(0, -1).toLowerCase() : ""

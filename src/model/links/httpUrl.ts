@@ -9,7 +9,7 @@ const parseUrl = (text: string): URL | null => {
 const isHttp = (url: URL | null): url is URL =>
   url?.protocol === "http:" || url?.protocol === "https:"
 
-/** For text that people typed or pasted: anything but one complete web address gives null. */
+/** Reads a text that people typed or pasted. Null if it isn't exactly one web address. */
 export const parseHttpUrl = (text: string): URL | null => {
   const trimmed = text.trim()
   if (!/^https?:\/\//i.test(trimmed) || /\s/.test(trimmed)) return null

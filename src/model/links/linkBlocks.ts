@@ -16,7 +16,7 @@ export interface LinkSource {
   readonly current: LinkDisplay
 }
 
-/** What a link may be shown as, in the order of the menu. */
+/** The forms in which a link can be shown, in the order of the menu. */
 export const linkDisplayOptions = (url: string): LinkDisplay[] => {
   const fits: [LinkDisplay, unknown][] = [
     ["link", true],
@@ -31,7 +31,7 @@ export const linkDisplayOptions = (url: string): LinkDisplay[] => {
 
 type LinkMark = Extract<InlineMark, { type: "link" }>
 
-/** Null unless the block shows one link and nothing else. */
+/** The link that a block shows. Null if the block has anything else in it. */
 export const linkBlockSource = (block: Block | null | undefined): LinkSource | null => {
   if (!block) return null
   if (isLinkDisplayKind(block.kind)) {

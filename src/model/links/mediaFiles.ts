@@ -14,7 +14,7 @@ type Props = BlockProps | undefined
 export const isAssetId = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9a-f]{64}$/.test(value)
 
-/** What is read on a block beside its own text: the name of a file, the title of a video. */
+/** The property that a block shows beside its own text: the name of a file, the title of a video. */
 const mediaNames: Readonly<Record<string, "name" | "title">> = {
   file: "name",
   audio: "name",
@@ -43,7 +43,7 @@ export const isDrawingPath = (path: string): boolean => /\.excalidraw(?:\.md)?$/
 export const isPdfFile = (props: Props): boolean =>
   props?.mime === "application/pdf" || /\.pdf$/i.test(textOf(props?.name))
 
-/** Browsers play the listed containers, but no transport streams. */
+/** Whether browsers can play the file. They play these containers, but no transport streams. */
 export const isVideoFile = (props: Props): boolean => {
   const mime = textOf(props?.mime)
   if (!textOf(props?.assetId) || mime === "video/mp2t") return false
@@ -100,7 +100,7 @@ export const formatStorageSize = (bytes: number): string => {
   return `${rounded} ${gigabytes ? "GB" : "MB"}`
 }
 
-/** What is known of an uploaded image: its type, its size in pixels and in bytes. */
+/** The known facts about an uploaded image: its type, its size in pixels and in bytes. */
 export const localImageInfo = (props: Props): string[] => {
   const type = /^image\/(.+)$/.exec(textOf(props?.mime))?.[1]?.toUpperCase() ?? ""
   const size = props?.width && props.height ? `${props.width}×${props.height}` : ""

@@ -121,7 +121,7 @@ export interface TimestampRun {
   readonly seconds?: number
 }
 
-/** The text in runs that together give it again. */
+/** Splits a text at its time stamps. The runs together are the whole text again. */
 export const splitTimestamps = (text: string): TimestampRun[] => {
   const runs: TimestampRun[] = []
   let end = 0

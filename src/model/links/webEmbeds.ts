@@ -83,7 +83,7 @@ export const parseWebEmbed = (text: string): WebEmbedRef | null => {
 /** Half a surrogate pair can't be encoded into an address. */
 const wellFormed = (text: string): string => text.replace(/\p{Surrogate}/gu, "\ufffd")
 
-/** The one address of a post on X that all its spellings lead to. */
+/** The normal form of the address of a post on X, which can be written in several ways. */
 export const tweetUrl = (text: string): string | null => {
   const { x, twitter } = serviceHosts
   const url = parseHttpsUrl(text.trim())
@@ -106,7 +106,7 @@ export const tweetFrameHeight = (data: unknown): number | null => {
     : null
 }
 
-/** Where a service tells the title, author and picture behind a link. */
+/** The address at which a service describes a link with title, author and picture. */
 export const oembedUrl = (text: string): string | null => {
   const { youtube, vimeo, xPublish } = serviceHosts
   const video = parseVideoUrl(text)

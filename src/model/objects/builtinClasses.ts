@@ -3,7 +3,7 @@
  * drawn and merged. The ids are stored user data.
  */
 
-/** In the order from which every class list starts. */
+/** The ids of the built-in classes, in the order in which lists of classes begin. */
 export const classIds = {
   concept: "bf4915cd-7ef1-486a-871b-9676afae9082",
   idea: "1fafd819-5056-45a2-8cb3-9a5b69e445b6",
@@ -42,7 +42,7 @@ export const datedKeys: ReadonlyMap<string, "date" | "period"> = new Map([
   [classIds.period, "period"],
 ])
 
-/** What holds for custom classes too. */
+/** Abilities that custom classes have as well. */
 interface CommonCaps {
   /** Blocks convert to these classes, and they are offered as targets of object properties. */
   readonly writing: boolean

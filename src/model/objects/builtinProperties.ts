@@ -233,7 +233,7 @@ export const articleSourceLinkProperty = plain(
   "source link",
 )
 
-/** Their numbers are shown without grouping: 2026, not 2,026. */
+/** Properties with years, whose numbers are written as 2026 and not as 2,026. */
 export const yearProperties: readonly PropertyDefinition[] = [
   publishYearProperty,
   releaseYearProperty,
@@ -245,7 +245,7 @@ export interface RatingLevel {
   readonly level: number
 }
 
-/** What an option of the maturity or importance property stands for. */
+/** The level that an option of the maturity or importance property stands for. */
 export const ratingLevelOf = (optionId: string): RatingLevel | null => {
   const levelIn = (property: LabelProperty) =>
     property.options.findIndex(candidate => candidate.id === optionId) + 1

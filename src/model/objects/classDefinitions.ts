@@ -1,4 +1,4 @@
-/** What a class is called and which properties its objects have; reading stored definitions back. */
+/** The definition of a class: its name and the properties of its objects. Also reads stored definitions. */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { type BuiltinClassId, classIds } from "./builtinClasses.ts"
@@ -189,7 +189,7 @@ const parseOptions = (stored: unknown): PropertyOption[] => {
   return [...options.values()]
 }
 
-/** Null for anything that is no property of a custom kind. */
+/** Null if the stored value isn't a property that users can make. */
 const parsePropertyDefinition = (stored: unknown): PropertyDefinition | null => {
   if (!isRecord(stored)) return null
   const { id, kind, multiple, targetClassId, defaultOption } = stored

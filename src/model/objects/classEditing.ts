@@ -30,7 +30,7 @@ const withProperties = (
   properties: readonly PropertyDefinition[],
 ): ClassDefinition => ({ ...definition, properties })
 
-/** Changes one property; null leaves it. */
+/** Changes one property. Nothing changes if `change` returns null. */
 const changeProperty = (
   definition: ClassDefinition,
   id: string,
@@ -45,7 +45,7 @@ const changeProperty = (
   )
 }
 
-/** Takes the item out and puts it in at the index, counted without it. */
+/** Moves an item to an index, which counts the list without the item. */
 const moveItemTo = <T extends { readonly id: string }>(
   items: readonly T[],
   id: string,
@@ -253,7 +253,7 @@ const changeLabel = (
     isLabelProperty(property) && !isOfficialProperty(property) ? change(property) : null,
   )
 
-/** An option that does not exist clears the default. */
+/** Sets the default option of a label, or removes it if the option doesn't exist. */
 export const setDefaultOption = (
   definition: ClassDefinition,
   propertyId: string,

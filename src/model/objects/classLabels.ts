@@ -81,7 +81,7 @@ const propertyTexts = textsOf([
   [builtin.taskCompletedProperty, "objects.taskCompleted"],
 ])
 
-/** The keys stand in the order of the options. */
+/** Expects the keys in the order of the options. */
 const inOrder = (property: LabelProperty, keys: readonly MessageKey[]) =>
   property.options.map((option, index) => [option, keys[index]!] as const)
 
@@ -172,7 +172,7 @@ export const propertyLabel = (
 export const optionLabel = (option: PropertyOption, language = currentLanguage()): string =>
   nameIn(optionTexts, option, language)
 
-/** "p2-🌱sprout" and "s3-★★★☆☆" put the level first, and the words step behind it. */
+/** Splits the name of a level, such as "p2-🌱sprout" or "s3-★★★☆☆", into the level and its words. */
 export const levelText = (name: string, { scale, level }: builtin.RatingLevel) => {
   const prefix = `${scale === "maturity" ? "p" : "s"}${level}`
   if (!name.startsWith(prefix)) return null
@@ -234,7 +234,10 @@ export const labelSet = (language = currentLanguage()): GroupLabels => {
 
 // Which names of note types are free: each may be used once, whatever its letter case
 
-/** Built-in types count under their stored name and under the one that people see. */
+/**
+ * Whether a type has the name. Built-in types count with their stored name and
+ * with the one that people see.
+ */
 export const isTypeNameTaken = (name: string, exceptId?: string): boolean =>
   [...builtinClassIds, ...customClassIds()].some(
     id => id !== exceptId && [className(id), classLabel(id)].some(other => sameName(other, name)),

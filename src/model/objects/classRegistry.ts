@@ -32,7 +32,7 @@ export const installCustomClasses = (classes: ReadonlyMap<string, ClassDefinitio
     .map(definition => definition.id)
 }
 
-/** The same map until a class of the user's changes, and with it what the values of objects mean. */
+/** All custom classes. The map stays the same value until one of them changes. */
 export const installedClasses = (): ReadonlyMap<string, ClassDefinition> => customClasses
 
 /** In the order of their creation. */
@@ -101,7 +101,7 @@ export const visibleProperties = (
       (property.visibility === "hideEmpty" && !isPropertyEmpty(object, property)),
   )
 
-/** What a new object of the class starts with. */
+/** The values of a new object's properties. */
 export const defaultPropertyValues = (classId: string): Record<string, readonly string[]> => {
   const values: Record<string, readonly string[]> = {}
   for (const { id, options, defaultOption } of labelProperties(classId)) {
@@ -126,7 +126,7 @@ const tokens: Partial<Record<BuiltinClassId, string>> = {
   [classIds.task]: "c-task",
 }
 
-/** The value of `data-class` on a link, by which the stylesheet colours it. */
+/** The class as `data-class` of a link names it, from which the style sheet takes the link's colour. */
 export const objectClassToken = (
   object: Pick<ObjectRecord, "objectClassId" | "deletedAt"> | null | undefined,
 ): string => {

@@ -63,7 +63,7 @@ export const objectsThat = (
   return objects => groupIn(groups(objects), "fit")
 }
 
-/** What is not in the trash, by class. */
+/** All objects outside of the trash, by class. */
 export const liveByClass = groupObjects(object => (isLive(object) ? [object.objectClassId] : []))
 
 export const liveOfClass = (objects: Objects, classId: string): Objects =>

@@ -57,7 +57,10 @@ const soundValues: ReadonlyMap<string, (value: unknown) => boolean> = new Map([
   ["layout", isText],
 ])
 
-/** Without values of the wrong kind, as an altered package may bring them; the same when all are sound. */
+/**
+ * Removes values of the wrong kind, which an altered package may contain. Returns the
+ * same record if there are none.
+ */
 export const soundProperties = (properties: ObjectProperties): ObjectProperties => {
   const isSound = ([key, value]: readonly [string, unknown]) =>
     soundValues.get(key)?.(value) ?? true
@@ -65,13 +68,13 @@ export const soundProperties = (properties: ObjectProperties): ObjectProperties 
   return entries.every(isSound) ? properties : Object.fromEntries(entries.filter(isSound))
 }
 
-/** False for what lies in the trash, which counts as gone for names, links and merges. */
+/** Whether the object isn't in the trash. Trashed objects don't count for names, links and merges. */
 export const isLive = (object: Pick<ObjectRecord, "deletedAt">): boolean => object.deletedAt == null
 
 /** Loaded data at one moment, on which merges and conversions are computed. */
 export interface StoreSnapshot {
   readonly objects: PersistentMap<ObjectRecord>
-  /** By `treeKey`. */
+  /** The outlines by their `treeKey`. */
   readonly trees: ReadonlyMap<string, BlockTree>
   /** Merged objects by their old id; absent, like the favourites, when a change leaves them alone. */
   readonly redirects?: PersistentMap<string>

@@ -1,4 +1,4 @@
-/** What a property is, and what its kind allows. */
+/** The definition of a property, and what each kind of property allows. */
 import type { MessageKey } from "../i18n/messages.ts"
 
 export type PropertyVisibility = "always" | "hideEmpty" | "hidden"
@@ -58,7 +58,7 @@ interface PropertyKindInfo {
   /** The value stands on the cards of collections and embedded notes. */
   readonly card: boolean
   readonly quickSearch: boolean
-  /** What collection views may do with the kind. */
+  /** Whether collection views can sort by the kind. The next members say the same of other uses. */
   readonly sort: boolean
   /** Whether views first sort by the property in descending order: the newest or the highest on top. */
   readonly sortDesc: boolean
@@ -176,7 +176,7 @@ const unknownKind = kind("objectTypes.kindBuiltin", "text")
 
 const isPropertyKind = (name: string): name is PropertyKind => Object.hasOwn(propertyKinds, name)
 
-/** Stored definitions may name a kind that does not exist. */
+/** What a kind allows. Stored definitions may name a kind that doesn't exist. */
 export const kindInfo = (name: string): PropertyKindInfo =>
   isPropertyKind(name) ? propertyKinds[name] : unknownKind
 
@@ -184,13 +184,13 @@ export const customKinds = (Object.keys(propertyKinds) as PropertyKind[]).filter
   name => propertyKinds[name].custom,
 )
 
-/** One that chooses from options. */
+/** A property with options to choose from. */
 export interface LabelProperty extends PropertyDefinition {
   readonly multiple: boolean
   readonly options: readonly PropertyOption[]
 }
 
-/** One that points at other objects. */
+/** A property that links to other objects. */
 export interface ObjectProperty extends PropertyDefinition {
   readonly multiple: boolean
   readonly targetClassId: string

@@ -85,7 +85,7 @@ export const propertyEdges = (objects: ReadonlyMap<string, ObjectRecord>): Prope
   return edges
 }
 
-/** The object's properties with one id in place of another; null when it does not hold the old one. */
+/** Replaces an id in the object's properties. Null if they don't contain it. */
 export const replaceObjectReference = (
   object: ObjectRecord,
   oldId: string,
@@ -124,7 +124,7 @@ export const linkedObjectStates = (
       : { kind: "gone", id, title: "" }
   })
 
-/** The change of properties that removes one link; an undefined value stands for an absent one. */
+/** The change of properties that removes one link. Undefined means that a property goes. */
 export const unlinkObject = (
   properties: ObjectProperties,
   property: Pick<PropertyDefinition, "id">,

@@ -1,4 +1,4 @@
-/** Reading and changing the values of properties. Stored values may have any shape. */
+/** Reads and changes the values of properties. Stored values may have any form. */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isPeriodUnit, type PeriodUnit } from "../dates/dayMath.ts"
 import { periodGranularityProperty, taskRepeatProperty } from "./builtinProperties.ts"
@@ -21,11 +21,11 @@ export const idsIn = (value: unknown): string[] =>
 export const linkedIdsOf = (properties: Values, property: { readonly id: string }): string[] =>
   idsIn(properties[property.id])
 
-/** Also those in the trash. */
+/** The ids of an object's tags, even of those in the trash. */
 export const tagsOf = ({ properties }: Pick<ObjectRecord, "properties">): string[] =>
   linkedIdsOf(properties, { id: "tags" })
 
-/** In the order of the definition; ids of deleted options are passed over. */
+/** The chosen options in the order of the definition. Ids of deleted options are skipped. */
 export const selectedOptions = (
   properties: Values,
   property: Pick<PropertyDefinition, "id" | "options">,
@@ -106,7 +106,7 @@ export const periodGranularityOf = (properties: Values): PeriodUnit | null => {
   return isPeriodUnit(unit) ? unit : null
 }
 
-// What happens to stored values when the definition of their property changes
+// Changes of stored values, after the definition of their property has changed
 
 export type PropertyMigration =
   | { readonly type: "removeProperty"; readonly propertyId: string }
@@ -115,10 +115,13 @@ export type PropertyMigration =
   | { readonly type: "removeOption"; readonly propertyId: string; readonly optionId: string }
   /** The first linked object stays. */
   | { readonly type: "singleObject"; readonly propertyId: string }
-  /** Of the chosen options the one that comes first in `order` stays. */
+  /** Of the chosen options, only the one that comes first in `order` stays. */
   | { readonly type: "single"; readonly propertyId: string; readonly order: readonly string[] }
 
-/** Only numbers need rewriting; the other kinds that can change store text already. */
+/**
+ * The change that a new kind of a property needs. Only numbers must be rewritten, since the
+ * other kinds already store text.
+ */
 export const kindChangeMigration = (
   property: Pick<PropertyDefinition, "id" | "kind">,
   kind: PropertyKind,
@@ -161,7 +164,7 @@ export const applyPropertyMigration = (
   return list.length === value.length ? null : { ...properties, [propertyId]: list }
 }
 
-/** Trashed objects count too, since they can come back. */
+/** How many objects a change reaches. Trashed ones count too, since they can come back. */
 export const countAffectedObjects = (
   objects: Iterable<ObjectRecord>,
   classId: string,

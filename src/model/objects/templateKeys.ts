@@ -1,4 +1,4 @@
-/** What templates are for, and how a part that was never written in is recognised. */
+/** Says what templates are for, and finds parts that still hold their first content. */
 import type { BlockSpec, ObjectPart } from "../blocks/block.ts"
 import { headingSpec, sameSpecs } from "../blocks/blockSpecs.ts"
 import { isPeriodUnit, type PeriodUnit, periodUnits } from "../dates/dayMath.ts"

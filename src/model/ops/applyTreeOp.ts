@@ -29,7 +29,7 @@ const handlers: OpHandlers<TreeOpType> = {
 export const applyTreeOp = (tree: TreeDraft, op: TreeOp, context: OpContext): OpHint =>
   (handlers[op.type] as OpHandler<TreeOpType>)(tree, op as never, context)
 
-/** What one operation did to one outline. */
+/** The effect of one operation on one outline. */
 export interface OpResult {
   /** The very same tree when nothing changed. */
   readonly tree: BlockTree

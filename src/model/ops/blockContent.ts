@@ -1,5 +1,5 @@
 import type { Block, BlockProps, TreeView } from "../blocks/block.ts"
-import { type BlockKind, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import { type BlockKind, isUnitKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { childrenOf, nextSibling } from "../blocks/treeReading.ts"
 import {
@@ -15,7 +15,7 @@ import { isTaskLinkBlock } from "../tasks/taskModel.ts"
 const isBareText = (content: InlineContent): boolean =>
   content.length < 2 && content.every(node => node.type === "text" && !node.marks?.length)
 
-/** Contents in the form that a kind holds: code is one bare text, with links written out. */
+/** Converts content to the form that a kind needs: code is plain text, with its links written out. */
 export const contentForKind = (
   kind: string | undefined,
   titleOf: TitleOf,
@@ -30,7 +30,7 @@ export const contentForKind = (
 export const isPlainEmpty = ({ kind, content }: Block): boolean => !kind && isContentEmpty(content)
 
 /** Blocks whose text is never joined with that of others: media, and tasks that are objects of their own. */
-export const isUnit = (block: Block): boolean => isMediaKind(block.kind) || isTaskLinkBlock(block)
+export const isUnit = (block: Block): boolean => isUnitKind(block.kind) || isTaskLinkBlock(block)
 
 /**
  * Whether the caret can stand in the block. Other blocks are selected as a whole, and
@@ -75,7 +75,7 @@ export const propsWith = (
   return others
 }
 
-/** Blocks whose last setting is gone keep no empty record. */
+/** The props, or undefined if they are empty. */
 export const propsOrNone = (props: BlockProps): BlockProps | undefined =>
   Object.keys(props).length ? props : undefined
 

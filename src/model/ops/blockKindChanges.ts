@@ -1,5 +1,5 @@
 import type { Block, BlockProps } from "../blocks/block.ts"
-import { type BlockKind, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import { type BlockKind, isUnitKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { addBlock, spotFollowing } from "../blocks/treeEditing.ts"
 import { joinContent, linesToContent, type TitleOf } from "../content/contentText.ts"
@@ -39,7 +39,7 @@ const setKind = (
   lang?: string,
 ): boolean => {
   let changed = false
-  for (const id of isMediaKind(kind) ? [] : ids) {
+  for (const id of isUnitKind(kind) ? [] : ids) {
     const block = tree.blocks.get(id)
     if (!block || isUnit(block)) continue
     const newLang = kind === "code" && lang && lang !== block.props?.lang ? lang : undefined

@@ -20,7 +20,7 @@ interface Foldable {
 const canFold = (tree: TreeView, id: string): boolean =>
   hasChildren(tree, id) && !isContainerKind(tree.blocks.get(id)!.kind)
 
-/** From the given blocks down, level by level; into closed ones only when `all` is asked for. */
+/** The blocks that can be folded, from the given ones down. With `all`, also those inside folded blocks. */
 const foldableBlocks = (tree: TreeView, start: readonly string[], all: boolean): Foldable[] => {
   const found: Foldable[] = []
   let level = start
@@ -61,7 +61,10 @@ const fold = (
   return true
 }
 
-/** What tidying the headings would change: second level at the top, third level right under it. */
+/**
+ * The headings that tidying would change. At the top they get the second level, and
+ * right below that the third.
+ */
 export const headingChanges = (tree: TreeView): { id: string; kind: BlockKind }[] => {
   const changeOf = (id: string, wanted: BlockKind) => {
     const { kind } = tree.blocks.get(id)!

@@ -1,5 +1,5 @@
 import type { BlockSpec, CaretFocus } from "../blocks/block.ts"
-import { isContainerKind, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import { isContainerKind, isUnitKind, kindCaps } from "../blocks/blockKinds.ts"
 import { emptySpec, isBlankSpecs, sameSpecs, specsFromTree } from "../blocks/blockSpecs.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import {
@@ -210,7 +210,7 @@ export const insertBlockOps: OpHandlers<
   },
 
   insertMedia: (tree, { id, blocks, place, scope, writeOn }, context) => {
-    if (!blocks.every(({ kind }) => isMediaKind(kind))) return null
+    if (!blocks.every(({ kind }) => isUnitKind(kind))) return null
     const shownIn = scope === undefined ? context.scope : scope
     const line = tree.blocks.get(id)
     const staysBelow = writeOn && !place && line && isPlainEmpty(line)
@@ -243,7 +243,7 @@ export const insertBlockOps: OpHandlers<
     const isUntouched =
       only &&
       !others.length &&
-      !isMediaKind(only.kind) &&
+      !isUnitKind(only.kind) &&
       isContentEmpty(only.content) &&
       !hasChildren(tree, only.id)
     return blocks.length > 0 && !!isUntouched && refill(tree, now, blocks)

@@ -20,7 +20,7 @@ import type { OpHandlers } from "./treeOp.ts"
 
 type BlockForm = Pick<Block, "content" | "kind" | "props">
 
-/** What is known of the page behind a link: texts only, whatever the service or the block holds. */
+/** The texts that describe a linked page. Other values from the service or the block are dropped. */
 const metadataOf = (known: Readonly<Record<string, unknown>>): Record<string, string> => {
   const found: Record<string, string> = {}
   for (const name of ["title", "author", "thumbnail"]) {

@@ -1,5 +1,5 @@
 import type { CaretFocus } from "../blocks/block.ts"
-import { isContainerKind, isMediaKind, kindCaps } from "../blocks/blockKinds.ts"
+import { isContainerKind, isUnitKind, kindCaps } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import {
   addBlock,
@@ -31,7 +31,7 @@ import { outdentOne } from "./outlineMoves.ts"
 import type { OpContext, OpHandlers, TreeOpOf } from "./treeOp.ts"
 
 const leaveMedia = (tree: TreeDraft, id: string, { now, scope }: OpContext) =>
-  isMediaKind(tree.blocks.get(id)?.kind) ? addBlock(tree, now, spotBelow(tree, id, scope)) : null
+  isUnitKind(tree.blocks.get(id)?.kind) ? addBlock(tree, now, spotBelow(tree, id, scope)) : null
 
 /** The nearest block above that takes the caret. */
 const lineAbove = (tree: TreeDraft, id: string, scope: string | null): string | null => {
@@ -91,7 +91,7 @@ export const writeAndSplitOps: OpHandlers<
     const { now, scope, titleOf } = context
     const block = tree.blocks.get(id)
     if (!block) return null
-    if (isMediaKind(block.kind)) return leaveMedia(tree, id, context)
+    if (isUnitKind(block.kind)) return leaveMedia(tree, id, context)
     const kept = { content: contentForKind(block.kind, titleOf, before) }
     if (id === scope) {
       tree.edit(id, kept, now)

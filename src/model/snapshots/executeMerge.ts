@@ -27,7 +27,7 @@ import { titlePathKey } from "../titles/titlePaths.ts"
 import { renamedDescendants } from "../titles/titleTree.ts"
 import { type MergeChoices, type MergePlan, planMerge } from "./mergePlan.ts"
 
-/** What a merge needs beside the decisions of the user. */
+/** What a merge needs besides the user's decisions. */
 interface MergeMaterial {
   readonly now: number
   /** The text of the block that the source's blocks go under. */
@@ -211,7 +211,7 @@ const mergedTrees = (
 
 const withoutKind = ({ kind: _kind, props: _props, ...plain }: Block): Block => plain
 
-/** One tree with all blocks of another below a new block at its end. */
+/** A tree to whose end a new block was added, with all blocks of another tree below it. */
 const appendUnder = (
   tree: BlockTree,
   from: BlockTree,

@@ -43,7 +43,7 @@ export interface MergePlan {
   readonly target: ObjectRecord
   /** The names that the target will have beside its title. */
   readonly aliases: readonly string[]
-  /** Those of them that other objects have too. */
+  /** The aliases that other objects have as well. */
   readonly aliasConflicts: readonly TitleConflict[]
   /** The target's properties after the merge, with its own value wherever there is a conflict. */
   readonly properties: ObjectProperties

@@ -307,7 +307,7 @@ export const resolveRedirect = (id: string, redirects: ReadonlyMap<string, strin
   return current
 }
 
-/** What an address, a tab or a link names. */
+/** The place that an address, a tab or a link leads to. */
 export interface NamedPlace {
   readonly objectId?: string
   /** Counts more than the object, since the block may have moved to another one. */

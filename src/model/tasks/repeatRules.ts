@@ -1,4 +1,4 @@
-/** When a repeating task comes round again. */
+/** The rules by which tasks repeat. */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import {
   addDays,
@@ -22,7 +22,7 @@ export interface RepeatRule {
   readonly basis: "calendar" | "completion"
   /** For weeks: 0 for Monday to 6 for Sunday, ascending. Absent, the weekday of the task's date holds. */
   readonly weekdays?: readonly number[]
-  /** For months: 1 to 31, cut to the length of the month. */
+  /** For months: a day from 1 to 31, or the last day of shorter months. */
   readonly monthDay?: number | "last"
   /** The series ends on a day or after a number of times, never both. */
   readonly until?: string

@@ -23,7 +23,7 @@ import { linkedIdsOf } from "../objects/propertyValues.ts"
 
 export type TaskStatus = "next" | "doing" | "waiting" | "someday" | "done" | "dropped"
 
-/** Without a status a task is in the inbox. */
+/** Tasks without a status are in the inbox. */
 type TaskGroup = "inbox" | "active" | "blocked" | "closed"
 
 const groupOfStatus: Readonly<Record<TaskStatus, TaskGroup>> = {
@@ -169,7 +169,7 @@ export const daysOverdue = (task: Task, day: string): number => {
 
 export const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
-/** By quadrant, deadline, date and age. */
+/** Sorts tasks by quadrant, deadline, date and age. */
 export const compareTasks = (a: ObjectRecord, b: ObjectRecord): number =>
   compareTexts(factsOf(a).order, factsOf(b).order) || a.createdAt - b.createdAt
 

@@ -19,7 +19,7 @@ interface HeldKeysProps {
   readonly show: () => void
   /** A dialog remembers where the focus was, and gives it back when it closes. */
   readonly isDialog?: boolean
-  /** For Escape, while nothing of the dialog is there yet that would hear it. */
+  /** Closes the dialog when Escape is pressed before it has loaded. */
   readonly close?: (() => void) | undefined
 }
 
