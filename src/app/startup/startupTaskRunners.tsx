@@ -50,8 +50,8 @@ import { initServiceWorker } from "#shared/lib/pwa/registration.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 import { installTaskBlockSync } from "#tasks/blocks/taskBlocks.ts"
-import { watchLeftTasks } from "#tasks/leftTasks.ts"
 import { loadTaskLog, watchTaskLog } from "#tasks/taskLog.ts"
+import { watchUnfinishedTasks } from "#tasks/unfinishedTasks.ts"
 import { AppShell } from "../frame/AppShell.tsx"
 import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
 import { AppErrorBoundary } from "../gates/CrashScreen.tsx"
@@ -242,7 +242,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "install-nudge": startInstallNudge,
   "task-rows": () => {
     installTaskBlockSync()
-    watchLeftTasks()
+    watchUnfinishedTasks()
   },
   "route-events": () => watchRouteEvents(getRouter()),
   "block-leave-events": () => watchBlockLeave(outlineStore),

@@ -51,7 +51,7 @@ const finishLine = async ({ objectId, part, blockId }: TaskLine): Promise<void> 
   await commitDraftTaskBlock(treeKey(objectId, part), blockId)
 }
 
-export const watchLeftTasks = (): void => {
+export const watchUnfinishedTasks = (): void => {
   keepWhileHidden(lineBeingWritten)
   void watchLeftTexts({
     newTask: finishNewTask,
