@@ -3,7 +3,6 @@
  * changed is marked, and shortly after the last change the marked blocks are written, one
  * transaction for each object.
  */
-import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
 import {
   type Block,
   type BlockTree,
@@ -25,10 +24,22 @@ import { createQueue } from "#shared/lib/queue.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { areWritesNoted, noteWrite, type OwnWrite, setPageLeft } from "../store/writeJournal.ts"
 import { setHindrance } from "../store/writingPages.ts"
-import { type BlockMarks, marksOf } from "./blockMarks.ts"
 import { explainFailedWrite } from "./clearedStorage.ts"
 import { pendingCreations } from "./creations.ts"
-import { saysTheSame, showUnsavedWords, writeInAllNotes } from "./sharedLines.ts"
+import { applyArgs, type ObjectWrite, waitingWrites } from "./objectWrites.ts"
+import {
+  addChanges,
+  beginWriting,
+  emptyLedger,
+  endWriting,
+  failWriting,
+  type LineChange,
+  type LineChanges,
+  renameLines,
+  type SaveLedger,
+  storeElsewhere,
+} from "./saveLedger.ts"
+import { saysTheSame, unsavedWords, writeInCopies } from "./sharedLines.ts"
 
 const flushDelay = 300
 /**
@@ -42,25 +53,14 @@ const longestDelay = 1000
  */
 const startMs = 20_000
 
-/** Changed since they were last written. */
-const dirtyBlocks: BlockMarks = new Map()
-/** Taken by the running flush, until the database has them. */
-const inWriting: BlockMarks = new Map()
-
-/** Objects whose last write failed. Others come first, so that one can't keep them all from being saved. */
-const failing = new Set<string>()
-
-/** By tree key and block id: the number of the last fold that is not yet written. */
-const foldMarks = new Map<string, Map<string, number>>()
-let foldCount = 0
-
+let ledger: SaveLedger = emptyLedger
+/** The page goes on in memory only, and nothing is written any more. */
 let hasEnded = false
 
-let timer: ReturnType<typeof setTimeout> | undefined
-/** When the oldest change that waits for the timer has to be written; null while none does. */
-let latestFlush: number | null = null
+/** The next write, and the latest time for it; null while nothing waits for a pause. */
+let nextFlush: { readonly timer: ReturnType<typeof setTimeout>; readonly latest: number } | null =
+  null
 const inTurn = createQueue()
-let endedWrites = 0
 
 /** For the open sequence, once the database is open and the first data is loaded. */
 export const watchTreeChanges = (): void => {
@@ -87,41 +87,41 @@ export const watchTreeChanges = (): void => {
 export const endSaving = async (): Promise<void> => {
   await flushSaves()
   // Someone may have gone on typing meanwhile.
-  noteDirtyBlocks()
+  noteWaiting()
   hasEnded = true
-  dirtyBlocks.clear()
+  ledger = { ...ledger, waiting: emptyLedger.waiting }
 }
 
 /** A page that is being closed has no time left for the database. */
 const saveWhileLeaving = (): void => {
   if (hasEnded) return
   setPageLeft(true)
-  noteDirtyBlocks()
+  noteWaiting()
   void flushSaves()
 }
 
 /** On a full disk Firefox has no room for the notes either: then only this page has what was typed. */
 const holdPage = (event: Event): void => {
   if (hasEnded || savingOf(outlineStore.getState()) !== "error") return
-  noteDirtyBlocks()
+  noteWaiting()
   if (!areWritesNoted()) event.preventDefault()
 }
 
-interface DirtyNote {
+interface WaitingNote {
   readonly note: OwnWrite
   readonly writes: readonly ObjectWrite[]
-  /** As they were noted. */
+  /** The outlines when the note was made. */
   readonly trees: OutlineState["trees"]
 }
 
-/** What is marked and not yet asked of the data store, which notes down by itself what it is asked. */
-let dirtyNotes: readonly DirtyNote[] = []
+/** Keep what waits in local storage. The data store itself notes what it is asked to write. */
+let waitingNotes: readonly WaitingNote[] = []
 
-const noteDirtyBlocks = (): void => {
+const noteWaiting = (): void => {
   followTakenNotes()
-  const older = dirtyNotes
+  const older = waitingNotes
   const { trees } = outlineStore.getState()
-  dirtyNotes = together(objectWrites(dirtyBlocks)).map(writes => ({
+  waitingNotes = waitingWrites(ledger, trees).map(writes => ({
     note: noteWrite({ name: "apply", args: applyArgs(writes) }),
     writes,
     trees,
@@ -130,19 +130,13 @@ const noteDirtyBlocks = (): void => {
 }
 
 /**
- * After a failure another tab may have had room for what was noted. What was typed since then goes on
- * from there, or it would pass for a line of somebody else.
+ * After a failure another tab may have had room for what was noted. Later edits then build on what that tab
+ * wrote, or its write would look like one of another device.
  */
 const followTakenNotes = (): void => {
-  for (const { note, writes, trees } of dirtyNotes) {
+  for (const { note, writes, trees } of waitingNotes) {
     if (!note.isTaken()) continue
-    for (const { ids, keys } of writes) {
-      for (const key of keys) {
-        const marks = dirtyBlocks.get(key)
-        const { blocks } = trees.get(key)!
-        for (const id of ids) if (marks?.has(id)) marks.set(id, blocks.get(id) ?? null)
-      }
-    }
+    for (const write of writes) ledger = storeElsewhere(ledger, write, trees)
   }
 }
 
@@ -153,273 +147,139 @@ const markChanges: StateListener<OutlineState> = ({ trees }, previous, source) =
     const before = previous.trees.get(key)
     if (before?.blocks === tree.blocks) continue
     // An outline that was not there before was loaded, not edited.
-    if (!before || source === "database") showUnsavedWords(key, tree, dirtyBlocks, inWriting)
-    else if (markEdit(key, before, tree)) marked = true
+    if (!before || source === "database") showUnsavedWords(key, tree)
+    else if (addEdit(key, before, tree)) marked = true
   }
   if (!marked) return
   scheduleFlush()
-  if (performance.now() < startMs) noteDirtyBlocks()
+  if (performance.now() < startMs) noteWaiting()
 }
 
 /** False when both outlines hold the same blocks. */
-const markEdit = (key: string, before: BlockTree, after: BlockTree): boolean => {
-  let changed = false
+const addEdit = (key: string, before: BlockTree, after: BlockTree): boolean => {
+  const changes = new Map<string, LineChange>()
   const written = new Map<string, Block>()
   diffMaps(before.blocks, after.blocks, (id, old, block) => {
-    changed = true
-    const marks = marksOf(dirtyBlocks, key)
-    if (!marks.has(id)) marks.set(id, old ?? null)
+    const isFolded = (old?.collapsed ?? false) !== (block?.collapsed ?? false)
+    changes.set(id, { stored: old ?? null, ...(isFolded && { isFolded }) })
     if (old && block && !saysTheSame(old, block)) written.set(id, block)
-    if ((old?.collapsed ?? false) === (block?.collapsed ?? false)) return
-    marksOf(foldMarks, key).set(id, ++foldCount)
   })
+  if (!changes.size) return false
   // Otherwise its blocks would hang under parents that don't exist.
-  if (changed && before.isUnwritten) {
-    const marks = marksOf(dirtyBlocks, key)
-    for (const id of after.blocks.keys()) if (!marks.has(id)) marks.set(id, null)
+  if (before.isUnwritten) {
+    for (const id of after.blocks.keys()) if (!changes.has(id)) changes.set(id, { stored: null })
   }
-  writeInAllNotes(key, written, dirtyBlocks)
-  return changed
+  ledger = addChanges(ledger, new Map([[key, changes]]))
+  writeInAllNotes(key, written)
+  return true
 }
 
-const scheduleFlush = (): void => {
+const writeInAllNotes = (from: string, written: ReadonlyMap<string, Block>): void => {
+  const { trees } = outlineStore.getState()
+  const copies = writeInCopies(trees, from, written, ledger.waiting.get(from))
+  if (!copies.trees.size) return
+  ledger = addChanges(ledger, copies.changes)
+  outlineStore.setState({ trees: new Map([...trees, ...copies.trees]) }, "database")
+}
+
+/** For an outline from the database, which has yet to get what was written in another note. */
+const showUnsavedWords = (key: string, shown: BlockTree): void => {
+  for (const [from, changes] of [...ledger.writing, ...ledger.waiting]) {
+    const tree = from === key ? undefined : outlineStore.getState().trees.get(from)
+    if (tree) writeInAllNotes(from, unsavedWords(tree, changes, shown))
+  }
+}
+
+const scheduleFlush = () => {
   setSaveState("unsaved")
-  clearTimeout(timer)
   const now = Date.now()
-  latestFlush ??= now + longestDelay
-  timer = setTimeout(() => void flushSaves(), Math.min(flushDelay, latestFlush - now))
+  const latest = nextFlush?.latest ?? now + longestDelay
+  clearTimeout(nextFlush?.timer)
+  const timer = setTimeout(() => void flushSaves(), Math.min(flushDelay, latest - now))
+  nextFlush = { timer, latest }
 }
 
-/** Writes what is marked. A failure shows in the save state and in `hasUnsavedWork`. */
+/** Writes what waits. A failure shows in the save state and in `hasUnsavedWork`. */
 export const flushSaves = (): Promise<void> => {
-  clearTimeout(timer)
-  latestFlush = null
-  return inTurn(writeDirtyBlocks)
+  clearTimeout(nextFlush?.timer)
+  nextFlush = null
+  return inTurn(writeWaiting)
 }
 
-const writeDirtyBlocks = async (): Promise<void> => {
-  if (!dirtyBlocks.size) return
-  const lastFold = foldCount
+const writeWaiting = async (): Promise<void> => {
+  if (!ledger.waiting.size) return
   setSaveState("saving")
   followTakenNotes()
-  const groups = together(objectWrites(dirtyBlocks))
   const { trees } = outlineStore.getState()
-  for (const [key, marks] of dirtyBlocks) if (trees.has(key)) inWriting.set(key, marks)
-  dirtyBlocks.clear()
+  const groups = waitingWrites(ledger, trees)
+  ledger = beginWriting(ledger, trees)
   // All are asked for at once, so that a page that is being closed has them noted.
   const written: Promise<unknown>[] = []
-  for (const writes of groups) written.push(writeObjects(writes, lastFold, written.at(-1)))
-  const noted = dirtyNotes
-  dirtyNotes = []
+  for (const writes of groups) written.push(writeObjects(writes, written.at(-1)))
+  const noted = waitingNotes
+  waitingNotes = []
   for (const { note } of noted) note.forget()
   const results = await Promise.allSettled(written)
   const failed = results.findIndex(({ status }) => status === "rejected")
   if (failed >= 0) {
-    for (const { objectId } of groups[failed]!) {
-      // The last to fail waits longest.
-      failing.delete(objectId)
-      failing.add(objectId)
-    }
-    for (const [key, marks] of inWriting) {
-      const dirty = marksOf(dirtyBlocks, key)
-      for (const [id, stored] of marks) dirty.set(id, stored)
-    }
-    inWriting.clear()
-    noteDirtyBlocks()
+    ledger = failWriting(ledger, idsOf(groups[failed]!))
+    noteWaiting()
     const { reason } = results[failed] as PromiseRejectedResult
     return setSaveState("error", await explainFailedWrite(reason))
   }
   // An object that could not be saved meanwhile keeps its message.
   if (savingOf(outlineStore.getState()) !== "error") {
-    setSaveState(dirtyBlocks.size ? "unsaved" : "saved")
+    setSaveState(ledger.waiting.size ? "unsaved" : "saved")
   }
   bumpDataVersion()
 }
 
-/**
- * Objects between which blocks went are written in one transaction. Else the server, which lets blocks
- * follow their parent, would take along those that had left it or were deleted before it went.
- */
-const together = (writes: readonly ObjectWrite[]): ObjectWrite[][] => {
-  let groups: ObjectWrite[][] = []
-  for (const write of writes) {
-    const isLinked = (group: ObjectWrite[]) =>
-      group.some(({ ids }) => [...ids].some(id => write.ids.has(id)))
-    const linked = groups.filter(isLinked)
-    groups = [...groups.filter(group => !linked.includes(group)), [...linked.flat(), write]]
-  }
-  return groups
-}
-
-const applyArgs = (writes: readonly ObjectWrite[]) => {
-  const [{ objectId, deletes }, ...others] = writes as [ObjectWrite, ...ObjectWrite[]]
-  return {
-    objectId,
-    deletes,
-    others: others.map(other => ({ objectId: other.objectId, deletes: other.deletes })),
-    upserts: writes.flatMap(write => write.upserts),
-    seen: writes.flatMap(write => write.seen),
-  }
-}
+const idsOf = (writes: readonly ObjectWrite[]) => writes.map(({ objectId }) => objectId)
 
 /** Nothing is written when `after`, the write before it, has failed. */
 const writeObjects = async (
   writes: readonly ObjectWrite[],
-  lastFold: number,
   after: Promise<unknown> | undefined,
 ): Promise<void> => {
   await dataStore.apply({ ...applyArgs(writes), after })
-  endedWrites++
-  for (const { objectId, keys } of writes) {
-    failing.delete(objectId)
-    for (const key of keys) {
-      inWriting.delete(key)
-      clearFoldMarks(key, lastFold)
-    }
-  }
-}
-
-interface ObjectWrite {
-  readonly objectId: string
-  /** All that is marked, also what went to another object. */
-  readonly ids: Set<string>
-  readonly keys: string[]
-  readonly upserts: BlockRow[]
-  readonly deletes: string[]
-  /** The same blocks before they were edited. */
-  readonly seen: BlockRow[]
-}
-
-/** Blocks by id, as they were where they were edited or taken away. */
-const rowsBeforeEdits = (marked: BlockMarks): ReadonlyMap<string, BlockRow> => {
-  const rows = new Map<string, BlockRow>()
-  for (const [key, marks] of marked) {
-    const { objectId, part } = parseTreeKey(key)
-    for (const [id, stored] of marks) if (stored) rows.set(id, blockToRow(stored, objectId, part))
-  }
-  return rows
-}
-
-/** One write for each object with marks, as its outlines are now. */
-const objectWrites = (marked: BlockMarks): ObjectWrite[] => {
-  const { trees } = outlineStore.getState()
-  const before = rowsBeforeEdits(marked)
-  const writes = new Map<string, ObjectWrite>()
-  for (const [key, marks] of marked) {
-    // The object is gone, and its rows with it.
-    if (!trees.has(key)) continue
-    const { objectId, part } = parseTreeKey(key)
-    const write = writes.get(objectId) ?? {
-      objectId,
-      keys: [],
-      ids: new Set(),
-      upserts: [],
-      deletes: [],
-      seen: [],
-    }
-    writes.set(objectId, write)
-    write.keys.push(key)
-    for (const [id, stored] of marks) {
-      write.ids.add(id)
-      // One that is new here may have come from another object.
-      const row = stored ? blockToRow(stored, objectId, part) : before.get(id)
-      if (row && (stored || row.object_id !== objectId)) write.seen.push(row)
-    }
-  }
-  // What went to another object is only moved there, and what stands in two of them is written once.
-  const kept = new Set<string>()
-  for (const { objectId, ids, upserts } of writes.values()) {
-    const rowOf = currentRows(objectId, trees)
-    for (const id of ids) {
-      const row = kept.has(id) ? null : rowOf(id)
-      if (!row) continue
-      upserts.push(row)
-      kept.add(id)
-    }
-  }
-  for (const { ids, deletes } of writes.values()) {
-    // What came and went here since the last write was never stored: a row of that id is somebody else's.
-    for (const id of ids) if (!kept.has(id) && before.has(id)) deletes.push(id)
-  }
-  const failed = [...failing]
-  /** Text that went to another object is written there before it goes here. */
-  const order = ({ objectId, deletes }: ObjectWrite) =>
-    (failed.indexOf(objectId) + 1) * 2 + Number(deletes.length > 0)
-  return [...writes.values()]
-    .sort((a, b) => order(a) - order(b))
-    .map(write => {
-      const written = new Set([...write.deletes, ...write.upserts.map(({ id }) => id)])
-      return { ...write, seen: write.seen.filter(({ id }) => written.has(id)) }
-    })
-}
-
-/** The row of a block in whichever part it is now; null when it is in none. */
-const currentRows = (objectId: string, trees: OutlineState["trees"]) => {
-  const parts = objectParts.flatMap(part => {
-    const tree = trees.get(treeKey(objectId, part))
-    return tree ? [{ part, blocks: tree.blocks }] : []
-  })
-  return (id: string): BlockRow | null => {
-    const place = parts.find(({ blocks }) => blocks.has(id))
-    return place ? blockToRow(place.blocks.get(id)!, objectId, place.part) : null
-  }
-}
-
-/** Folds that came after the flush had begun stay marked. */
-const clearFoldMarks = (key: string, lastFold: number): void => {
-  const marks = foldMarks.get(key)
-  if (!marks) return
-  for (const [id, fold] of marks) if (fold <= lastFold) marks.delete(id)
-  if (!marks.size) foldMarks.delete(key)
+  ledger = endWriting(ledger, idsOf(writes))
 }
 
 /** Whether anything that the user did is not yet in the database. */
 export const hasUnsavedWork = (): boolean =>
-  dirtyBlocks.size > 0 || inWriting.size > 0 || pendingCreations.size > 0
+  ledger.waiting.size > 0 || ledger.writing.size > 0 || pendingCreations.size > 0
+
+/** The unsaved changes of an object, by the line's id. */
+const changesOf = (objectId: string): readonly LineChanges[] => {
+  const { trees } = outlineStore.getState()
+  const keys = objectParts.map(part => treeKey(objectId, part)).filter(key => trees.has(key))
+  return [ledger.writing, ledger.waiting].flatMap(changes =>
+    keys.flatMap(key => changes.get(key) ?? []),
+  )
+}
 
 /** The blocks of an object that the database has yet to get, and those whose fold it has to get. */
 export const localEditMarks = (
   objectId: string,
 ): { readonly blocks: ReadonlySet<string>; readonly folds: ReadonlySet<string> } => {
-  const { trees } = outlineStore.getState()
-  const keys = objectParts.map(part => treeKey(objectId, part)).filter(key => trees.has(key))
-  const idsIn = (marks: ReadonlyMap<string, { keys(): Iterable<string> }>) =>
-    keys.flatMap(key => [...(marks.get(key)?.keys() ?? [])])
+  const changes = changesOf(objectId).flatMap(lines => [...lines])
   return {
-    blocks: new Set([...idsIn(dirtyBlocks), ...idsIn(inWriting)]),
-    folds: new Set(idsIn(foldMarks)),
+    blocks: new Set(changes.map(([id]) => id)),
+    folds: new Set(changes.flatMap(([id, { isFolded }]) => (isFolded ? id : []))),
   }
 }
 
 /** What the database has had of a block that is being saved. */
 export const savedVersions = (objectId: string, id: string): readonly Block[] =>
-  objectParts.flatMap(part =>
-    [inWriting, dirtyBlocks].flatMap(marks => marks.get(treeKey(objectId, part))?.get(id) ?? []),
-  )
+  changesOf(objectId).flatMap(lines => lines.get(id)?.stored ?? [])
 
 /** For blocks that go on under other ids, given by their old ones. */
 export const renameMarks = (objectId: string, newIds: ReadonlyMap<string, string>): void => {
-  for (const part of objectParts) {
-    const key = treeKey(objectId, part)
-    const folds = foldMarks.get(key)
-    const marks = [dirtyBlocks.get(key), inWriting.get(key)]
-    for (const [id, newId] of newIds) {
-      for (const each of marks) {
-        const stored = each?.get(id)
-        if (stored !== undefined && each?.delete(id))
-          each.set(newId, stored && { ...stored, id: newId })
-      }
-      const fold = folds?.get(id)
-      if (fold !== undefined && folds?.delete(id)) folds.set(newId, fold)
-    }
-  }
+  ledger = renameLines(ledger, objectId, newIds)
 }
 
-/**
- * Rises whenever a write of blocks has ended or stored ones were shown. Rows that were read before
- * may be older than the outline, though nothing is marked any more: read them again.
- */
-export const endedWriteCount = (): number => endedWrites
+/** While it stays the same, rows that were read before are as new as the outlines. */
+export const endedWriteCount = (): number => ledger.version
 
 /** Puts outlines from the database into the store, by tree key. Their steps of undo no longer fit. */
 export const replaceTreesQuietly = (trees: ReadonlyMap<string, BlockTree>): void => {
@@ -436,7 +296,7 @@ export const replaceTreesQuietly = (trees: ReadonlyMap<string, BlockTree>): void
     { trees: next, ...(selection && selectionState({ panes, trees: next }, selection)) },
     "database",
   )
-  endedWrites++
+  ledger = { ...ledger, version: ledger.version + 1 }
   if (replaced.size) dropHistory(replaced)
   bumpDataVersion()
 }

@@ -4,8 +4,8 @@
  * the other writes on behind the last word.
  */
 import type { Block, BlockTree } from "#model/blocks/block.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
-import { type BlockMarks, marksOf } from "./blockMarks.ts"
+import type { OutlineState } from "#model/store/outlineState.ts"
+import type { LineChange, LineChanges, TreeChanges } from "./saveLedger.ts"
 
 export const saysTheSame = (a: Block, b: Block): boolean =>
   a.content === b.content && a.kind === b.kind && a.props === b.props
@@ -33,46 +33,46 @@ const olderCopies = (
   return copies
 }
 
-/** What is written in a line is written wherever it stands, and marked there, too. */
-export const writeInAllNotes = (
+/**
+ * What is written in a line of one outline is written wherever the line stands. Returns the other outlines that
+ * change, and their lines that then wait to be saved because the first one does.
+ */
+export const writeInCopies = (
+  trees: OutlineState["trees"],
   from: string,
   written: ReadonlyMap<string, Block>,
-  dirty: BlockMarks,
-): void => {
-  if (!written.size) return
-  const { trees } = outlineStore.getState()
+  waiting: LineChanges | undefined,
+): { readonly trees: ReadonlyMap<string, BlockTree>; readonly changes: TreeChanges } => {
   const changed = new Map<string, BlockTree>()
+  const changes = new Map<string, LineChanges>()
+  if (!written.size) return { trees: changed, changes }
   for (const [key, tree] of trees) {
     const copies = key === from ? [] : olderCopies(written, tree)
     if (!copies.length) continue
     const blocks = tree.blocks.edit()
+    const lines = new Map<string, LineChange>()
     for (const copy of copies) {
       const { id } = copy
       blocks.set(id, inPlaceOf(copy, written.get(id)!))
-      const stored = dirty.get(from)?.get(id)
-      const marks = stored && marksOf(dirty, key)
-      if (marks && !marks.has(id)) marks.set(id, inPlaceOf(copy, stored))
+      const stored = waiting?.get(id)?.stored
+      if (stored) lines.set(id, { stored: inPlaceOf(copy, stored) })
     }
     changed.set(key, { ...tree, blocks: blocks.finish() })
+    changes.set(key, lines)
   }
-  if (changed.size) outlineStore.setState({ trees: new Map([...trees, ...changed]) }, "database")
+  return { trees: changed, changes }
 }
 
-/** For an outline from the database, which has yet to get what was written in another note. */
-export const showUnsavedWords = (
-  key: string,
+/** The unsaved words of an outline in lines that another outline has, too. */
+export const unsavedWords = (
   { blocks }: BlockTree,
-  dirty: BlockMarks,
-  inWriting: BlockMarks,
-): void => {
-  for (const [from, marks] of [...inWriting, ...dirty]) {
-    const tree = from === key ? undefined : outlineStore.getState().trees.get(from)
-    if (!tree) continue
-    const written = new Map<string, Block>()
-    for (const [id, stored] of marks) {
-      const line = stored && blocks.has(id) && tree.blocks.get(id)
-      if (line && !saysTheSame(stored, line)) written.set(id, line)
-    }
-    writeInAllNotes(from, written, dirty)
+  changes: LineChanges,
+  other: BlockTree,
+): ReadonlyMap<string, Block> => {
+  const written = new Map<string, Block>()
+  for (const [id, { stored }] of changes) {
+    const line = stored && other.blocks.has(id) && blocks.get(id)
+    if (line && !saysTheSame(stored, line)) written.set(id, line)
   }
+  return written
 }
