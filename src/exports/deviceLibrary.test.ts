@@ -99,7 +99,7 @@ test("files are saved under names by which other programs know them", async () =
     { kind: "file", content: [], props: { assetId: pdf, name: "Contract.pdf" } },
     { kind: "diagram", content: [], props: { previewId: svg } },
     { kind: "image", content: [], props: { assetId: gif } },
-    // One that nobody has opened since its import, and one whose preview is gone.
+    // A diagram that hasn't been opened since its import, and one whose preview is missing.
     { kind: "diagram", content: [], props: { assetId: drawing } },
     { kind: "diagram", content: [], props: { assetId: drawing, previewId: "0f".repeat(32) } },
   )

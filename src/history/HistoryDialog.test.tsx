@@ -18,7 +18,7 @@ vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
 
 const point = { at: "2026-03-01T08:00:00.000Z", kind: "edit", blocks: 1, meta: false }
 
-/** Shows the dialog with an earlier version chosen; answers the way to close it. */
+/** Opens the dialog with an earlier version selected. Answers a function that closes it. */
 const openVersion = async () => {
   vi.mocked(requests.loadHistoryPoints).mockResolvedValue([point, point] as never)
   vi.mocked(requests.loadConflicts).mockResolvedValue([])

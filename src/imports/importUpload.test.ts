@@ -12,7 +12,7 @@ afterEach(() => vi.clearAllMocks())
 
 const file = new File(["x".repeat(55)], "v.zip")
 
-/** A server that takes parts of 10 bytes and has some already. */
+/** Imitates a server that takes parts of 10 bytes and has already received some. */
 const serve = (
   received: readonly number[],
   answer: (part: number, attempt: number) => string | null,

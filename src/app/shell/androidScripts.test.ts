@@ -25,6 +25,6 @@ test("a web view whose viewport units stay at nothing knows every class that use
     .flatMap(path => readFileSync(`src/${path}`, "utf8").match(heights) ?? [])
   const script = readScript("viewport")
   expect(used).toContain("max-h-[60vh]")
-  // The frame's own is known by its place.
+  // The script knows the application's frame, which has this class, by its place.
   expect(used.filter(name => name !== "h-dvh" && !script.includes(`"${name}"`))).toEqual([])
 })

@@ -27,7 +27,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.restoreAllMocks())
 
-/** Every task notes its call; those named here do more. */
+/** Every task logs its name. `special` gives some of them more to do. */
 const runnersOf = (tasks: readonly StartupTask[], special: Record<string, () => unknown>) =>
   Object.fromEntries(
     tasks.map(({ name }) => [

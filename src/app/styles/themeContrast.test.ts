@@ -4,7 +4,8 @@ import { describe, expect, it } from "vitest"
 import { builtInThemes } from "#shared/lib/theme/themes.ts"
 import { themeTokens } from "#shared/lib/theme/themeTokens.ts"
 
-// Reads the colours as the browser would resolve them and measures what lies on what.
+// Resolves the colours as a browser would, and measures the contrast of those that meet on the
+// screen.
 
 const css = ["defaultTheme", "builtInThemes", "highContrast"]
   .map(name => readFileSync(new URL(`./${name}.css`, import.meta.url), "utf8"))
@@ -90,7 +91,7 @@ const classWords =
   "concept idea page daily time okr task database tag book person movie zevrin template".split(" ")
 const levels = "m1 m2 m3 m4 m5 s1 s2 s3 s4 s5".split(" ")
 
-/** [what is drawn, what it lies on, the least contrast]; every one is drawn on every other. */
+/** Foreground colours, background colours, and the least contrast between any two of them. */
 const pairs: readonly [readonly string[], readonly string[], number][] = [
   [
     ["foreground"],
@@ -132,7 +133,7 @@ const pairs: readonly [readonly string[], readonly string[], number][] = [
   ],
   [classWords.map(word => `type-${word}-text`), ["background", "popover", "meta"], 4.5],
   [classWords.map(word => `type-${word}`), ["background", "popover"], 3],
-  // The colours of the classes are given, and that of tags is a little faint there.
+  // The colours of the classes can't be changed, and that of tags is a little faint on the sidebar.
   [classWords.map(word => `type-${word}`), ["sidebar"], 2.9],
   [["graph-label"], ["background"], 4.5],
   [["ring", "indicator", "favorite", "repeat", "tab-pin"], ["background", "popover"], 3],

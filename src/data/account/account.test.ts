@@ -127,7 +127,8 @@ test("queued files count as unsent, and discarding them forgets the owner", asyn
 })
 
 test.each([
-  // owner, tables, queued rows, has a space, for ann
+  // The device's owner, its tables, its queued rows, whether it has a space, and whether Ann may
+  // use it
   ["ann", "all", 5, true, true],
   ["bob", "all", 0, true, false],
   [null, "none", 0, false, true],

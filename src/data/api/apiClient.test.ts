@@ -11,7 +11,9 @@ import {
   searchBlocks,
 } from "./readEndpoints.ts"
 
-/** The paths asked for since the start, and what each of them answers. */
+/**
+ * The paths that were requested since the start. `answers` has the server's answer to each path.
+ */
 const asked: string[] = []
 const timesAsked = (path: string) => asked.filter(other => other === path).length
 

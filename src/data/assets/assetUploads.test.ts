@@ -10,7 +10,7 @@ let server: TestServer
 let phone: TestClient
 let laptop: TestClient
 
-/** Answers in place of the server, by the end of the address. */
+/** Answers that replace those of the server, by the method and the end of the address. */
 const spoiled = new Map<string, () => Reply>()
 
 beforeEach(async () => {
@@ -53,7 +53,7 @@ test("a file reaches the other devices of its account, and nobody else", async (
     "a picture",
     "a picture",
   ])
-  // From now on it is on that device, too.
+  // The laptop has the file now.
   laptop.goOffline()
   expect(await textOn(laptop, id)).toBe("a picture")
 

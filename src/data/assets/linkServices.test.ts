@@ -48,7 +48,7 @@ test("an article's link becomes the embedded article", async () => {
   expect(block.content).toMatchObject([{ type: "wikiLink", attrs: { id: article?.id } }])
   expect([...selected]).toEqual(["known"])
 
-  // The page may show another note by the time that the article is there.
+  // When the article arrives, the page may already show another note.
   setTree("left", treeFromSpecs([bookmark("late", link)], 0))
   setPane("main", { objectId: "left", scope: null })
   const isDone = linkToZevrinEmbed("late", link, "main")

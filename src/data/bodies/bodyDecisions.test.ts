@@ -22,7 +22,7 @@ test.each<
 ])("eviction takes %s", (_, { carried = 0, used = 0, shown = [], loaded = [] }, expected) => {
   const plan = evictionPlan({
     carried: ids("c", carried),
-    // The newest first, so that the order of use is not that of the map.
+    // The newest comes first, so that the order of the map isn't the order of use.
     used: ids("u", used)
       .map((id, at) => [id, { lastUsed: at }] as const)
       .reverse(),
@@ -34,7 +34,7 @@ test.each<
 
 const minute = 60_000
 
-/** One new body every `everyMs` until the guard trips; answers how many it took. */
+/** Adds a new body every `everyMs` until the guard trips. Answers the number of bodies. */
 const followUntilFrozen = (
   churn: Churn,
   everyMs: number,

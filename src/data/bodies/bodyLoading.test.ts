@@ -15,7 +15,7 @@ import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
-/** Held until they resolve, each by one upload. */
+/** Each holds up one upload until it resolves. */
 const uploadGates: Promise<void>[] = []
 
 const { openDevice, openDevices, reopen } = testDevices({
@@ -25,14 +25,14 @@ const { openDevice, openDevices, reopen } = testDevices({
   },
 })
 
-/** Holds what is uploaded next, until the function is called. */
+/** Holds up the next upload until the answered function is called. */
 const holdUpload = (): (() => void) => {
   let free = () => {}
   uploadGates.push(new Promise(resolve => (free = resolve)))
   return free
 }
 
-/** Two devices, of which the second knows the note by its title only. */
+/** Two devices. The second one has only the title of the note. */
 const openPair = async () => {
   const [a, b] = await openDevices()
   const note = await createNote(a, "Plan", line("one"), line("two"))
@@ -164,7 +164,8 @@ test("without a network a note that was last read long ago is still known to be 
   await openOn([b], note)
   await b.data.syncDatabase.execute("UPDATE ps_stream_subscriptions SET expires_at = 1")
   b.kill()
-  // The first page lets the sync client forget the note, the next one no longer knows of it.
+  // During the first page the sync client forgets the note, so that the next page starts without
+  // it.
   const before = await reopen(b, { isOffline: true })
   await before.data.openNote(note)
   before.kill()

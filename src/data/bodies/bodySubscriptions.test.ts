@@ -10,7 +10,7 @@ let reader: TestClient
 
 const notes = (count: number) => Array.from({ length: count }, (_, i) => `note ${i}`)
 
-/** Two devices; one has written notes of one block each. */
+/** Two devices, one of which has written 20 notes of one block each. */
 beforeEach(async () => {
   server = await startTestServer()
   const account = await createAccount(server, "Ada")
@@ -44,13 +44,13 @@ const blockCount = async (objectId: string) => {
   return (await reader.data.syncDatabase.getAll(sql, [objectId])).length
 }
 
-/** As many as make room for nothing else. */
+/** Follows other notes, so that there is no room for further ones. */
 const useOthers = async (from: number, to: number) => {
   const others = Array.from({ length: to - from }, (_, i) => `other ${from + i}`)
   expect(await reader.data.waitForBodies(others)).toBe(true)
 }
 
-/** What was let go leaves the device with the next change of the subscriptions. */
+/** Evicted notes are deleted from the device at the next change of the subscriptions. */
 const evict = async (gone: string) => {
   reader.data.evictBodies()
   reader.data.subscribeBody("next")

@@ -19,7 +19,7 @@ import type { MergeScreens } from "./mergeWithUndo.ts"
 
 const { openDevice, openDevices } = testDevices()
 
-/** Stands for the screens: the workspace is the list of open notes. */
+/** Replaces the screens. The workspace is just the list of open notes. */
 const openScreens = (...tabs: string[]) => {
   const shown = { tabs, left: [] as readonly string[] }
   const screens: MergeScreens<readonly string[]> = {
@@ -106,7 +106,7 @@ test("a merge is refused when a note has changed since, and neither side loses a
     "the merge on the other device",
   )
   await shows(b, target, ...linesOf(a, target))
-  // Nobody can write there any more, nor undo anything.
+  // The other device no longer has the outline of the merged note, where nothing could be written.
   expect(stateOf(b).trees.has(source)).toBe(false)
 
   write(b, target, topBlocks(b, target)[0]!, "two, by B")
@@ -129,7 +129,7 @@ test("undo after a merge keeps what the merge brought in from others", async () 
   await shows(b, target, "two, by A")
   write(b, target, two!, "two, by A and B")
   await b.data.flushSaves()
-  // It is on the device, which doesn't show it yet.
+  // The line is in the database of the device, but not on the screen yet.
   await waitUntil(async () => {
     const { rows } = await a.data.dataStore.readBlocks({ objectId: target })
     return rows[0]?.content.includes("and B")

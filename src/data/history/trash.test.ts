@@ -92,7 +92,7 @@ test("an undo after a note was thrown away brings back the note, and not what wa
   data.pushTransactionEntry(note, { undo: undoEdit, redo: undoEdit })
   await data.setFavoritesList([note])
   const trashed = data.trashUndoably(note)
-  // Whoever threw it away by mistake doesn't wait until that is written.
+  // The undo doesn't wait until the deletion is written.
   data.undo()
   await trashed
   const { getState } = data.outlineStore

@@ -27,7 +27,7 @@ test("a name leads to a note, a day, a period or a new note", async () => {
     return data.outlineStore.getState().objects.get(found)?.objectClassId
   }
   expect(data.resolveOrCreateId(" plan ")).toBe(id)
-  // A phone sets curly quotation marks, a keyboard straight ones.
+  // Phones type curly quotation marks, and keyboards straight ones.
   const list = data.resolveOrCreateId("Ann’s list")
   expect(data.resolveOrCreateId("ann's list")).toBe(list)
   expect(data.resolveOrCreateId("Anns list")).not.toBe(list)

@@ -25,7 +25,7 @@ const textsOf = async ({ data }: TestClient, objectId: string) => {
   return rows.map(({ content }) => JSON.parse(content)[0]?.text).sort()
 }
 
-/** Shows the note as it is before it has a body. */
+/** Shows the empty outline that stands for a note without a body. */
 const showPlaceholder = ({ data }: TestClient, objectId: string) => {
   const placeholder = treeFromSpecs([{ id: "empty", content: [] }], 0)
   data.setTree(objectId, { ...placeholder, isUnwritten: true })

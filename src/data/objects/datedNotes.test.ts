@@ -59,7 +59,7 @@ test("any note that is titled with the day is that day's note", async () => {
   await data.persistNewObject(note)
   expect(await data.ensureDailyNote(yesterday)).toBe(note.id)
   data.removeObject(note.id)
-  // Found in the database, and loaded from there.
+  // The note is no longer in memory, and is loaded from the database.
   expect(await data.ensureDailyNote(yesterday)).toBe(note.id)
   expect(data.outlineStore.getState().objects.get(note.id)?.title).toBe(yesterday)
 })

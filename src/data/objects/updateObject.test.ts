@@ -69,7 +69,7 @@ test("a failed change is taken back only where it still stands", async () => {
   expect(await renameTwice()).toEqual([[false, false], "saved", undefined])
   expect(data.outlineStore.getState().saveError).toMatchObject({ code: "errors.saveObject" })
   failures = 1
-  // The second change was made on top of the first, and was written with it.
+  // The second change contains the first one, and both were written by it.
   expect(await renameTwice()).toEqual([[false, true], "first", "second"])
   expect(await storedTitles(client, [id!])).toEqual(["first"])
 })

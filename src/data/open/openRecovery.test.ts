@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { MemoryStorage } from "../../../harness/pageGlobals.ts"
 import { openFailureKind } from "./openRecovery.ts"
-// Each test loads it anew; the first time takes long on a busy machine and shouldn't count.
+// Each test loads this module anew. The slow first load is done here, so that no test runs out of
+// time.
 import "./openWorkspace.ts"
 
 const reload = vi.fn()
@@ -20,7 +21,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** Opens a page whose database opens as told; answers what that came to after a while. */
+/** Opens a page with this way of opening the database. Answers the outcome after `afterMs`. */
 const openPage = async (open: () => Promise<unknown>, afterMs = 2000) => {
   vi.resetModules()
   vi.stubGlobal("sessionStorage", sessionStorage)

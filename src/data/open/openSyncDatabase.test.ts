@@ -66,7 +66,7 @@ test("after a sign-out the next user finds a new device, without the files of th
   await page.data.readLocalAsset(picture)
   for (let i = 0; i < 100; i++) await insertNote(`Note ${i} ${"of Ada ".repeat(50)}`)
   await page.data.resetSyncDatabase()
-  // Free pages of the file still hold what was deleted.
+  // Free pages of the database file would still contain the deleted texts.
   expect(await page.data.syncDatabase.getAll("PRAGMA freelist_count")).toEqual([
     { freelist_count: 0 },
   ])
@@ -102,7 +102,7 @@ test("the next page opens without a network and keeps what was written", async (
   expect(await titles()).toContain("Written offline")
 })
 
-/** As an earlier version of the application has left the device. */
+/** Gives the device the tables of an earlier version of the application. */
 const makeOutdated = async () => {
   const { syncDatabase } = page.data
   await syncDatabase.execute("ALTER TABLE objects DROP COLUMN created_at")

@@ -45,7 +45,7 @@ test("the workspace opens with the wanted note, and keeps what is written from t
   expect(stateOf(first)).toMatchObject({ objectId: first.data.homeObjectId(), saveState: "saved" })
   const { skeletons } = first.data.officialTemplatesStore.getState()
   expect([...skeletons.keys()].sort()).toEqual(["agency", "reference"])
-  // In the language in which the account was made.
+  // The template is in the language in which the account was created.
   expect(JSON.stringify(skeletons.get("agency"))).toContain("Concepts: what it is about")
   const note = await createNote(first, "Plan", line("one"))
   const other = await createNote(first, "Other", line("two"))
@@ -54,7 +54,7 @@ test("the workspace opens with the wanted note, and keeps what is written from t
   const { data, ...second } = await openDevice()
   const client = { data, ...second }
   await data.waitForBody(other)
-  // The wanted note is long in coming, and the user goes on to another one.
+  // The first note takes long to load, and meanwhile the user opens another one.
   const { waitBody } = data.dataStore
   data.dataStore.waitBody = async args => {
     if (args.objectId === note) await pause(600)
@@ -109,12 +109,12 @@ test("today's page is written in while all other notes are still being read", as
   await waitUntil(() => stateOf(client).trees.has(today), "today's page")
   write(client, today, topBlocks(client, today)[0]!, "written early")
   await data.flushSaves()
-  // Who asks how the notes stand isn't told that they are here.
+  // The save state doesn't say yet that all notes have been read.
   expect(stateOf(client).saveState).toBe("loading")
   data.outlineStore.setState(({ objects }) => ({ objects: objects.delete(anna).delete(travel) }))
   expect(() => data.resolveOrCreateId("Anna")).toThrow("errors.notesBeingRead")
   const asked = [data.findOrCreateTitled("Anna"), data.ensureTag("travel")]
-  // A page that is being closed can't wait for them.
+  // A page that is being closed can't wait until the notes have been read.
   const left = data.idAtPageEnd("Begun", classIds.concept)
   readAll()
   await opening

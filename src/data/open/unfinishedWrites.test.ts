@@ -43,7 +43,7 @@ test("what was typed in the last moment of a page is there on the next one", asy
   client.closeTab()
   void writing
 
-  // Another tab changes the note before the next page writes anything.
+  // Another tab changes the note before the next page finishes the writes.
   const otherTab = await client.reopen()
   const update = (id: string, column: string, value: string) =>
     otherTab.data.syncDatabase.execute(`UPDATE blocks SET ${column} = ? WHERE id = ?`, [value, id])
@@ -59,7 +59,7 @@ test("what was typed in the last moment of a page is there on the next one", asy
     "e",
     "new",
   ])
-  // The text that came too late is with the server, which keeps it as a version of its own.
+  // The server has kept the late text as a version of its own.
   await waitUntil(() => {
     const [notice] = next.data.noticeStore.getState().items
     return notice?.code === "notices.conflict"
@@ -79,7 +79,7 @@ test("what was written already is not written again when a crash brings its note
   client.closeTab()
 
   const next = await client.reopen()
-  // The browser deletes on the disk only later.
+  // The record is still in local storage, since browsers delete from the disk later.
   const { safeLocalStorage } = next.data
   const storage = safeLocalStorage()!
   const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!)

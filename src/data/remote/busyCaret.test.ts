@@ -32,7 +32,7 @@ test("a caret is in the way until it leaves, or has stood still for a minute", (
   vi.advanceTimersByTime(59_000)
   expect(mayCaretLineChange(false)).toBe(false)
   expect(tell).not.toHaveBeenCalled()
-  // A timer may run a little ahead of the clock.
+  // A timer may end a little before the clock shows its time.
   vi.setSystemTime(Date.now() - 5)
   vi.advanceTimersByTime(1000)
   expect(mayCaretLineChange(false)).toBe(true)

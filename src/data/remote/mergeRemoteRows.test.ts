@@ -2,7 +2,10 @@ import { expect, test } from "vitest"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import { keepInSight, mergeRemoteRows } from "./mergeRemoteRows.ts"
 
-/** `id:text` under the row named before a slash; folded when it ends in dots. */
+/**
+ * Each word is a row: the parent and a slash, the id, a colon and the text, and dots if it is
+ * folded.
+ */
 const rowsOf = (text: string): BlockRow[] =>
   text.split(" ").map((word, index) => {
     const [, parent = null, id = "", content = ""] =

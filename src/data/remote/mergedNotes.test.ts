@@ -23,7 +23,7 @@ const putCaret = ({ data }: TestClient, objectId: string, id: string) => {
   data.setEditing({ pane: "main", id, caret: "end" })
 }
 
-/** As the editor does it: behind what the line with the caret says by now. */
+/** Adds a word to the line with the caret, as the editor does. */
 const typeOn = (client: TestClient, word: string) => {
   const { editing, panes, trees } = stateOf(client)
   const { id, pane } = editing!
@@ -66,7 +66,7 @@ test("what is typed before the page has gone to the other note is there, too", a
   }
 })
 
-/** As on a slow disk. */
+/** Holds up all writes, like a slow disk, until the answered function is called. */
 const holdWrites = ({ data: { dataStore } }: TestClient): (() => void) => {
   const { apply } = dataStore
   let release = () => {}
@@ -80,7 +80,7 @@ const holdWrites = ({ data: { dataStore } }: TestClient): (() => void) => {
   return release
 }
 
-/** As cutting and pasting does it. */
+/** Moves the second line as cutting and pasting does. */
 const moveSecondLine = async (phone: TestClient, from: string, to: string) => {
   const ids = [topBlocks(phone, from)[1]!]
   const blocks = specsFromTree(stateOf(phone).trees.get(from)!, ids, true)
@@ -121,7 +121,7 @@ test.for([
   async ({ type, left }) => {
     const { laptop, phone, draft, plan, two } = await openBoth()
     putCaret(laptop, draft, two)
-    // For so long the page stays where it is.
+    // The page stays in the merged note until its words are saved.
     const save = holdWrites(laptop)
     typeOn(laptop, "a")
     await merge(phone, draft, plan)

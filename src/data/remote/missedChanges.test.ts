@@ -1,4 +1,4 @@
-/** Whatever comes between, an open page ends up with what the database has. */
+/** An open page always ends up with the contents of the database, whatever happened in between. */
 import { expect, test } from "vitest"
 import { treeKey } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
@@ -23,7 +23,7 @@ const { openDevices } = testDevices()
 
 type DataStore = TestClient["data"]["dataStore"]
 
-/** Puts something else in the place of an operation, which it can still call. */
+/** Wraps an operation of the data store. */
 const replace = <Name extends keyof DataStore>(
   { data }: TestClient,
   name: Name,
@@ -162,7 +162,7 @@ test("a note has the lines of the one that was merged into it as soon as the car
   let reads = 0
   replace(b, "readBlocks", run => async (args: { readonly objectId: string }) => {
     const answer = await run(args)
-    // As if a write had ended meanwhile: the page doesn't trust what it has read.
+    // After a write the page reads the rows again, since the first ones may be older.
     if (args.objectId === plan && !reads++) b.data.replaceTreesQuietly(new Map())
     return answer
   })
@@ -196,7 +196,7 @@ test("what the server refuses is gone from the screen, also when the page was re
   await settle(b)
   write(b, note, topBlocks(b, note)[0]!, "one and more")
   await b.data.refreshTables(new Set(["blocks"]))
-  // The old row is back before anybody looks.
+  // The database has the old row again before the page reads it.
   replace(b, "apply", () => async () => ({}))
   await b.data.flushSaves()
   await b.data.refreshTables(new Set(["blocks"]))

@@ -72,7 +72,7 @@ test("undo in a note that another device has changed says so before it takes bac
   a.data.watchHistoryFailures()
   const [one, two] = topBlocks(a, note)
   write(a, letter, topBlocks(a, letter)[0]!, "Dear Tom, a long letter")
-  // Nobody writes in two notes within one millisecond.
+  // Two edits within one millisecond would have no order.
   await pause(5)
   write(a, note, one!, "")
   await settle(a)
@@ -80,7 +80,7 @@ test("undo in a note that another device has changed says so before it takes bac
   await shows(a, note, "", "two, by B")
   const toasts: string[] = []
   a.data.setToaster({ show: ({ id }) => toasts.push(id), dismiss: () => {} })
-  // What is written since can be undone.
+  // The words that were written after the other device's change can be undone.
   write(a, note, one!, "new")
   a.data.undo()
   expect([linesOf(a, note), toasts]).toEqual([["", "two, by B"], []])
@@ -97,7 +97,7 @@ test("a line changes under nobody who writes in it, and what both wrote there is
   const note = await createNote(a, "Plan", line("one"), line("two"))
   await openOn([a, b], note)
   const [one, two] = topBlocks(a, note)
-  // In the middle of a word, for as long as the caret stands there.
+  // The user composes a word for as long as the caret is in the line.
   a.data.setCaretReader(() => ({ id: one!, offset: 3, isComposing: true }))
   putCaret(a, note, one!)
   write(b, note, one!, "one, by B")
@@ -173,7 +173,7 @@ test("folding elsewhere arrives, but not above the caret", async () => {
   await shows(b, note, "one", "-child", "later")
   await settle(b)
   expect(linesOf(b, note)).toEqual(["one", "-child", "later"])
-  // Nor while the user is in another window, and comes back to write on.
+  // The fold doesn't change either while another window has the focus.
   onTestFinished(() => void vi.unstubAllGlobals())
   vi.stubGlobal("document", Object.assign(new EventTarget(), { hasFocus: () => false }))
   write(a, note, two!, "later still")
@@ -215,7 +215,7 @@ test("what was written offline in several notes survives a reload and reaches th
   }
 })
 
-/** Types lines one after the other, the first of them behind the text of a top line. */
+/** Types lines one after the other, beginning at the end of the line with the index `top`. */
 const typeLines = (client: TestClient, note: string, top: number, ...lines: string[]) => {
   for (const [index, text] of lines.entries()) {
     const id = topBlocks(client, note)[top + index]!
@@ -231,7 +231,7 @@ const loseNetwork = async (...clients: TestClient[]) => {
   await waitUntil(() => clients.every(isOffline), "no connection")
 }
 
-/** What both show once they have met, without the line ends. */
+/** Connects both devices. Answers the lines that both show then, joined by blanks. */
 const meet = async (a: TestClient, b: TestClient, note: string) => {
   for (const client of [a, b]) {
     await client.data.flushSaves()

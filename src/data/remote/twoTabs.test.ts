@@ -29,7 +29,7 @@ afterEach(async () => {
 })
 afterAll(() => server.close())
 
-/** Two tabs of one browser, and another device of the same person. */
+/** Two tabs of one browser, and another device of the same user. */
 const openTabs = async (name: string) => {
   const account = await createAccount(server, name)
   const left = await openClient(server, account, { openDatabase: shareDatabase() })
@@ -54,7 +54,7 @@ test("two tabs follow each other, offline too, and keep what both write", async 
   await left.data.trashObject(old)
   await waitUntil(() => stateOf(right).objects.get(old)?.deletedAt, "the note in the trash")
 
-  // In the same moment, so that neither has seen the other's.
+  // Both write at the same time, before either has the other's text.
   write(left, note, two, "from the left")
   write(right, note, two, "from the right")
   const renaming = left.data.updateObjectFields(note, { title: "Plans" })
@@ -98,7 +98,7 @@ const fillDisk = ({ data }: TestClient) =>
   data.syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_writes
     BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`)
 
-/** The other tab is the first to try again. */
+/** The disk has room again, and this tab writes before the other one. */
 const makeRoom = async ({ data }: TestClient) => {
   await data.syncDatabase.execute("DROP TRIGGER full_disk")
   await data.finishAllWrites()
@@ -148,7 +148,7 @@ test("what one tab goes on typing is not taken over by another before its end", 
   const note = await createNote(left, "Plan", line("one"))
   await openOn([left, right], note)
   const [id] = topBlocks(left, note) as [string]
-  // The left one is so busy that it comes to write nothing.
+  // The left tab is too busy to write to the database.
   left.data.dataStore.apply = args => {
     left.data.noteWrite({ name: "apply", args })
     return new Promise(() => {})

@@ -15,7 +15,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-/** Everybody only adds words, so that every word must be found in the end. */
+/** Words are only ever added, so that in the end every word must be there. */
 const writeOnce = (client: TestClient, note: string, random: Random, word: string): boolean => {
   const { data } = client
   const tree = stateOf(client).trees.get(note)!

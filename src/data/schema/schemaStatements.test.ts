@@ -225,6 +225,7 @@ test("parked guides move into their tables and are not uploaded", async () => {
 
 test("the synced tables of devices change only together with the version of the schema", () => {
   const made = schemaStatements.filter(sql => /^CREATE TABLE IF NOT EXISTS (?!local_)/.test(sql))
-  // They have other columns now? Raise `schemaVersion`, then put both new numbers here.
+  // If this fails because the columns have changed, raise `schemaVersion` and put both new numbers
+  // here.
   expect([schemaVersion, hashText(made.join())]).toEqual([1, 2217453799])
 })

@@ -10,7 +10,7 @@ let store: TestClient["data"]["dataStore"]
 beforeAll(async () => {
   server = await startTestServer()
   client = await openClient(server, await createAccount(server, "Ada"))
-  // What the operations queue stays in the queue.
+  // The tests look at the upload queue, so nothing may be uploaded.
   client.goOffline()
   store = client.data.dataStore
 })
@@ -76,7 +76,7 @@ beforeEach(async () => {
 })
 
 test("a move uploads where the block stands, and nothing of what it says", async () => {
-  // The server may spell the same text in another way than this device.
+  // The server may write the same content as another JSON text than this device.
   await execute(`UPDATE blocks SET content = '[{"text": "b", "type": "text"}]', kind = NULL`)
   await clearQueue()
   const moved = blockRow("b", { parent_id: "a", sort_key: "a1" })

@@ -31,7 +31,7 @@ test("a view keeps its links while they are the same, and when a load fails", as
   const { connections } = shown.at(-1)!
   const save = () => act(async () => bumpDataVersion())
   const pause = () => act(async () => vi.advanceTimersByTime(1000))
-  // Whoever types saves again and again.
+  // While the user types, saves follow each other quickly.
   await save()
   await save()
   expect(read).toHaveBeenCalledTimes(1)

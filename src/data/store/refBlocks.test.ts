@@ -34,7 +34,7 @@ test("a block shown by reference follows its note, which need not be open", asyn
     waitUntil(() => JSON.stringify(shown() ?? null).includes(text), text)
   b.goOffline()
   await b.data.loadRefBlocks([one])
-  // Not here, which doesn't mean deleted.
+  // The block isn't on this device. That doesn't mean that it was deleted.
   expect(shown()).toBeUndefined()
   await b.goOnline()
   await shows("one")

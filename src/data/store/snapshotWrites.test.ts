@@ -34,7 +34,7 @@ const changeAsAnotherTab = (sql: string) => client.data.syncDatabase.execute(sql
 
 let created = 0
 
-/** A note with one block of the same text; answers both ids. */
+/** Creates a note with one block, whose text is the title. Answers both ids. */
 const createNote = async (title: string, properties: object = {}) => {
   const id = `note-${++created}`
   const blockId = `block-${created}`
@@ -87,7 +87,7 @@ const blockCount = (snapshot: StoreSnapshot, id: string) => {
   return tree ? documentOrder(tree).length : null
 }
 
-/** The server gives an object a creation time of its own, which comes back with its answer. */
+/** The server gives an object its own creation time, and the device gets that after the upload. */
 const giveServerTime = (id: string) =>
   changeAsAnotherTab(
     `UPDATE objects SET created_at = '${new Date().toISOString()}' WHERE id = '${id}'`,
@@ -109,7 +109,7 @@ test("a merge can be undone and redone while the server answers", async () => {
   await giveServerTime(source.id)
   expect(client.data.noticeStore.getState().items).toEqual([])
 
-  // The other device gets the note back, and has nothing to say about what arrived.
+  // The other device gets the note back, and uploads nothing because of that.
   await expect
     .poll(() => other.data.dataStore.loadBlocks({ objectId: source.id }))
     .toMatchObject({ rows: [{ id: source.blockId }] })

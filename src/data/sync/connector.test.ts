@@ -151,7 +151,7 @@ test("behind a proxy that takes little in one go, everything gets through in pie
 test.each([
   ["applied", 0, 7],
   ["redirected", 0, 7],
-  // A server that was restored, and has the line as it was before.
+  // A restored server has the line in an older version than the device.
   ["applied", 9, 9],
 ])(
   "a deletion beside words that were %s is remembered with the later version of %d and 7",

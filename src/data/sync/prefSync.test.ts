@@ -11,7 +11,7 @@ beforeEach(() => {
   vi.stubGlobal("localStorage", new MemoryStorage())
 })
 
-/** The account's rows as the device sees them; tests change them as another device would. */
+/** The rows of the account's settings. `changeElsewhere` changes them like another device. */
 const createRows = () => {
   const texts = new Map<string, string | null>()
   const watchers: (() => unknown)[] = []
@@ -34,7 +34,7 @@ const createRows = () => {
   return { texts, rows, changeElsewhere }
 }
 
-/** The modules keep their state for the life of a page, so every page has its own. */
+/** The modules keep state, so every page loads them anew. */
 const openPage = async () => {
   vi.resetModules()
   const prefs = await import("../prefs/preference.ts")

@@ -38,7 +38,7 @@ interface Situation extends Partial<SyncStatusState> {
   stuck?: boolean
 }
 
-/** From the calmest to the most urgent; each situation also has what the ones before it have. */
+/** From the calmest to the most urgent. Each situation is added to the ones before it. */
 const situations: [Situation, string, string][] = [
   [{}, "synced 0 0", "synced"],
   [{ downloading: true, hasSynced: false }, "syncing 0 0", "syncing"],

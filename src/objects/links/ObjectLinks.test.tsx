@@ -29,7 +29,7 @@ test("a note that can't be made from the picker is not left out without a word",
   )
   act(() => page.querySelector("button")!.click())
   const findField = () => document.querySelector<HTMLInputElement>("[cmdk-input]")
-  // Its code loads when it is opened.
+  // The list's code is loaded when the list is opened.
   await act(() => waitUntil(() => findField() !== null, "the list"))
   const field = findField()!
   act(() => {

@@ -16,7 +16,7 @@ import { PropertyValue } from "./propertyKindViews.tsx"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
 
-/** As typed by hand, with the caret in the field. */
+/** Types into the field like a user. */
 const type = (field: HTMLInputElement, text: string) => {
   field.focus()
   const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), "value")!
@@ -90,7 +90,7 @@ test("a day keeps its other parts while one is typed anew", async () => {
   const field = page.querySelector("input")!
   expect(field.value).toBe("2026-03-15")
   Object.defineProperty(field, "validity", { value: { badInput: true } })
-  // Firefox empties the whole field when this changes.
+  // If this attribute changed, Firefox would empty the whole field.
   const attribute = field.getAttribute("value")
   await act(async () => type(field, ""))
   expect(field.getAttribute("value")).toBe(attribute)

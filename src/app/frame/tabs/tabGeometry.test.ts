@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { insertedIndex, shiftsFor, sortedIndex } from "./tabGeometry.ts"
 
-/** Three tabs, 100, 36 and 200 wide. */
+/** Three tabs, 100, 36 and 200 pixels wide. */
 const slots = [
   { id: "a", left: 0, width: 100 },
   { id: "pinned", left: 102, width: 36 },

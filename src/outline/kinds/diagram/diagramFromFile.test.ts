@@ -2,7 +2,7 @@ import { compressToBase64 } from "lz-string"
 import { expect, test, vi } from "vitest"
 import { parseDrawing } from "./diagramFromFile.ts"
 
-// The canvas's package runs only in a browser.
+// The package for drawings runs only in a browser.
 vi.mock("./previewSvg.ts", () => ({}))
 
 const dataURL = "data:image/gif;base64,AA"
