@@ -17,7 +17,7 @@ import { findStore, stepFind } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { enterOutline } from "#outline/selection/selectionKeys.ts"
 import type { OutlineCommand } from "#outline/state/outlineCommandsPort.ts"
-import { keepPlaceOfKeys } from "#shared/controls/focusPlace.ts"
+import { followKeyboardFocus } from "#shared/controls/focusPlace.ts"
 import {
   attributeSelector,
   elementOf,
@@ -179,7 +179,7 @@ const install = (): (() => void) => {
   listen(window, "focus", () => void readKeyboardLayout())
   void readKeyboardLayout()
   const endHolding = holdBackStrayKeys()
-  const endKeeping = keepPlaceOfKeys()
+  const endKeeping = followKeyboardFocus()
   const endKeys = onKeyLayer("page", handleKey, { composing: "pass" })
   return () => {
     listening.abort()

@@ -11,7 +11,7 @@ import {
   currentHand,
   type HandKey,
   isStray,
-  isText,
+  isTextKey,
   tellHand,
   wordOverLines,
 } from "#model/store/hand.ts"
@@ -102,7 +102,7 @@ const onKey = (event: KeyboardEvent): void => {
   if (isHeldBack) {
     event.stopImmediatePropagation()
     if (overLines) replaceLinesByText(overLines)
-    else if (pressed.on === "lines" && (isText(key) || hand.place)) writeInSelected()
+    else if (pressed.on === "lines" && (isTextKey(key) || hand.place)) writeInSelected()
   }
   // If a text has the focus by now, the browser writes the letter there.
   const isWritten = isHeldBack && isInText(document.activeElement)

@@ -1,6 +1,6 @@
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
-import { notesRead } from "#model/store/outlineStore.ts"
+import { whenNotesRead } from "#model/store/outlineStore.ts"
 import { pause } from "#shared/lib/pause.ts"
 
 /** How long to wait at most, since a page without a note never shows lines. */
@@ -20,7 +20,7 @@ export const firstLinesShown = async (): Promise<void> => {
  * in a large library and wait for this.
  */
 export const firstNoteDrawn = async (): Promise<void> => {
-  await notesRead()
+  await whenNotesRead()
   // In a background tab the browser draws no frames, hence the time limit.
   const frame = new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
   await Promise.race([frame, pause(200)])

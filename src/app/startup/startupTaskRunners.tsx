@@ -34,7 +34,7 @@ import { watchBlockLeave } from "#model/events/editEvents.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { initLanguage } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore, whenNotesRead } from "#model/store/outlineStore.ts"
 import { expectFirstLetters } from "#objects/page/todaysPage.ts"
 import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
 import { followReadingFont, readingFont } from "#settings/themes/readingFonts.ts"
@@ -188,7 +188,7 @@ const drawGate = ({ blocked, render }: StartupContext): void => {
 }
 
 /** Waits for the first lines, since its downloads would compete with them. */
-const startOffline = (): void => void initServiceWorker(notesRead().then(firstLinesShown))
+const startOffline = (): void => void initServiceWorker(whenNotesRead().then(firstLinesShown))
 
 const loadBlockTouch = async (): Promise<void> => {
   if (inAppShell()) (await import("#outline/touch/blockTouch.ts")).installBlockTouch()

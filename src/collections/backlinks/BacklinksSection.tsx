@@ -19,7 +19,7 @@ import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { usePref } from "#data/prefs/preference.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { backlinkOf, classIds } from "#model/objects/builtinClasses.ts"
+import { classIds, givesBacklinks } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { propertyBacklinks } from "#model/objects/propertyLinks.ts"
@@ -114,7 +114,9 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
   const { found, fetchSources } = useLinkingBlocks({ objectId, alsoIds }, backlinkPanes(host))
   const links = useMemo(
     () =>
-      propertyBacklinks(objects, objectId).filter(({ source }) => backlinkOf(source.objectClassId)),
+      propertyBacklinks(objects, objectId).filter(({ source }) =>
+        givesBacklinks(source.objectClassId),
+      ),
     [objects, objectId, classes],
   )
   const mentions = useUnlinkedMentions(objectId, host)

@@ -27,7 +27,7 @@ interface NewTitleFieldProps {
  * that typing can go on. If nothing could be made, the title comes back, or is shown in the notice
  * when the field has new text.
  */
-export const inSeries =
+export const createInSeries =
   (create: (title: string) => Promise<TitleAnswer>) =>
   async (title: string, field: HTMLInputElement): Promise<void> => {
     const open = openObjectFrom(field)

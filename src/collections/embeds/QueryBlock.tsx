@@ -39,7 +39,7 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { FilterBar } from "../controls/FilterBar.tsx"
 import { createDatabase } from "../database/createDatabase.ts"
 import {
-  everything,
+  allNotesScope,
   filterFields,
   namesClasses,
   scopeProperties,
@@ -187,9 +187,9 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
   const spec = parseQuerySpec(props?.query)
   const { filters, sorts, layout } = spec
   const rows = typeof props?.rows === "number" ? props.rows : undefined
-  const properties = scopeProperties(everything, filters)
+  const properties = scopeProperties(allNotesScope, filters)
   const data = useDatabaseView(
-    everything,
+    allNotesScope,
     filters,
     viewOfQuery(spec),
     useQueryContext(objectId, filters),
@@ -198,7 +198,7 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
   const { shown, total } = data.preview
   const change = (patch: Partial<QuerySpec>) =>
     dispatch({ type: "setQuery", id, query: { ...spec, ...patch } }, undefined, pane)
-  const fields = filterFields(everything, properties, true)
+  const fields = filterFields(allNotesScope, properties, true)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: A press in here selects no blocks.
     <div
@@ -216,7 +216,7 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
             filters={filters}
             sorts={sorts}
             fields={fields}
-            sortFields={sortFields(everything, properties)}
+            sortFields={sortFields(allNotesScope, properties)}
             properties={properties}
             inNote
             opening={opening}

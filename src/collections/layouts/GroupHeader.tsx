@@ -7,7 +7,7 @@ import { optionWords } from "#model/objects/classLabels.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
-import { inSeries, NewTitleField } from "../controls/NewTitleField.tsx"
+import { createInSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import { triState } from "../lists/rowSelection.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { PickBox, type RowPicks } from "./rowPicks.tsx"
@@ -128,7 +128,7 @@ export const NewItemField = ({
     <NewTitleField
       label={placeholder}
       placeholder={placeholder}
-      onCreate={inSeries(title => onCreate(group, title))}
+      onCreate={createInSeries(title => onCreate(group, title))}
       onLeave={onDone}
       className={wide ? "h-7! w-full" : "h-7! w-80!"}
     />

@@ -29,7 +29,7 @@ import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { HitText, useHitHighlight } from "../hits/HitText.tsx"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
-import { perNote, useSearchGroups, useSearchHits } from "./useSearchResults.ts"
+import { hitsPerNote, useSearchGroups, useSearchHits } from "./useSearchResults.ts"
 
 const snippetContext = 40
 const rowHeights = { pointer: 34, finger: 44 }
@@ -336,9 +336,9 @@ export const SearchPage = () => {
                           {translate("searchPage.showAll", { v0: loaded.length })}
                         </button>
                       )}
-                      {isExpanded && n > perNote && (
+                      {isExpanded && n > hitsPerNote && (
                         <p className="mt-1 text-xs text-muted-foreground">
-                          {translate("searchPage.capped", { v0: perNote, v1: n })}
+                          {translate("searchPage.capped", { v0: hitsPerNote, v1: n })}
                         </p>
                       )}
                     </article>

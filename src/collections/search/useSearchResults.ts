@@ -7,7 +7,7 @@ import { dataStore } from "#data/store/dataStore.ts"
 import { groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/ClampedHit.tsx"
 
 /** The server sends at most this many hits of one note. */
-export const perNote = 50
+export const hitsPerNote = 50
 
 const failureOf = (error: unknown): SearchFailure =>
   searchFailureCode(error) ?? "errors.searchFailed"
@@ -95,7 +95,7 @@ export const useSearchHits = (
         return { query, notes }
       })
     }
-    dataStore.searchInObjects({ query, objectIds: batch, perNote }).then(
+    dataStore.searchInObjects({ query, objectIds: batch, perNote: hitsPerNote }).then(
       ({ rows, ancestors }) => {
         const hits = groupHitRowsByObject(rows, ancestors)
         settle(id => ({ hits: hits.get(id) ?? [], failure: null, retry }))

@@ -18,7 +18,7 @@ import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { ClassMenuItems, inSeries, NewTitleField } from "../controls/NewTitleField.tsx"
+import { ClassMenuItems, createInSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
 import { useViewQuery } from "../views/useDatabaseView.ts"
 import { setListedTag, setTagWall, tagWallPref } from "./tagStats.ts"
@@ -49,7 +49,7 @@ const TaggedNewNoteButton = ({ tagId, classId, onClassId }: TaggedNewNoteButtonP
         placeholder={translate("objectsPage.newValueTitlePressEnterToCreate", {
           v0: classLabel(classId),
         })}
-        onCreate={inSeries(title => createTitled(title, classId, { tags: [tagId] }))}
+        onCreate={createInSeries(title => createTitled(title, classId, { tags: [tagId] }))}
         onLeave={() => onClassId(null)}
       />
     )

@@ -3,7 +3,7 @@
 import { useEffect, useMemo, useRef, useState } from "react"
 import { dataStore } from "#data/store/dataStore.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { groupIn, keepLast, liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
+import { cacheLast, groupIn, liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { taggedObjects } from "#model/objects/propertyLinks.ts"
 import { isBlockTemplate } from "#model/objects/templateKeys.ts"
@@ -79,8 +79,8 @@ export interface TagHierarchy {
  * The levels of tags. A tag's parent is the next tag above it in its path; levels
  * that aren't tags are skipped.
  */
-const hierarchyOf = keepLast((tree: TitleTree) =>
-  keepLast((tags: Objects): TagHierarchy => {
+const hierarchyOf = cacheLast((tree: TitleTree) =>
+  cacheLast((tags: Objects): TagHierarchy => {
     const parent = new Map<string, string>()
     const children = new Map<string, string[]>()
     for (const tag of tags.values()) {

@@ -14,7 +14,12 @@ import {
   sortedObjects,
   type ViewGroup,
 } from "./queryCollection.ts"
-import { boardGroupOf, type CollectionScope, everything, scopeProperties } from "./scopeFields.ts"
+import {
+  allNotesScope,
+  boardGroupOf,
+  type CollectionScope,
+  scopeProperties,
+} from "./scopeFields.ts"
 import { defaultColumnWidth } from "./viewColumns.ts"
 import { duplicateView, moveView, removeView, scopeViews } from "./viewLists.ts"
 
@@ -33,7 +38,7 @@ const note = (id: string, fields: Partial<ObjectRecord> = {}): ObjectRecord => (
 const run = (
   objects: readonly ObjectRecord[],
   options: Partial<QueryOptions> = {},
-  scope: CollectionScope = everything,
+  scope: CollectionScope = allNotesScope,
 ): [string, string][] => {
   const query = { filters: [], sorts: [], group: "none", ...options }
   const context = { linking: new Map() }
@@ -52,7 +57,7 @@ const run = (
 const [level1, level2] = maturityProperty.options!.map(({ id }) => id)
 
 test("each filter keeps what it names", () => {
-  const properties = scopeProperties(everything)
+  const properties = scopeProperties(allNotesScope)
   const linking = new Map([["t", new Set(["a"])]])
   const object = note("a", {
     title: "Alpha",
@@ -130,7 +135,9 @@ test("groups follow tags, options and days", () => {
   const board = run(objects.slice(0, 1), { group: maturityProperty.id, keepEmpty: true })
   expect(board).toHaveLength(maturityProperty.options!.length)
   expect(run(objects, { group: "day" })).toEqual([["2026-03-01", "a b"]])
-  expect(boardGroupOf("tag", everything, scopeProperties(everything))).toBe(maturityProperty.id)
+  expect(boardGroupOf("tag", allNotesScope, scopeProperties(allNotesScope))).toBe(
+    maturityProperty.id,
+  )
 })
 
 const groupOf = (key: string, count: number): ViewGroup => ({
@@ -154,7 +161,7 @@ test("a new object gets what its view and group ask for", () => {
     { field: `p:${importanceProperty.id}`, op: "is", values: ["i"] },
   ]
   const scope = { classId: null, tag: "s" }
-  const properties = scopeProperties(everything)
+  const properties = scopeProperties(allNotesScope)
   expect(presetForNewItem({ tags: ["old"] }, { tag: "u" }, scope, filters, properties)).toEqual({
     tags: ["old", "u", "s", "t"],
     [importanceProperty.id]: ["i"],

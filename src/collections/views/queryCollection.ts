@@ -5,7 +5,7 @@ import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import type { GroupLabels } from "#model/objects/classLabels.ts"
 import { customProperties, installedClasses } from "#model/objects/classRegistry.ts"
-import { keepLast } from "#model/objects/objectGroups.ts"
+import { cacheLast } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
   isObjectProperty,
@@ -92,9 +92,9 @@ const textToSearch = (object: ObjectRecord, titleOf: TitleOf): string => {
  * Caches the text of each object, since a search reads all of them at every letter. The cache is
  * cleared when a class changes; texts with links also depend on the names of the linked objects.
  */
-const searchedTexts = keepLast((_classes: unknown) => {
+const searchedTexts = cacheLast((_classes: unknown) => {
   const texts = new WeakMap<ObjectRecord, string>()
-  return keepLast((titleOf: TitleOf) => {
+  return cacheLast((titleOf: TitleOf) => {
     const textsWithLinks = new WeakMap<ObjectRecord, string>()
     return (object: ObjectRecord): string => {
       const made = texts.get(object) ?? textsWithLinks.get(object)

@@ -29,7 +29,7 @@ export interface CollectionScope {
   readonly tags?: readonly string[]
 }
 
-export const everything: CollectionScope = { classId: null, tag: null }
+export const allNotesScope: CollectionScope = { classId: null, tag: null }
 
 type Properties = readonly PropertyDefinition[]
 
@@ -51,7 +51,7 @@ export const databaseScope = ({
 }: DatabaseDefinition): { scope: CollectionScope; fixed: readonly ViewFilter[] } =>
   shown.length === 1
     ? { scope: { classId: shown[0]!, tag: null }, fixed: filters }
-    : { scope: everything, fixed: [{ field: "class", op: "is", values: shown }, ...filters] }
+    : { scope: allNotesScope, fixed: [{ field: "class", op: "is", values: shown }, ...filters] }
 
 /** Whether the filter lets only objects of certain classes through. */
 export const namesClasses = (filter: ViewFilter): filter is ValueFilter =>

@@ -6,7 +6,7 @@ import { dataStore } from "#data/store/dataStore.ts"
 import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { labelSet } from "#model/objects/classLabels.ts"
-import { madeOfObjects } from "#model/objects/objectGroups.ts"
+import { derivedFromObjects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -22,9 +22,9 @@ import {
   viewSelector,
 } from "./queryCollection.ts"
 import {
+  allNotesScope,
   type CollectionScope,
   effectiveGroup,
-  everything,
   isDateFilter,
   scopeProperties,
 } from "./scopeFields.ts"
@@ -104,7 +104,7 @@ interface QueriedView {
  * Names of objects. The record stays the same value until a name changes, or every typed word
  * would draw all rows again.
  */
-const lookupsIn = madeOfObjects(
+const lookupsIn = derivedFromObjects(
   objects => ({
     titleOf: (id: string) => objects.get(id)?.title ?? id,
     liveTag: (id: string) => {
@@ -148,7 +148,7 @@ export const useViewQuery = (
   const sortedIn = useMemo(() => {
     const surroundings = { today, labels: labelSet(language), context }
     const isShown = viewSelector(scope, sorts, surroundings)
-    return madeOfObjects(
+    return derivedFromObjects(
       all => sortedObjects(all.values(), scope, sorts, surroundings),
       (old, now) => Boolean((old && isShown(old)) || (now && isShown(now))),
     )
@@ -165,7 +165,7 @@ export const useViewQuery = (
     const isFound = searchSelector(search, titleOf)
     const isListed = (object: ObjectRecord | undefined): boolean =>
       object !== undefined && isShown(object) && isFound(object)
-    const groupsIn = madeOfObjects(
+    const groupsIn = derivedFromObjects(
       all => queryCollection(sortedIn(all), scope, options, surroundings),
       (old, now) => isListed(old) || isListed(now),
     )
@@ -192,7 +192,7 @@ export const useDatabaseView = (
 ) => {
   const isShown = scope !== null && view !== null
   const { groups, properties, group, titleOf, liveTag } = useViewQuery(
-    scope ?? everything,
+    scope ?? allNotesScope,
     filters,
     view ?? noView,
     context,
@@ -201,7 +201,7 @@ export const useDatabaseView = (
     () => capPreviewGroups(isShown ? groups : [], view?.layout ?? "table", limit),
     [isShown, groups, view?.layout, limit],
   )
-  const visible = useVisibleColumns(view ?? noView, scope ?? everything, properties)
+  const visible = useVisibleColumns(view ?? noView, scope ?? allNotesScope, properties)
   const columns = isShown ? visible : []
   const widths = Object.fromEntries(
     columns.map(column => [column, columnWidth(column, view?.widths, properties)]),

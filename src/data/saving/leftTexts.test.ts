@@ -5,7 +5,7 @@ const account = { user: { id: "ann" } }
 vi.mock("../account/account.ts", () => ({ currentAccount: () => account }))
 let saveState = "saved"
 vi.mock("#model/store/outlineStore.ts", () => ({
-  notesRead: async () => {},
+  whenNotesRead: async () => {},
   outlineStore: { getState: () => ({ saveState }) },
 }))
 

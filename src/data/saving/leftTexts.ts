@@ -3,7 +3,7 @@
  * then does with it what leaving the field would have done. Whoever comes back finds the field as it was,
  * and no other device has seen half of a title.
  */
-import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore, whenNotesRead } from "#model/store/outlineStore.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pageId } from "#shared/lib/pageId.ts"
 import { currentAccount } from "../account/account.ts"
@@ -66,7 +66,7 @@ export const watchLeftTexts = async (finishers: Finishers): Promise<void> => {
     if (document.visibilityState === "visible") noteTexts()
   })
   // By then a page that was closed only now has stored its own, too.
-  await notesRead()
+  await whenNotesRead()
   // Nothing would be written, and the next page has to find them.
   if (outlineStore.getState().saveState === "memory") return
   for (const key of leftKeys()) {

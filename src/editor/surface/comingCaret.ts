@@ -25,8 +25,8 @@ import {
   resolvePane,
   resolveRedirect,
 } from "#model/store/outlineState.ts"
-import { notesRead, outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { startPage } from "#shared/controls/focusPlace.ts"
+import { outlineStore, setEditing, whenNotesRead } from "#model/store/outlineStore.ts"
+import { focusPageTop } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { afterWord, makeHiddenField, showBehind } from "#shared/lib/hiddenField.ts"
@@ -191,7 +191,7 @@ const leaveByTab = (): void => {
   const page = document.querySelector<HTMLElement>(attributeSelector(name))
   leaveComingCaret()
   tellHand({ type: "screen" })
-  if (page) startPage(page)
+  if (page) focusPageTop(page)
 }
 
 const onKey = (event: KeyboardEvent): void => {
@@ -312,7 +312,7 @@ export const expectLine = (note: AwaitedNote, { pane, id, cell, caret }: Editing
   const to = { pane, line, caret: { unscrolled: caret } }
   const coming = expectCaret(document.body, note, { label: translate("blockMenu.text"), to })
   const goOnAtEnd = async () => {
-    await notesRead()
+    await whenNotesRead()
     await pause(longestDrawing)
     coming.goTo({ pane: notePane(pane), line: "typed" })
   }

@@ -13,7 +13,7 @@ import type {
   WikiLinkAttrs,
   WikiLinkNode,
 } from "#model/content/inlineContent.ts"
-import { superLinkOf } from "#model/objects/builtinClasses.ts"
+import { isOfferedAsLink } from "#model/objects/builtinClasses.ts"
 import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
@@ -254,7 +254,9 @@ const tokensOf = (object: ObjectRecord): readonly TitleTokens[] => {
   return tokens
 }
 
-const linkable = objectsThat(object => isLive(object) && Boolean(superLinkOf(object.objectClassId)))
+const linkable = objectsThat(
+  object => isLive(object) && Boolean(isOfferedAsLink(object.objectClassId)),
+)
 
 interface Candidate {
   readonly object: ObjectRecord

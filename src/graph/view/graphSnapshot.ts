@@ -4,7 +4,7 @@ import { useMemo } from "react"
 import type { GraphFilter } from "#core/navigation/notes/viewPreferences.ts"
 import type { GraphConnection } from "#data/store/linkQueries.ts"
 import { graphModeOf } from "#model/objects/builtinClasses.ts"
-import { madeOfObjects } from "#model/objects/objectGroups.ts"
+import { derivedFromObjects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { propertyEdges } from "#model/objects/propertyLinks.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
@@ -101,7 +101,7 @@ const hasOtherLinks = (old: ObjectRecord | undefined, now: ObjectRecord | undefi
   !sameValue(old.properties, now.properties)
 
 /** A value that changes whenever a title has changed. */
-const titlesIn = madeOfObjects(
+const titlesIn = derivedFromObjects(
   () => ({}),
   (old, now) => old?.title !== now?.title,
 )
@@ -121,7 +121,7 @@ export const useGraphSnapshot = (inputs: Inputs): GraphSnapshot => {
   const { connections, center, depth, tags, blockRefs, time } = inputs
   const objects = useOutlineStore(state => state.objects)
   const snapshotIn = useMemo(
-    () => madeOfObjects(all => buildGraphSnapshot(all, connections, inputs), hasOtherLinks),
+    () => derivedFromObjects(all => buildGraphSnapshot(all, connections, inputs), hasOtherLinks),
     [connections, center, depth, tags, blockRefs, time],
   )
   const snapshot = snapshotIn(objects)

@@ -231,7 +231,7 @@ const capsOf = (classId: string): CommonCaps => capsById.get(classId) ?? customC
 
 export const mergeRuleOf = (classId: string) => capsOf(classId).merge
 export const graphModeOf = (classId: string) => capsOf(classId).graph
-export const superLinkOf = (classId: string) => capsOf(classId).superLink
-export const dayActivityOf = (classId: string) => capsOf(classId).dayActivity
-export const backlinkOf = (classId: string) => capsOf(classId).backlink
+export const isOfferedAsLink = (classId: string) => capsOf(classId).superLink
+export const countsAsActivity = (classId: string) => capsOf(classId).dayActivity
+export const givesBacklinks = (classId: string) => capsOf(classId).backlink
 export const notesPageOf = (classId: string) => capsOf(classId).notesPage

@@ -70,7 +70,7 @@ export const liveOfClass = (objects: Objects, classId: string): Objects =>
   groupIn(liveByClass(objects), classId)
 
 /** Remembers the last answer, for as long as it is asked with the very same value. */
-export const keepLast = <Question, Answer>(
+export const cacheLast = <Question, Answer>(
   answer: (question: Question) => Answer,
 ): ((question: Question) => Answer) => {
   let last: { readonly question: Question; readonly answer: Answer } | null = null
@@ -84,7 +84,7 @@ export const keepLast = <Question, Answer>(
  * Derives a result from all objects, and derives it anew only when an object changes that `concerns`
  * it. `old` is undefined for a new object, `now` for a removed one.
  */
-export const madeOfObjects = <Result>(
+export const derivedFromObjects = <Result>(
   make: (objects: Objects) => Result,
   concerns: (old: ObjectRecord | undefined, now: ObjectRecord | undefined, made: Result) => boolean,
 ): ((objects: Objects) => Result) => {

@@ -1,7 +1,7 @@
 /** Links between objects that live in properties rather than in outline text. */
 import { classIds } from "./builtinClasses.ts"
 import { classProperties, installedClasses } from "./classRegistry.ts"
-import { groupIn, groupObjects, keepLast, type Objects } from "./objectGroups.ts"
+import { cacheLast, groupIn, groupObjects, type Objects } from "./objectGroups.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "./objectRecord.ts"
 import { isObjectProperty, type ObjectProperty, type PropertyDefinition } from "./propertyKinds.ts"
 import { linkedIdsOf, removeValue, tagsOf } from "./propertyValues.ts"
@@ -10,7 +10,7 @@ const objectPropertiesOf = ({ objectClassId }: ObjectRecord): readonly ObjectPro
   objectPropertiesByClass(installedClasses())(objectClassId)
 
 /** Looked up once per class, for walks over many objects. */
-const objectPropertiesByClass = keepLast((_classes: unknown) => {
+const objectPropertiesByClass = cacheLast((_classes: unknown) => {
   const byClass = new Map<string, readonly ObjectProperty[]>()
   return (classId: string): readonly ObjectProperty[] => {
     let properties = byClass.get(classId)

@@ -20,6 +20,7 @@ export interface BeforePopup {
   readonly under: BeforePopup | null
 }
 
+/** What the user does with the keyboard, and what gets the focus back when popups close. */
 export interface Hand {
   readonly does:
     | "writing"
@@ -101,9 +102,9 @@ type HandEvent =
 /** Keys that follow each other faster than this are a word, and not two commands. */
 export const wordPace = 250
 
-export const isText = (key: string): boolean => key.length === 1 || key === "Dead"
+export const isTextKey = (key: string): boolean => key.length === 1 || key === "Dead"
 
-const isLetter = (key: string): boolean => isText(key) && key !== " "
+const isLetter = (key: string): boolean => isTextKey(key) && key !== " "
 
 /** Keys that belong to a word when they follow its letters. */
 const goesWithWords = ({ key, on }: HandKey): boolean =>
@@ -133,7 +134,8 @@ export const wordOverLines = (hand: Hand, event: HandKey): string => {
   const { key, on, isCombination, endsSequence, isStep } = event
   const letters = lettersBefore(hand, event)
   const [first] = letters
-  if (!first || isCombination || !isText(key) || (endsSequence && letters.length === 1)) return ""
+  if (!first || isCombination || !isTextKey(key) || (endsSequence && letters.length === 1))
+    return ""
   const isRow = letters.every(letter => letter.key === key) || (first.isStep && isStep)
   return isRow && on !== "text" ? "" : letters.map(letter => letter.key).join("")
 }
@@ -147,7 +149,7 @@ export const isStray = (hand: Hand, event: HandKey): boolean => {
   if (on !== "lines" && hand.does === "free") return isInWord(hand, event)
   if (on === "lines" && hand.place) return true
   // A blank on selected lines counts too, since it would scroll the page.
-  const isWriting = on === "lines" ? isText(key) : isLetter(key)
+  const isWriting = on === "lines" ? isTextKey(key) : isLetter(key)
   return (isWriting && key !== hand.opener) || Boolean(hand.last?.isStray)
 }
 

@@ -176,7 +176,7 @@ const isSamePane = (a: PaneState | null, b: PaneState | null): boolean => {
 // Loaded data
 
 /** Resolves once all notes of the device have been read. */
-export const notesRead = (): Promise<void> =>
+export const whenNotesRead = (): Promise<void> =>
   new Promise(resolve =>
     onceState(outlineStore, ({ saveState }) => saveState !== "loading", resolve),
   )

@@ -103,10 +103,10 @@ export const dimTitlePrefix = <T extends { readonly text: string }>(
   title: string,
   runs: readonly T[],
 ): (T & { dim: boolean })[] => {
-  let left = splitTitleParent(title).parent.length
+  let remaining = splitTitleParent(title).parent.length
   return runs.flatMap(run => {
-    const dimmed = Math.min(left, run.text.length)
-    left -= dimmed
+    const dimmed = Math.min(remaining, run.text.length)
+    remaining -= dimmed
     const parts = []
     if (dimmed > 0) parts.push({ ...run, text: run.text.slice(0, dimmed), dim: true })
     if (dimmed < run.text.length) parts.push({ ...run, text: run.text.slice(dimmed), dim: false })

@@ -1,5 +1,5 @@
 import { classIds } from "../objects/builtinClasses.ts"
-import { groupIn, groupObjects, madeOfObjects, type Objects } from "../objects/objectGroups.ts"
+import { derivedFromObjects, groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { isTag, objectsCalled } from "./objectNames.ts"
 import { compareNamesZh } from "./titleKeys.ts"
@@ -143,7 +143,7 @@ export const objectsUnderTitle = (objects: Objects, title: string): ReadonlySet<
   ])
 
 const treeOf = (scope: TitleScope) =>
-  madeOfObjects(
+  derivedFromObjects(
     objects => {
       const pathed = pathedObjects(objects)
       const members = new Set(groupIn(pathed, "").values())

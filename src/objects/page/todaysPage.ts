@@ -34,7 +34,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { livingNote, resolvePane } from "#model/store/outlineState.ts"
-import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore, whenNotesRead } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { activeTabStore, setActiveTab } from "#outline/state/activeTabs.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
@@ -166,14 +166,14 @@ const expectWrittenLine = ({ objectId, pane, line, caret, tabs }: WrittenLine): 
 }
 
 const livingNoteAt = async (objectId: string): Promise<string> => {
-  await notesRead()
+  await whenNotesRead()
   const id = livingNote(getState(), { objectId })
   if (!id) throw new Error("the note is gone")
   return id
 }
 
 const dayNoteAt = async (day: string): Promise<string> => {
-  await notesRead()
+  await whenNotesRead()
   return ensureDailyNote(day)
 }
 

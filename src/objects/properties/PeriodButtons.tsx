@@ -8,7 +8,7 @@ import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { type PeriodUnit, parsePeriodKey, periodKeysOf, periodUnits } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { notesRead, outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore, whenNotesRead } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { openWhileMade } from "../page/openAndWrite.ts"
@@ -49,7 +49,7 @@ export const openPeriodNote = async (name: string, element: Element | null): Pro
   if (!period) return
   const { location } = getRouter().store.getState()
   // Only when all notes are read is it known whether the period has one.
-  if (outlineStore.getState().saveState === "loading") await notesRead()
+  if (outlineStore.getState().saveState === "loading") await whenNotesRead()
   const hasMovedOn = () => getRouter().store.getState().location !== location
   if (hasMovedOn()) return
   const isNew = !periodsWithNote(outlineStore.getState().objects).has(name)

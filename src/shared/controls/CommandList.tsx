@@ -10,7 +10,7 @@ import {
   useRef,
 } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
-import { idOf } from "./chosenRow.ts"
+import { ensureId } from "./chosenRow.ts"
 
 /** Names the rows for screen readers, in the language of the page. */
 const ResultsLabel = createContext<string | undefined>(undefined)
@@ -55,7 +55,7 @@ const ToldChoice = ({ beside }: { readonly beside: RefObject<HTMLElement | null>
     const row = beside.current
       ?.closest('[data-slot="command"]')
       ?.querySelector('[role="option"][aria-selected="true"]')
-    if (row) field?.setAttribute("aria-activedescendant", idOf(row))
+    if (row) field?.setAttribute("aria-activedescendant", ensureId(row))
     else field?.removeAttribute("aria-activedescendant")
   })
   return null

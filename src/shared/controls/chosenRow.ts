@@ -3,7 +3,7 @@ import { type RefObject, useLayoutEffect } from "react"
 let lastId = 0
 
 /** The element's id, which it gets if it has none. */
-export const idOf = (element: Element): string => {
+export const ensureId = (element: Element): string => {
   element.id ||= `choice-${++lastId}`
   return element.id
 }
@@ -18,8 +18,8 @@ export const useChosenRow = (list: RefObject<HTMLElement | null>): void => {
     const text = document.activeElement
     const row = list.current?.querySelector('[role="option"][aria-selected="true"]')
     if (!text || !list.current || !row) return
-    text.setAttribute("aria-controls", idOf(list.current))
-    text.setAttribute("aria-activedescendant", idOf(row))
+    text.setAttribute("aria-controls", ensureId(list.current))
+    text.setAttribute("aria-activedescendant", ensureId(row))
     return () => {
       text.removeAttribute("aria-controls")
       text.removeAttribute("aria-activedescendant")

@@ -68,7 +68,7 @@ const patience = 10_000
 const pause = 50
 
 /** Lets the Tab key go on from the top of the page, without focusing anything. */
-export const startPage = (scroller: HTMLElement): void => {
+export const focusPageTop = (scroller: HTMLElement): void => {
   scroller.tabIndex = -1
   scroller.focus({ preventScroll: true })
   scroller.removeAttribute("tabindex")
@@ -94,7 +94,7 @@ const follow = (element: HTMLElement, until = performance.now() + patience): (()
     if (!element.isConnected) {
       const isNewPage = element.matches("a") || location.hash !== address
       if (isNewPage) {
-        if (scroller?.isConnected) startPage(scroller)
+        if (scroller?.isConnected) focusPageTop(scroller)
         return
       }
       focusFirst(findNext())
@@ -116,7 +116,7 @@ const follow = (element: HTMLElement, until = performance.now() + patience): (()
  * Keeps the place of the focus when the action of a control removes or disables that control. Only for
  * presses by a key: a mouse needs no focus to go on.
  */
-export const keepPlaceOfKeys = (): (() => void) => {
+export const followKeyboardFocus = (): (() => void) => {
   let end = () => {}
   const onClick = ({ detail, isTrusted }: MouseEvent) => {
     const { activeElement } = document

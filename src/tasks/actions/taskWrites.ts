@@ -41,7 +41,7 @@ export const setTaskProperties = (
  * Gives these properties the values that they have in the records. Resolves to
  * the ids of the written tasks.
  */
-export const returnTo = (
+export const restoreProperties = (
   records: readonly ObjectRecord[],
   properties: readonly string[],
   log?: TaskLogChange,
@@ -83,7 +83,7 @@ export const pushTaskStep = (
       return { ...task, properties: { ...task.properties, ...Object.fromEntries(newer) } }
     })
     if (!there.length) return "noLongerFits"
-    void returnTo(there, properties)
+    void restoreProperties(there, properties)
     return "done"
   }
   pushTransactionEntry(before[0]!.id, { undo: take(after, before), redo: take(before, after) })
@@ -151,7 +151,7 @@ export const bulkSetTaskDate = async (
   )
   if (!written.length) return
   const before = moved.filter(({ id }) => written.includes(id))
-  const undo = () => void returnTo(before, [taskDateProperty.id]).catch(toastFailure)
+  const undo = () => void restoreProperties(before, [taskDateProperty.id]).catch(toastFailure)
   const text = mode === "today" ? "tasks.bulkMovedToday" : "tasks.bulkClearedDate"
   showToast(translate(text, { count: written.length }), {
     action: { label: translate("tasks.undo"), run: undo },

@@ -50,7 +50,7 @@ import { taskDayLabel } from "../taskLooks.ts"
 import {
   isUnchangedSince,
   pushTaskStep,
-  returnTo,
+  restoreProperties,
   setTaskProperties,
   setTaskStatus,
 } from "./taskWrites.ts"
@@ -91,7 +91,7 @@ const takeLogStep = ({ task, entry, adds, after }: LogStep, undone: boolean): Pr
     if (!after) return writeLogOnly(log)
     if (!undone) return setTaskProperties(task, after, log)
     const properties = [...Object.keys(after), taskCompletedProperty.id]
-    return (await returnTo([task], properties, log)).length > 0
+    return (await restoreProperties([task], properties, log)).length > 0
   })
 
 /** Must be called after the step was taken, since it reads the task's new state. */

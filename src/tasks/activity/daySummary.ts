@@ -1,7 +1,7 @@
 /** What happened on a day or in a period: which tasks were done, and which notes were written. */
 import { dayMs, type PeriodKey, periodKeysOf } from "#model/dates/dayMath.ts"
 import { dayOfTime, onTimeZoneChange } from "#model/dates/timeZone.ts"
-import { dayActivityOf } from "#model/objects/builtinClasses.ts"
+import { countsAsActivity } from "#model/objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays } from "#model/objects/propertyValues.ts"
@@ -43,7 +43,7 @@ const readDays = (object: ObjectRecord): NoteDays => {
 
 /** Null for objects that don't count as activity: deleted notes, daily notes, tasks and templates. */
 const noteDaysOf = (object: ObjectRecord): NoteDays | null =>
-  isLive(object) && dayActivityOf(object.objectClassId) ? readDays(object) : null
+  isLive(object) && countsAsActivity(object.objectClassId) ? readDays(object) : null
 
 /** The notes of each day, by keys such as "created 2026-03-05". */
 export const notesByDay = groupObjects(
@@ -119,7 +119,7 @@ const groupsOfDay = (day: string) => {
     Math.abs(time - noon) < longestFromNoon && dayOfTime(time) === day
   return groupObjects(
     object => {
-      if (!isLive(object) || !dayActivityOf(object.objectClassId)) return []
+      if (!isLive(object) || !countsAsActivity(object.objectClassId)) return []
       return [
         ...(isOnDay(object.createdAt) ? ["created"] : []),
         ...(isOnDay(object.lastUpdated) ? ["updated"] : []),

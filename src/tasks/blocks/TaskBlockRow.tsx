@@ -202,7 +202,9 @@ export const TaskConflictCard = ({ id, block, pane, editing }: RowContext) => {
   const isKnown = conflict !== undefined
   useEffect(() => {
     if (isLeft && !isKnown && !isLoading) {
-      void import("./draftTaskBlocks.ts").then(({ warnAgain }) => warnAgain(tree, id))
+      void import("./draftTaskBlocks.ts").then(({ showConflictAgain }) =>
+        showConflictAgain(tree, id),
+      )
     }
   }, [isLeft, isKnown, isLoading, tree, id])
   if (!isLeft || !isKnown) return null

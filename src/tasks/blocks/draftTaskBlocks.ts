@@ -110,7 +110,7 @@ export const commitDraftWhileLeaving = (tree: string, blockId: string): void => 
 }
 
 /** Shows the conflict of a draft that had one before the page was opened. */
-export const warnAgain = (tree: string, blockId: string): void => {
+export const showConflictAgain = (tree: string, blockId: string): void => {
   const block = draftIn(tree, blockId)
   if (!block || inFlight.has(blockId) || madeTasks.has(blockId)) return
   const conflict = titleOf(block) ? titleConflict(titleOf(block)) : undefined

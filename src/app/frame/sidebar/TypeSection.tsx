@@ -9,7 +9,7 @@ import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { classesOrderedBy, pinnedClasses } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
-import { liveByClass, madeOfObjects } from "#model/objects/objectGroups.ts"
+import { derivedFromObjects, liveByClass } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { SidebarNote, SidebarRow, SidebarSection, sidebarRowClass } from "./SidebarSection.tsx"
@@ -71,7 +71,7 @@ const countedClass = (object: ObjectRecord | undefined): string | null =>
   object && isLive(object) ? object.objectClassId : null
 
 /** Answers the same map until a number changes. */
-export const countByClass = madeOfObjects(
+export const countByClass = derivedFromObjects(
   (objects): ReadonlyMap<string, number> =>
     new Map(Array.from(liveByClass(objects), ([classId, { size }]) => [classId, size])),
   (old, now) => countedClass(old) !== countedClass(now),

@@ -1,7 +1,12 @@
 /** The days and periods of the journal: their notes and their addresses. */
 import { isDayString } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { groupObjects, keepLast, liveOfClass, madeOfObjects } from "#model/objects/objectGroups.ts"
+import {
+  cacheLast,
+  derivedFromObjects,
+  groupObjects,
+  liveOfClass,
+} from "#model/objects/objectGroups.ts"
 import {
   chooseDatedNote,
   isLive,
@@ -32,7 +37,7 @@ const dayClaim = (object: ObjectRecord | undefined): string | null => {
 }
 
 /** All daily notes. The list stays the same value while text is typed. */
-const datedNotes = madeOfObjects(
+const datedNotes = derivedFromObjects(
   (objects): readonly ObjectRecord[] =>
     [...liveOfClass(objects, classIds.dailyNote).values()].filter(dailyNoteDay),
   (old, now) => dayClaim(old) !== dayClaim(now),
@@ -40,8 +45,8 @@ const datedNotes = madeOfObjects(
 
 type Redirects = OutlineState["redirects"]
 
-const notesByDay = keepLast((notes: readonly ObjectRecord[]) =>
-  keepLast((redirects: Redirects): ReadonlyMap<string, string> => {
+const notesByDay = cacheLast((notes: readonly ObjectRecord[]) =>
+  cacheLast((redirects: Redirects): ReadonlyMap<string, string> => {
     const byDay = new Map<string, ObjectRecord>()
     for (const note of notes) {
       if (redirects.has(note.id)) continue
@@ -80,7 +85,7 @@ const byPeriod = groupObjects(object => {
 })
 
 /** The periods that have a note. The set stays the same value until that changes. */
-export const periodsWithNote = madeOfObjects(
+export const periodsWithNote = derivedFromObjects(
   (objects): ReadonlySet<string> => new Set(byPeriod(objects).keys()),
   (old, now) => periodOfNote(old) !== periodOfNote(now),
 )
