@@ -264,8 +264,8 @@ const leave = async (user: User) => user.data.setEditing(null)
 /** A step that waits for a slow one is taken later, when the user may no longer look. */
 const takeStep = (user: User, what: string, direction: "undo" | "redo") => {
   let isLate = false
-  const onTaken = ({ patches, inversePatches, also }: HistoryEntry) => {
-    const words = wordsIn(JSON.stringify([patches, inversePatches, also]))
+  const onTaken = ({ changes }: HistoryEntry) => {
+    const words = wordsIn(JSON.stringify(changes))
     if (isLate) user.lives.letGo(words, `${user.name} ${what}, late`)
   }
   user.act(what, () => user.data[direction]({ onTaken }), "ownText")

@@ -53,7 +53,7 @@ export const offerUndo = (
   // because another device has changed the note, it only stays when `run` can still undo the
   // change.
   const stop = outlineStore.subscribe(({ undoStack, redoStack }) => {
-    const isUndone = redoStack.some(({ patches }) => patches === step.patches)
+    const isUndone = redoStack.some(({ changes }) => changes === step.changes)
     if (isUndone || (!run && !undoStack.includes(step))) dismissToast(toast)
   })
   setTimeout(stop, shownFor)

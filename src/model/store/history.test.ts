@@ -198,9 +198,7 @@ test("steps that no longer fit are passed over, which is said once, and older on
   const changed = { ...note.blocks.get("a")!, content: textToContent("by another") }
   setTree("note", { ...note, blocks: note.blocks.set("a", changed) })
   expect([undo(), textOf("a"), textOf("d")]).toEqual([true, "by another", "first"])
-  expect(failed.mock.calls).toEqual([
-    [{ objectId: "note", part: "notes", direction: "undo", why: "hasChanged" }],
-  ])
+  expect(failed.mock.calls).toEqual([[{ objectId: "note", direction: "undo", why: "hasChanged" }]])
   expect([undo(), textOf("d"), undo()]).toEqual([true, "d", false])
   expect(failed).toHaveBeenCalledOnce()
 })
@@ -249,9 +247,8 @@ test("one edit of several parts is one step", () => {
     ["reference", true],
   ])
   const [entry, ...more] = getState().undoStack
-  expect([entry!.part, entry!.also!.map(({ part }) => part), more]).toEqual([
-    "agency",
-    ["reference"],
+  expect([entry!.changes.map(({ key }) => key), more]).toEqual([
+    ["note#agency", "note#reference"],
     [],
   ])
   const kinds = () =>

@@ -1,13 +1,6 @@
 /** The steps of the history: how edits become steps, and how steps are undone or redone. */
 import { sameValue } from "#shared/lib/sameValue.ts"
-import {
-  type Block,
-  type BlockTree,
-  normalizePart,
-  type ObjectPart,
-  parseTreeKey,
-  treeKey,
-} from "../blocks/block.ts"
+import { type Block, type BlockTree, parseTreeKey, treeKey } from "../blocks/block.ts"
 import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
 import type { OpResult } from "../ops/applyTreeOp.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
@@ -16,8 +9,8 @@ import { captureCaret } from "./outlineHooks.ts"
 import type {
   HistoryDirection,
   HistoryEntry,
+  OutlineChange,
   OutlineState,
-  PartChange,
   ResolvedPane,
 } from "./outlineState.ts"
 
@@ -44,25 +37,25 @@ export const recordEdit = (
   result: OpResult,
   now: number,
 ): Stacks => {
+  const key = treeKey(objectId, part)
   if (op.type === "commitTask" || op.type === "describeLink") {
-    return joinAnswer(state, op.id, treeKey(objectId, part), result)
+    return joinAnswer(state, op.id, key, result)
   }
-  const mergeKey = mergeKeyOf(op, treeKey(objectId, part), result)
+  const mergeKey = mergeKeyOf(op, key, result)
   const newest = state.undoStack.at(-1)
   const isBegun = mergeKey !== null && op.type !== "writeOver" && newest?.mergeKey === mergeKey
   if (isBegun && now - newest.time < mergeWindow) {
-    const entry: HistoryEntry = {
-      ...newest,
-      patches: joinPatches(newest.patches, result.patches),
-      inversePatches: joinPatches(result.inversePatches, newest.inversePatches),
-      time: now,
-    }
-    const entries = changesNothing(entry) ? [] : [entry]
+    const changes = newest.changes.map(change => ({
+      key,
+      patches: joinPatches(change.patches, result.patches),
+      inversePatches: joinPatches(result.inversePatches, change.inversePatches),
+    }))
+    const entries = changes.every(changesNothing) ? [] : [{ ...newest, changes, time: now }]
     return { undoStack: [...state.undoStack.slice(0, -1), ...entries], ...noRedo }
   }
-  const change = changeOfPart(part, result)
+  const changes = [changeOf(key, result)]
   const before = caretBefore(state, op, tree, result.tree)
-  return pushEntry(state, { objectId, ...change, before, after: null, mergeKey, time: now })
+  return pushEntry(state, newEntry({ objectId, changes, before, mergeKey, time: now }))
 }
 
 /**
@@ -72,15 +65,13 @@ export const recordEdit = (
 const joinAnswer = (
   { undoStack, redoStack }: Stacks,
   id: string,
-  tree: string,
+  key: string,
   result: OpResult,
 ): Stacks => {
-  const isIn = ({ objectId }: HistoryEntry, change: PartChange) =>
-    treeKey(objectId, partOf(change)) === tree
   const at = undoStack.findLastIndex(entry =>
-    changesOf(entry).some(
+    entry.changes.some(
       change =>
-        isIn(entry, change) &&
+        change.key === key &&
         (entry.before?.editing?.id === id ||
           change.patches.some(patch => patch.type !== "children" && patch.id === id)),
     ),
@@ -89,8 +80,8 @@ const joinAnswer = (
   if (!entry) return { undoStack, redoStack }
   // The patches aren't folded into one: a later step may bring back the text in between, and
   // `blocksOfLaterWords` has to know it.
-  const joined = withChanges(entry, change =>
-    isIn(entry, change)
+  const changes = entry.changes.map(change =>
+    change.key === key
       ? {
           ...change,
           patches: [...change.patches, ...result.patches],
@@ -98,30 +89,36 @@ const joinAnswer = (
         }
       : change,
   )
-  return { undoStack: undoStack.with(at, { ...joined, mergeKey: null }), redoStack }
+  return { undoStack: undoStack.with(at, { ...entry, changes, mergeKey: null }), redoStack }
 }
 
-/** The stacks after one action that changed several parts of an object, as one step. */
-export const recordParts = (
-  state: OutlineState,
-  objectId: string,
-  [first, ...also]: readonly PartChange[],
-  now: number,
-): Stacks =>
-  pushEntry(state, {
-    objectId,
-    ...first!,
-    ...(also.length && { also }),
-    before: captureCaret(state),
-    after: null,
-    mergeKey: null,
-    time: now,
-  })
+export const changeOf = (
+  key: string,
+  { patches, inversePatches }: Omit<OutlineChange, "key">,
+): OutlineChange => ({ key, patches, inversePatches })
 
-export const changeOfPart = (part: ObjectPart, change: Omit<PartChange, "part">): PartChange => {
-  const { patches, inversePatches } = change
-  return part === "notes" ? { patches, inversePatches } : { part, patches, inversePatches }
-}
+const invert = ({ key, patches, inversePatches }: OutlineChange): OutlineChange => ({
+  key,
+  patches: inversePatches,
+  inversePatches: patches,
+})
+
+/** The step with other patches, both ways and in all its outlines. */
+const mapPatches = (
+  entry: HistoryEntry,
+  map: (patches: readonly TreePatch[], key: string) => readonly TreePatch[],
+): HistoryEntry => ({
+  ...entry,
+  changes: entry.changes.map(({ key, patches, inversePatches }) => ({
+    key,
+    patches: map(patches, key),
+    inversePatches: map(inversePatches, key),
+  })),
+})
+
+export const newEntry = (
+  entry: Pick<HistoryEntry, "objectId" | "time"> & Partial<HistoryEntry>,
+): HistoryEntry => ({ changes: [], before: null, after: null, mergeKey: null, ...entry })
 
 /** A new step empties the redo stack. Beyond the limit the oldest step falls out. */
 export const pushEntry = (state: Stacks, entry: HistoryEntry): Stacks => ({
@@ -153,7 +150,7 @@ const joinPatches = (
  * Whether the step ends where it began, as when the name of a command was typed and removed.
  * Undoing it would do nothing.
  */
-const changesNothing = ({ patches, inversePatches }: PartChange): boolean =>
+const changesNothing = ({ patches, inversePatches }: OutlineChange): boolean =>
   patches.every((patch, index) => {
     const inverse = inversePatches[index]
     return (
@@ -178,39 +175,15 @@ export const changeInSteps = (
     return { ...patch, members: { ...members, content, ...(members.props && { props }) } }
   }
   const inEntry = (entry: HistoryEntry) =>
-    withPatches(entry, (patches, part) => {
-      const tree = trees.get(treeKey(entry.objectId, part))
-      return patches.map(patch => inPatch(tree, patch))
-    })
+    mapPatches(entry, (patches, key) => patches.map(patch => inPatch(trees.get(key), patch)))
   return { undoStack: undoStack.map(inEntry), redoStack: redoStack.map(inEntry) }
 }
-
-const changesOf = (entry: HistoryEntry): readonly PartChange[] => [entry, ...(entry.also ?? [])]
-
-const withChanges = (
-  entry: HistoryEntry,
-  change: <Part extends PartChange>(part: Part) => Part,
-): HistoryEntry => ({
-  ...change(entry),
-  ...(entry.also && { also: entry.also.map(part => change(part)) }),
-})
-
-/** The step with other patches, both ways and in all its parts. */
-const withPatches = (
-  entry: HistoryEntry,
-  change: (patches: readonly TreePatch[], part: ObjectPart) => readonly TreePatch[],
-): HistoryEntry =>
-  withChanges(entry, part => ({
-    ...part,
-    patches: change(part.patches, partOf(part)),
-    inversePatches: change(part.inversePatches, partOf(part)),
-  }))
 
 // Steps that are lost, since their outline was replaced from outside
 
 /** The blocks that the step creates or deletes. */
 const comingOrGoing = (entry: HistoryEntry): string[] =>
-  changesOf(entry).flatMap(({ patches }) =>
+  entry.changes.flatMap(({ patches }) =>
     patches.flatMap(patch => (patch.type === "block" ? patch.id : [])),
   )
 
@@ -243,17 +216,8 @@ const withMovePartners = (
   return found
 }
 
-const asLost = ({ objectId, part, time }: HistoryEntry): HistoryEntry => ({
-  objectId,
-  ...(part && { part }),
-  patches: [],
-  inversePatches: [],
-  before: null,
-  after: null,
-  mergeKey: null,
-  time,
-  isLost: true,
-})
+const asLost = ({ objectId, time }: HistoryEntry): HistoryEntry =>
+  newEntry({ objectId, time, isLost: true })
 
 const loseIn = (
   stack: readonly HistoryEntry[],
@@ -296,8 +260,8 @@ export const stackOf = (state: Stacks, direction: HistoryDirection): readonly Hi
 /** Whether the step has nothing left to change. */
 export const isGone = (
   { trees }: Pick<OutlineState, "trees">,
-  { transaction, isLost, objectId, part }: HistoryEntry,
-): boolean => !transaction && (isLost || !trees.has(treeKey(objectId, normalizePart(part))))
+  { transaction, isLost, changes }: HistoryEntry,
+): boolean => !transaction && (isLost || !trees.has(changes[0]!.key))
 
 /**
  * The stacks after a step was undone or redone: `newest`, or one below it. An undone step can only be
@@ -364,14 +328,13 @@ export const splitByFit = (
   entry: HistoryEntry,
 ): Readonly<Record<"fitting" | "rest", HistoryEntry | null>> => {
   if (fits(state, entry, "undo")) return { fitting: entry, rest: null }
-  const changes = changesOf(entry)
-  const staysInPlace = changes.every(({ patches }) =>
+  const staysInPlace = entry.changes.every(({ patches }) =>
     patches.every(({ type }) => type === "members"),
   )
   if (!staysInPlace) return { fitting: null, rest: entry }
   const unfit = new Set(
-    changes.flatMap(change => {
-      const tree = state.trees.get(treeKey(entry.objectId, partOf(change)))
+    entry.changes.flatMap(change => {
+      const tree = state.trees.get(change.key)
       const gone = change.patches.flatMap(patch =>
         patch.type === "members" && !tree?.blocks.has(patch.id) ? patch.id : [],
       )
@@ -379,10 +342,10 @@ export const splitByFit = (
     }),
   )
   const half = (isUnfit: boolean): HistoryEntry | null => {
-    const part = withPatches(entry, patches =>
+    const part = mapPatches(entry, patches =>
       patches.filter(patch => patch.type === "members" && unfit.has(patch.id) === isUnfit),
     )
-    return changesOf(part).some(({ patches }) => patches.length) ? part : null
+    return part.changes.some(({ patches }) => patches.length) ? part : null
   }
   return { fitting: half(false), rest: half(true) }
 }
@@ -399,7 +362,7 @@ export const applyEntry = (
   return {
     trees,
     ...(caret
-      ? restoreCaret(caret, { panes: state.panes, trees }, entry.objectId, partOf(entry))
+      ? restoreCaret(caret, { panes: state.panes, trees }, entry.changes[0]!.key)
       : // After a redo the old caret would stand in front of the text that came back.
         keepCaret({ ...state, trees, editing: undoing ? state.editing : null })),
   }
@@ -411,16 +374,12 @@ const applyPatches = (
   direction: HistoryDirection,
 ): OutlineState["trees"] => {
   const trees = new Map<string, BlockTree>(state.trees)
-  for (const change of changesOf(entry)) {
-    const key = treeKey(entry.objectId, partOf(change))
-    const tree = trees.get(key)
+  for (const change of direction === "undo" ? entry.changes.map(invert) : entry.changes) {
+    const tree = trees.get(change.key)
     if (!tree) continue
     const [changed] = blocksOfLaterWords(tree, change)
     if (changed !== undefined) throw new Error(`block ${changed} was changed since`)
-    trees.set(
-      key,
-      applyTreePatches(tree, change[direction === "undo" ? "inversePatches" : "patches"]),
-    )
+    trees.set(change.key, applyTreePatches(tree, change.patches))
   }
   refuseDoubles(entry, trees)
   return trees
@@ -432,7 +391,7 @@ const applyPatches = (
  */
 const blocksOfLaterWords = (
   { blocks }: BlockTree,
-  { patches, inversePatches }: Pick<PartChange, "patches" | "inversePatches">,
+  { patches, inversePatches }: OutlineChange,
 ): string[] => {
   const versions = new Map<string, Partial<Block>[]>()
   for (const patch of [...patches, ...inversePatches]) {
@@ -478,5 +437,3 @@ const refuseDoubles = (entry: HistoryEntry, trees: OutlineState["trees"]): void 
     if (double) throw new Error(`block ${double} is in another object by now`)
   }
 }
-
-const partOf = (change: PartChange): ObjectPart => normalizePart(change.part)

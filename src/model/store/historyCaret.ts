@@ -1,5 +1,5 @@
 /** Where the caret goes when a step of the history is undone or redone. */
-import { type BlockTree, normalizePart, type ObjectPart, treeKey } from "../blocks/block.ts"
+import { type BlockTree, normalizePart, parseTreeKey } from "../blocks/block.ts"
 import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
@@ -53,13 +53,13 @@ export const keepCaret = (
   return id === editing.id ? {} : editingState({ pane: editing.pane, id, caret: "end" })
 }
 
-/** The caret or selection of a snapshot, in whichever pane shows the outline now. */
+/** The caret or selection of a snapshot, in whichever pane shows the outline with this tree key now. */
 export const restoreCaret = (
   snapshot: CaretSnapshot,
   state: Pick<OutlineState, "panes" | "trees">,
-  objectId: string,
-  part: ObjectPart,
+  key: string,
 ): Partial<OutlineState> => {
+  const { objectId, part } = parseTreeKey(key)
   const cleared = { editing: null, ...selectionState(state, null) }
   const { pane: oldPane } = snapshot.selection ?? snapshot.editing
   // The step changed a block while the user wrote in another outline, as when
@@ -82,7 +82,7 @@ export const restoreCaret = (
     }
     return cleared
   }
-  const tree = state.trees.get(treeKey(objectId, part))
+  const tree = state.trees.get(key)
   const { id } = snapshot.editing ?? { id: snapshot.selection.head }
   if (tree?.blocks.has(id) && !isInScope(tree, state.panes.get(pane)!.scope, id)) {
     queueMicrotask(() => showRestored({ kind: "outsideZoom", pane, caret: snapshot }))

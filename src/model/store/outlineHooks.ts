@@ -30,7 +30,6 @@ export type Restored =
 export interface HistoryFailure {
   /** The note whose step was to be taken. */
   readonly objectId: string
-  readonly part: ObjectPart
   readonly direction: HistoryDirection
   readonly why: /** The step no longer fits, and is passed over from now on. */
     | "hasChanged"

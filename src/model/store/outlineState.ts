@@ -105,10 +105,10 @@ export type CaretSnapshot =
   | { readonly selection: BlockSelection; readonly editing?: undefined }
   | { readonly editing: EditingState; readonly selection?: undefined }
 
-/** The change of one outline, with the patches that make it and those that undo it. */
-export interface PartChange {
-  /** Absent for the notes, the main part. */
-  readonly part?: ObjectPart
+/** What was changed in one outline, both ways. */
+export interface OutlineChange {
+  /** The tree key of the outline. */
+  readonly key: string
   readonly patches: readonly TreePatch[]
   readonly inversePatches: readonly TreePatch[]
 }
@@ -124,10 +124,10 @@ export type StepAnswer =
   | { readonly notNow: unknown }
 
 /** One step of undo and redo. */
-export interface HistoryEntry extends PartChange {
+export interface HistoryEntry {
   readonly objectId: string
-  /** Further parts of the object that the same action changed. */
-  readonly also?: readonly PartChange[]
+  /** What the action changed in the outlines of the object. */
+  readonly changes: readonly OutlineChange[]
   /** The caret to restore after an undo. */
   readonly before: CaretSnapshot | null
   /** The caret to restore after a redo; null until the entry has been undone once. */
@@ -137,7 +137,7 @@ export interface HistoryEntry extends PartChange {
   /** The time of the last edit in the entry. */
   readonly time: number
   /**
-   * Takes the place of patches when the action changed more than outlines. When it throws,
+   * Takes the place of `changes` when the action changed more than outlines. When it throws,
    * the step is kept for later.
    */
   readonly transaction?: Readonly<Record<HistoryDirection, () => StepAnswer | Promise<StepAnswer>>>

@@ -23,7 +23,7 @@ import type { ObjectRecord } from "../objects/objectRecord.ts"
 import { type OpResult, runTreeOp, unchangedResult } from "../ops/applyTreeOp.ts"
 import { moveToOtherTree } from "../ops/outlineMoves.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import { changeOfPart, loseSteps, recordEdit, recordParts, withoutStepsOf } from "./history.ts"
+import { changeOf, loseSteps, newEntry, pushEntry, recordEdit, withoutStepsOf } from "./history.ts"
 import { captureCaret } from "./outlineHooks.ts"
 import {
   type BlockSelection,
@@ -380,10 +380,10 @@ export const dispatchAllParts = (
   if (!changed.length) return results
   const trees = new Map(state.trees)
   for (const { part, result } of changed) trees.set(treeKey(objectId, part), result.tree)
-  const changes = changed.map(({ part, result }) => changeOfPart(part, result))
+  const changes = changed.map(({ part, result }) => changeOf(treeKey(objectId, part), result))
   setState({
     trees,
-    ...recordParts(state, objectId, changes, now),
+    ...pushEntry(state, newEntry({ objectId, changes, before: captureCaret(state), time: now })),
     ...reselect(state, trees),
   })
   return results
@@ -404,15 +404,14 @@ export const moveBlocksToPart = (
   const now = Date.now()
   const move = target && moveToOtherTree(pane.tree, target, ids, now, pane.scope)
   if (!move) return false
-  const trees = new Map(state.trees)
-    .set(treeKey(objectId, pane.part), move.source.tree)
-    .set(treeKey(objectId, part), move.target.tree)
+  const [from, to] = [treeKey(objectId, pane.part), treeKey(objectId, part)]
+  const trees = new Map(state.trees).set(from, move.source.tree).set(to, move.target.tree)
   const { source, focus } = move
-  const changes = [changeOfPart(pane.part, source), changeOfPart(part, move.target)]
+  const changes = [changeOf(from, source), changeOf(to, move.target)]
   const result = { ...unchangedResult(source.tree), ...source, focus, changed: true }
   setState({
     trees,
-    ...recordParts(state, objectId, changes, now),
+    ...pushEntry(state, newEntry({ objectId, changes, before: captureCaret(state), time: now })),
     ...reselect(state, trees),
     ...after(result, paneKey, { panes: state.panes, trees }),
   })

@@ -3,13 +3,13 @@
  * became of it, and this file decides what comes next. Every press takes a step or says why
  * not, and says nothing twice.
  */
-import { normalizePart } from "../blocks/block.ts"
 import { AppError } from "../errors/appError.ts"
 import type { MessageKey } from "../i18n/messages.ts"
 import {
   afterStep,
   applyEntry,
   isGone,
+  newEntry,
   pushEntry,
   splitByFit,
   stackOf,
@@ -44,16 +44,7 @@ export const pushTransactionEntry = (
   objectId: string,
   transaction: NonNullable<HistoryEntry["transaction"]>,
 ): HistoryEntry => {
-  const entry: HistoryEntry = {
-    objectId,
-    patches: [],
-    inversePatches: [],
-    before: null,
-    after: null,
-    mergeKey: null,
-    time: Date.now(),
-    transaction,
-  }
+  const entry = newEntry({ objectId, time: Date.now(), transaction })
   setState(state => pushEntry(state, entry))
   return entry
 }
@@ -235,8 +226,5 @@ const refuse = (pressed: Press, entry: HistoryEntry, why: HistoryFailure["why"])
   if (!pressed.only) lastRefusal = { objectId: entry.objectId, why, below }
 }
 
-const tell = (
-  { direction }: Press,
-  { objectId, part }: HistoryEntry,
-  why: HistoryFailure["why"],
-): void => historyFailed({ objectId, part: normalizePart(part), direction, why })
+const tell = ({ direction }: Press, { objectId }: HistoryEntry, why: HistoryFailure["why"]): void =>
+  historyFailed({ objectId, direction, why })
