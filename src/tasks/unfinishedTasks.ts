@@ -4,8 +4,8 @@
  */
 import { loadPart } from "#data/bodies/bodyLoading.ts"
 import { createTitled } from "#data/objects/byTitle.ts"
-import type { LeftText } from "#data/saving/leftRecords.ts"
-import { keepWhileHidden, watchLeftTexts } from "#data/saving/leftTexts.ts"
+import type { UnfinishedText } from "#data/saving/textRecords.ts"
+import { keepWhileHidden, watchUnfinishedTexts } from "#data/saving/unfinishedTexts.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
@@ -33,7 +33,7 @@ const finishNewTask = async ({ title, properties }: NewTask): Promise<void> => {
 }
 
 /** The line with the caret, if it is the draft of a task. */
-const lineBeingWritten = (): LeftText | null => {
+const lineBeingWritten = (): UnfinishedText | null => {
   const state = outlineStore.getState()
   const { editing } = state
   const place = editing && resolvePane(state, editing.pane)
@@ -53,7 +53,7 @@ const finishLine = async ({ objectId, part, blockId }: TaskLine): Promise<void> 
 
 export const watchUnfinishedTasks = (): void => {
   keepWhileHidden(lineBeingWritten)
-  void watchLeftTexts({
+  void watchUnfinishedTexts({
     newTask: finishNewTask,
     taskLine: finishLine,
     field: returnText,

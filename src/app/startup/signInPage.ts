@@ -1,6 +1,6 @@
 import { forgetCachedAccount } from "#data/account/account.ts"
 import { readDbOwner } from "#data/account/accountSwitch.ts"
-import { dropNamelessTexts } from "#data/saving/leftRecords.ts"
+import { dropTextsWithoutUser } from "#data/saving/textRecords.ts"
 import { nameKey } from "#exchange/serverTerms.ts"
 import { markBooted } from "#shared/lib/platform.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
@@ -66,7 +66,7 @@ const send = async (form: HTMLFormElement): Promise<boolean> => {
 /** Resolves when the user is signed in; at once on every other page. */
 export const signedIn = async (): Promise<void> => {
   if (!signIn) return
-  dropNamelessTexts()
+  dropTextsWithoutUser()
   offerPassword()
   // For a native shell this page is the sign-in card, which it must not cover or take for a
   // failure.

@@ -12,7 +12,7 @@ import { classOfTemplateKey, templateKeyOf } from "#model/objects/templateKeys.t
 import { firstLineOf } from "#model/ops/blockContent.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { seededHere } from "../saving/creations.ts"
-import { localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
+import { replaceTreesQuietly, unsavedEdits } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { defaultTemplateChoice, loadTemplateBody } from "./templateChoice.ts"
 
@@ -68,7 +68,7 @@ export const isUntouchedPlaceholder = (objectId: string): { readonly blockId: st
   if (blocks?.size !== 1) return null
   const [block] = blocks.values()
   if (!block || block.content.length || block.kind) return null
-  return localEditMarks(objectId).blocks.size ? null : { blockId: block.id }
+  return unsavedEdits(objectId).blocks.size ? null : { blockId: block.id }
 }
 
 /** Shows the real body in place of an untouched placeholder, and moves the caret into it. */

@@ -72,7 +72,7 @@ test("what was written already is not written again when a crash brings its note
   await openOn([client], note)
   const [first] = topBlocks(client, note) as [string]
   client.data.dataStore.apply = args => {
-    client.data.noteWrite({ name: "apply", args })
+    client.data.recordWrite({ name: "apply", args })
     return new Promise(() => {})
   }
   write(client, note, first, "typed last")

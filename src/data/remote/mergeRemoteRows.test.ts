@@ -42,8 +42,8 @@ test.each([
   ["a fold elsewhere of a line being written", "a:1", "a:9…", { blocks: ["a"] }, "a1…"],
   ["a fold that isn't written yet", "a:1", "a:1…", { blocks: ["a"], folds: ["a"] }, "a1"],
 ])("%s", (_, local, remote, { blocks = [], folds = [] }: EditedIds, expected) => {
-  const marks = { blocks: new Set(blocks), folds: new Set(folds) }
-  expect(shown(mergeRemoteRows(rowsOf(local), rowsOf(remote), marks))).toBe(expected)
+  const unsaved = { blocks: new Set(blocks), folds: new Set(folds) }
+  expect(shown(mergeRemoteRows(rowsOf(local), rowsOf(remote), unsaved))).toBe(expected)
 })
 
 test("only what is open above the caret is held open", () => {

@@ -9,7 +9,7 @@ import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import type { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { bodyStreamHasSynced, waitForBodyForever } from "../bodies/bodySubscriptions.ts"
-import { endedWriteCount, localEditMarks, replaceTreesQuietly } from "../saving/saveScheduler.ts"
+import { replaceTreesQuietly, storedVersion, unsavedEdits } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { keepEqualBlocks } from "./mergeRemoteRows.ts"
 
@@ -50,12 +50,12 @@ export const isPartOfMerge = (id: string): boolean =>
 
 /** Loads the lines of the other note. False while some of them are missing or unsaved. */
 const showTarget = async (id: string, target: string): Promise<boolean> => {
-  const isSaved = () => [id, target].every(each => localEditMarks(each).blocks.size === 0)
+  const isSaved = () => [id, target].every(each => unsavedEdits(each).blocks.size === 0)
   if (!isSaved() || !bodyStreamHasSynced(target)) return false
-  const writes = endedWriteCount()
+  const writes = storedVersion()
   const old = await dataStore.readBlocks({ objectId: id })
   const { rows } = await dataStore.readBlocks({ objectId: target })
-  if (old.rows.length || !isSaved() || endedWriteCount() !== writes) return false
+  if (old.rows.length || !isSaved() || storedVersion() !== writes) return false
   const { trees } = outlineStore.getState()
   const found = [...treesFromRows(rows)].map(([key, tree]) => {
     const shown = trees.get(key)

@@ -6,7 +6,7 @@
 import { sameColumn } from "#exchange/mergeRow.ts"
 import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
 import { isUnitKind } from "#model/blocks/blockKinds.ts"
-import { localEditMarks, savedVersions } from "../saving/saveScheduler.ts"
+import { savedVersions, unsavedEdits } from "../saving/saveScheduler.ts"
 import { queuedSql } from "../store/dataStore.ts"
 
 export interface OwnLine {
@@ -33,7 +33,7 @@ export const movedWords = (
   local: readonly BlockRow[],
   remote: readonly BlockRow[],
 ): ReadonlyMap<string, string> => {
-  const { blocks: unsaved } = localEditMarks(objectId)
+  const { blocks: unsaved } = unsavedEdits(objectId)
   const isFollowed = (id: string) => unsaved.has(id) || local.some(row => row.id === id)
   const moved = new Map<string, string>()
   for (const { line_id, own_id } of ownLines) {

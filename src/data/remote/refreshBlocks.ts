@@ -22,10 +22,10 @@ import { inLoadQueue, unwrittenTree } from "../bodies/bodyLoading.ts"
 import { bodyStreamHasSynced, followAgainIfLost } from "../bodies/bodySubscriptions.ts"
 import { adoptSeededTree } from "../objects/seedBody.ts"
 import {
-  endedWriteCount,
-  localEditMarks,
-  renameMarks,
+  renameUnsavedLines,
   replaceTreesQuietly,
+  storedVersion,
+  unsavedEdits,
 } from "../saving/saveScheduler.ts"
 import { sameBlockRow } from "../store/blockVersions.ts"
 import { dataStore } from "../store/dataStore.ts"
@@ -133,7 +133,7 @@ const loadedTrees = (objectId: string): BlockTree[] => loadedParts(objectId).map
 
 /** Must be called at a moment when the outlines agree with the database. */
 const rememberBody = (objectId: string, state: BodyState): void => {
-  const { blocks: unsaved } = localEditMarks(objectId)
+  const { blocks: unsaved } = unsavedEdits(objectId)
   const seen = toSeenBody(seenBodies.get(objectId), state, loadedTrees(objectId), unsaved)
   seenBodies.set(objectId, seen)
 }
@@ -152,7 +152,7 @@ const agreesAlready = async (objectId: string, state: BodyState): Promise<boolea
   if (!ids) return false
   const rows = ids.size ? await readBlockRows(`b.id ${inIds}`, [idList(ids)]) : []
   const shown = shownRows(objectId, loadedParts(objectId), ids)
-  if (!sameRows(shown, mergeRemoteRows(shown, rows, localEditMarks(objectId)))) return false
+  if (!sameRows(shown, mergeRemoteRows(shown, rows, unsavedEdits(objectId)))) return false
   rememberBody(objectId, state)
   return true
 }
@@ -171,13 +171,13 @@ interface StoredBody {
 const readWholeBody = async (objectId: string, state: BodyState): Promise<StoredBody | null> => {
   const isHere = () => bodyStreamHasSynced(objectId)
   for (;;) {
-    const writes = endedWriteCount()
+    const writes = storedVersion()
     const { rows } = await dataStore.readBlocks({ objectId })
     const ownLines = await readOwnLines(objectId)
     if (!isHere() && !(await isUnconfirmedNote(objectId))) return null
     // If a write has ended meanwhile, the rows may be older than the blocks on the screen, which no
     // longer count as unsaved.
-    if (endedWriteCount() === writes) return { state, rows, ownLines }
+    if (storedVersion() === writes) return { state, rows, ownLines }
   }
 }
 
@@ -191,7 +191,7 @@ const keepsLine = (
   { rows, state }: StoredBody,
 ): boolean => {
   const [shown, stored] = [local, rows].map(each => each.find(({ id }) => id === line))
-  if (localEditMarks(objectId).blocks.has(line) || sameBlockRow(shown, stored)) return false
+  if (unsavedEdits(objectId).blocks.has(line) || sameBlockRow(shown, stored)) return false
   const isAnswered = !state.unanswered.includes(line)
   return !mayCaretLineChange(isContinued(seenBodies.get(objectId), shown, stored, isAnswered))
 }
@@ -214,19 +214,19 @@ const showBody = (objectId: string, body: StoredBody): boolean => {
   const moved = movedWords(objectId, ownLines, shown, rows)
   // An input method that is composing a word would go on writing in the old line.
   if (moved.size && isComposing()) return false
-  renameMarks(objectId, moved)
+  renameUnsavedLines(objectId, moved)
   const local = moveWords(shown, rows, moved)
   const before = captureCaret(getState())?.editing
   const caret = before && { ...before, id: moved.get(before.id) ?? before.id }
 
-  const marks = localEditMarks(objectId)
-  const merged = mergeRemoteRows(local, rows, marks)
+  const unsaved = unsavedEdits(objectId)
+  const merged = mergeRemoteRows(local, rows, unsaved)
   let next = merged
   if (caret) {
     if (keepsLine(objectId, caret.id, local, body)) {
       // The line is treated as if it had unsaved edits.
-      const blocks = new Set([...marks.blocks, caret.id])
-      next = mergeRemoteRows(local, rows, { ...marks, blocks })
+      const blocks = new Set([...unsaved.blocks, caret.id])
+      next = mergeRemoteRows(local, rows, { ...unsaved, blocks })
     }
     // This also holds for a caret that rests, since the user may come back and type on.
     next = keepInSight(next, local, caret.id)

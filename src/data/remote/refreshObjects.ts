@@ -5,7 +5,7 @@ import { diffMaps, PersistentMap } from "#shared/lib/persistentMap.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { loadFavorites } from "../objects/favorites.ts"
 import { pendingCreations } from "../saving/creations.ts"
-import { localEditMarks } from "../saving/saveScheduler.ts"
+import { unsavedEdits } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList, inIds, readObjectRows } from "../store/rowReads.ts"
 import { forgetMerge, isKeptForNow, redirectsForNow } from "./mergedNotes.ts"
@@ -123,7 +123,7 @@ const goneObjects = new Set<string>()
 const unloadGoneObjects = (): void => {
   for (const id of goneObjects) {
     const { objects } = outlineStore.getState()
-    if (!objects.has(id) && (isShown(id) || localEditMarks(id).blocks.size)) continue
+    if (!objects.has(id) && (isShown(id) || unsavedEdits(id).blocks.size)) continue
     goneObjects.delete(id)
     if (!objects.has(id)) removeObject(id)
   }

@@ -150,7 +150,7 @@ test("what one tab goes on typing is not taken over by another before its end", 
   const [id] = topBlocks(left, note) as [string]
   // The left tab is too busy to write to the database.
   left.data.dataStore.apply = args => {
-    left.data.noteWrite({ name: "apply", args })
+    left.data.recordWrite({ name: "apply", args })
     return new Promise(() => {})
   }
   write(left, note, id, "one and")

@@ -1,7 +1,7 @@
 /**
- * Browsers delete the files of a site when the disk gets full, when they are told to, and under an open
- * page, too. A new page gets everything from the server, and the words that this one has yet to save from
- * local storage.
+ * Browsers may delete the files of a site even while its page is open, when the disk is full or the
+ * user clears the site's data. A new page then gets the notes from the server, and the unsaved
+ * edits of this page from local storage.
  */
 import { type Issue, makeIssue, toIssue } from "#model/errors/appError.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -10,7 +10,10 @@ import { syncDatabase } from "../sync/syncDatabase.ts"
 
 const ownTable = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'blocks'"
 
-/** A full disk can still be read. What takes the place of deleted files is empty. */
+/**
+ * Whether the database has lost its tables. On a full disk they can still be read, but deleted
+ * files are replaced by empty ones.
+ */
 const isCleared = async (): Promise<boolean> => {
   try {
     return (await syncDatabase.getOptional(ownTable)) === null
@@ -22,7 +25,10 @@ const isCleared = async (): Promise<boolean> => {
 const isSuspicious = (issue: Issue | string): boolean =>
   typeof issue === "string" ? /no such table/.test(issue) : issue.code === "errors.deviceFull"
 
-/** Why something could not be written. */
+/**
+ * The reason why a write failed. If the browser has deleted the database, a message also offers to
+ * reload the page.
+ */
 export const explainFailedWrite = async (error: unknown): Promise<Issue | string> => {
   const issue = toIssue(error)
   if (!isSuspicious(issue) || !(await isCleared())) return issue

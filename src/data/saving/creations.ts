@@ -1,18 +1,21 @@
-/** What this page has created and deleted. It lives as long as the page. */
+/** The objects that this page has created and deleted since it was opened. */
 
-/** The writes of new objects that still run, by object id. */
+/** The running writes of new objects, by object id. */
 export const pendingCreations = new Map<string, Promise<unknown>>()
 
-/** Their bodies are known to be new, so no download is waited for. */
+/** Objects that this page has created, so that there is no body to download. */
 export const createdHere = new Set<string>()
 
-/** Objects whose first body this page wrote. */
+/** Objects whose first body this page has written. */
 export const seededHere = new Set<string>()
 
-/** Deleted for good: ids that are computed from names are not used again for these. */
+/**
+ * Objects that were deleted for good. An id that is computed from a name is not used again if it is
+ * among these.
+ */
 export const deletedHere = new Set<string>()
 
-/** Keeps the creation listed until it settles, and answers it. */
+/** Lists the creation as pending until it settles, and answers it. */
 export const trackCreation = <T>(objectId: string, creation: Promise<T>): Promise<T> => {
   pendingCreations.set(objectId, creation)
   const forget = () => {

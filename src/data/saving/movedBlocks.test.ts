@@ -63,7 +63,7 @@ test.for([516, 518, 559])(
     const { apply } = a.data.dataStore
     a.data.dataStore.apply = args =>
       random() < 0.3 ? Promise.reject(new Error("disk I/O error")) : apply(args)
-    // Moves are as frequent as all else.
+    // Half of the steps are moves.
     for (let count = 0; count < 40; count++) await (random() < 0.5 ? steps[0]! : pick(steps))()
     a.data.dataStore.apply = apply
 
@@ -93,7 +93,7 @@ test("a line that moves while it is being written outlives the page", async () =
   const [first, second] = topBlocks(a, notes[0]) as [string, string]
   const [last] = topBlocks(a, notes[1]) as [string]
 
-  // The database gets the deletion, and the page never hears of that.
+  // The deletion reaches the database, but the page ends before it gets the answer.
   const { apply } = a.data.dataStore
   const written = new Promise<void>(resolve => {
     a.data.dataStore.apply = async args => {
@@ -107,7 +107,7 @@ test("a line that moves while it is being written outlives the page", async () =
   await written
   const blocks = [{ id: second, ...line("second") }]
   a.data.dispatch({ type: "insertAfter", afterId: last, blocks }, undefined, two)
-  // Of these the database gets nothing.
+  // These edits don't reach the database.
   const added = { id: crypto.randomUUID(), ...line("new") }
   a.data.dispatch({ type: "insertAfter", afterId: first, blocks: [added] }, undefined, one)
   a.data.dispatch({ type: "indent", ids: [added.id] }, undefined, one)
@@ -141,7 +141,7 @@ test("a line that somebody brings back stays, though its deletion is undone and 
     `INSERT INTO blocks (${names}) VALUES (${names.map(() => "?")})`,
     Object.values(theirs),
   )
-  // Before this page has heard of it.
+  // The page has not read the row yet.
   a.data.undo()
   a.data.redo()
   await a.data.flushSaves()

@@ -1,4 +1,4 @@
-/** What is written of the changed lines: one write for each object, as its outlines are now. */
+/** Makes one write for each object out of the changed lines in the ledger. */
 import { type BlockRow, blockToRow } from "#exchange/rowMappers.ts"
 import { objectParts, parseTreeKey, treeKey } from "#model/blocks/block.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
@@ -8,15 +8,15 @@ type Trees = OutlineState["trees"]
 
 export interface ObjectWrite {
   readonly objectId: string
-  /** All changed lines, including those that went to another object. */
+  /** All changed lines, including those that moved to another object. */
   readonly ids: Set<string>
   readonly upserts: BlockRow[]
   readonly deletes: string[]
-  /** The same lines before they were edited. */
+  /** The stored versions of the written lines. */
   readonly seen: BlockRow[]
 }
 
-/** The rows of changed lines as they were before, in the object where they were edited or taken away. */
+/** The stored rows of changed lines, in the objects where they were before. */
 const rowsBeforeEdits = (changes: TreeChanges): ReadonlyMap<string, BlockRow> => {
   const rows = new Map<string, BlockRow>()
   for (const [key, lines] of changes) {
@@ -28,7 +28,7 @@ const rowsBeforeEdits = (changes: TreeChanges): ReadonlyMap<string, BlockRow> =>
   return rows
 }
 
-/** Finds the row of a line in whichever part of the object has it now; null if none has. */
+/** Answers a function that finds the row of a line in any part of the object, or null. */
 const currentRows = (objectId: string, trees: Trees) => {
   const parts = objectParts.flatMap(part => {
     const tree = trees.get(treeKey(objectId, part))
@@ -44,7 +44,7 @@ const objectWrites = ({ waiting, failed }: SaveLedger, trees: Trees): ObjectWrit
   const before = rowsBeforeEdits(waiting)
   const writes = new Map<string, ObjectWrite>()
   for (const [key, lines] of waiting) {
-    // The object is gone, and its rows with it.
+    // The object was deleted together with its rows.
     if (!trees.has(key)) continue
     const { objectId, part } = parseTreeKey(key)
     const write = writes.get(objectId) ?? {
@@ -57,12 +57,13 @@ const objectWrites = ({ waiting, failed }: SaveLedger, trees: Trees): ObjectWrit
     writes.set(objectId, write)
     for (const [id, { stored }] of lines) {
       write.ids.add(id)
-      // A line that is new here may have come from another object.
+      // A line that is new in this object may have come from another one.
       const row = stored ? blockToRow(stored, objectId, part) : before.get(id)
       if (row && (stored || row.object_id !== objectId)) write.seen.push(row)
     }
   }
-  // A line that went to another object is only moved there. One that is in two objects is written once.
+  // A line that moved to another object is written there and not deleted. A line that is in two
+  // objects is written once.
   const kept = new Set<string>()
   for (const { objectId, ids, upserts } of writes.values()) {
     const rowOf = currentRows(objectId, trees)
@@ -74,13 +75,14 @@ const objectWrites = ({ waiting, failed }: SaveLedger, trees: Trees): ObjectWrit
     }
   }
   for (const { ids, deletes } of writes.values()) {
-    // A line that came and went here since the last write was never stored. A row with its id belongs to
-    // another device.
+    // A line that was added and deleted since the last write was never stored. If there is a row
+    // with its id, another device has written that.
     for (const id of ids) if (!kept.has(id) && before.has(id)) deletes.push(id)
   }
   /**
-   * Objects that failed come last, so that one can't keep the others from being saved. Text that moved to
-   * another object is written there before it is deleted here.
+   * Objects whose write has failed come last, so that they don't hold up the others. Objects with
+   * deleted lines come after those without, so that text which moved is written before it is
+   * deleted.
    */
   const order = ({ objectId, deletes }: ObjectWrite) =>
     (failed.indexOf(objectId) + 1) * 2 + Number(deletes.length > 0)
@@ -93,9 +95,9 @@ const objectWrites = ({ waiting, failed }: SaveLedger, trees: Trees): ObjectWrit
 }
 
 /**
- * The writes of everything that waits, in groups that are one transaction each. Objects between which lines
- * moved are written together. Otherwise the server, where lines follow their parent, would take along lines
- * that had left it or were deleted before it went.
+ * The writes of all waiting lines, in groups that are one transaction each. Objects between which
+ * lines moved are in one group. Otherwise the server, which moves lines along with their parent,
+ * would also move those that had left the parent or were deleted before.
  */
 export const waitingWrites = (ledger: SaveLedger, trees: Trees): ObjectWrite[][] => {
   let groups: ObjectWrite[][] = []
@@ -108,7 +110,7 @@ export const waitingWrites = (ledger: SaveLedger, trees: Trees): ObjectWrite[][]
   return groups
 }
 
-/** A group as the data store takes it. */
+/** The arguments with which the data store writes a group. */
 export const applyArgs = (writes: readonly ObjectWrite[]) => {
   const [{ objectId, deletes }, ...others] = writes as [ObjectWrite, ...ObjectWrite[]]
   return {

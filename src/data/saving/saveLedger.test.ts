@@ -38,7 +38,7 @@ const take: Step = ledger =>
   )
 const rename: Step = ledger => renameLines(ledger, "note", new Map([["line", "new"]]))
 
-/** Each line as the database has it; a fold is marked with a plus. */
+/** Each line with its stored text, and a plus if it was folded. */
 const shownIn = (changes: TreeChanges) =>
   [...changes].flatMap(([key, lines]) =>
     [...lines].map(([id, { stored, isFolded }]) => {

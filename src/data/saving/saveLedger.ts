@@ -1,12 +1,12 @@
 /**
- * The ledger of what the database has yet to get: for each changed line, whether it waits to be written or is
- * being written, and how the database has it. Lines that are saved are not in it.
+ * The ledger of unsaved lines: whether each of them waits to be written or is being written, and
+ * how the database has it.
  */
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 
 export interface LineChange {
-  /** The line as the database has it, or null if it is new there. */
+  /** The line as it is in the database, or null if it is new. */
   readonly stored: Block | null
   /** The line was folded or unfolded. */
   readonly isFolded?: true
@@ -14,17 +14,17 @@ export interface LineChange {
 
 /** Changes by the line's id. */
 export type LineChanges = ReadonlyMap<string, LineChange>
-/** Changes by tree key, and there by the line's id. */
+/** The changes of each outline, by its tree key. */
 export type TreeChanges = ReadonlyMap<string, LineChanges>
 
 export interface SaveLedger {
   readonly waiting: TreeChanges
   readonly writing: TreeChanges
-  /** Objects whose last write failed, in the order in which they failed. */
+  /** Objects whose last write failed, the latest at the end. */
   readonly failed: readonly string[]
   /**
-   * Rises when a write has succeeded or stored lines were shown. Rows that were read before that may be older
-   * than the outlines.
+   * Rises when a write has succeeded and when outlines from the database were shown. Rows that were
+   * read before may then be older than the outlines.
    */
   readonly version: number
 }
@@ -36,12 +36,12 @@ export const emptyLedger: SaveLedger = {
   version: 0,
 }
 
-/** Earlier and later changes as one: the database still has what it had before the earlier ones. */
+/** Joins earlier and later changes. The stored versions are those from before the earlier ones. */
 const joinChanges = (earlier: LineChanges | undefined, later: LineChanges): LineChanges => {
   let joined: Map<string, LineChange> | undefined
   for (const [id, change] of later) {
     const known = earlier?.get(id)
-    // Each further letter in a line changes nothing here.
+    // Further edits of a line don't change its stored version.
     if (known && (known.isFolded || !change.isFolded)) continue
     joined ??= new Map(earlier)
     joined.set(id, known ? { ...change, stored: known.stored } : change)
@@ -62,14 +62,16 @@ export const addChanges = (ledger: SaveLedger, changes: TreeChanges): SaveLedger
   waiting: joinTrees(ledger.waiting, changes),
 })
 
-/** Everything that waits is being written now, except for objects that are gone from the store. */
+/**
+ * All waiting lines are being written now, except those of objects that are gone from the store.
+ */
 export const beginWriting = (ledger: SaveLedger, trees: OutlineState["trees"]): SaveLedger => ({
   ...ledger,
   waiting: new Map(),
   writing: new Map([...ledger.waiting].filter(([key]) => trees.has(key))),
 })
 
-/** The database has these objects. */
+/** The lines of these objects have been written. */
 export const endWriting = (ledger: SaveLedger, objectIds: readonly string[]): SaveLedger => ({
   ...ledger,
   writing: new Map(
@@ -79,7 +81,7 @@ export const endWriting = (ledger: SaveLedger, objectIds: readonly string[]): Sa
   version: ledger.version + 1,
 })
 
-/** Writing these objects has failed, and nothing was written after them. */
+/** The write of these objects has failed, and the writes after it were not made. */
 export const failWriting = (ledger: SaveLedger, objectIds: readonly string[]): SaveLedger => ({
   ...ledger,
   waiting: joinTrees(ledger.writing, ledger.waiting),
@@ -114,7 +116,7 @@ export const storeElsewhere = (
   return { ...ledger, waiting: changeObject(ledger.waiting, objectId, store) }
 }
 
-/** For lines of an object that get other ids, given by their old ones. */
+/** Gives lines of an object other ids. The keys of `newIds` are the old ids. */
 export const renameLines = (
   ledger: SaveLedger,
   objectId: string,

@@ -16,7 +16,7 @@ test("what was saved outlives the page, and what was not is not said to be", asy
   client.goOffline()
   const { data } = client
   const note = data.newObjectRecord("Plan", classIds.concept)
-  // Renamed and written in within the same moment.
+  // The note is renamed and written in while it is being created.
   const creation = data.persistNewObject(note, [{ content: textToContent("pasted") }])
   const renaming = data.updateObjectFields(note.id, { title: "Plan B" })
   const tree = await creation

@@ -10,11 +10,11 @@ import { flushSaves, hasUnsavedWork } from "./saveScheduler.ts"
 export interface SaveResult {
   /** Everything that the user did is in the database of this device. */
   readonly saved: boolean
-  /** Changes that the server has yet to get. */
+  /** The number of changes that the server doesn't have yet. */
   readonly pendingUploads: number
 }
 
-/** Writes all that is pending, for whoever is about to close or reload the page. */
+/** Saves everything before the page is closed or reloaded. */
 export const saveNow = async (): Promise<SaveResult> => {
   await importsSettled()
   await flushSaves()
@@ -22,7 +22,7 @@ export const saveNow = async (): Promise<SaveResult> => {
     await Promise.allSettled(pendingCreations.values())
     await flushSaves()
   }
-  // What is left in that queue stays on the device and is counted below.
+  // If this fails, the changes stay in the queue of this device.
   await flushCollapseQueue().catch(() => {})
   const pendingUploads = await pendingChangeCount()
   const saveState = savingOf(outlineStore.getState())
@@ -30,7 +30,7 @@ export const saveNow = async (): Promise<SaveResult> => {
   return { saved: !isImporting() && !hasUnsavedWork() && !failed, pendingUploads }
 }
 
-/** The server knows only what has reached it. Answers whether everything has. */
+/** Saves everything, and waits up to `longestMs` until it is uploaded. Answers whether it is. */
 export const sendEdits = async (longestMs: number): Promise<boolean> => {
   const until = Date.now() + longestMs
   const { saved, pendingUploads } = await saveNow()

@@ -16,8 +16,8 @@ import { dataStore } from "../store/dataStore.ts"
 import {
   flushSaves,
   hasUnsavedWork,
-  localEditMarks,
   replaceTreesQuietly,
+  unsavedEdits,
   watchTreeChanges,
 } from "./saveScheduler.ts"
 
@@ -27,9 +27,11 @@ const page = vi.hoisted(() => {
   return target
 })
 
-/** One line for each write: the object, the blocks with their parts, the deleted ones. */
+/**
+ * One line for each write: the object, the written blocks with their parts, and the deleted blocks.
+ */
 let writes: string[] = []
-/** Runs before a write is done. */
+/** Runs before each write. */
 let beforeWrite: (objectId: string) => unknown = () => {}
 
 dataStore.apply = async ({ objectId, upserts, deletes, after }) => {
@@ -40,7 +42,7 @@ dataStore.apply = async ({ objectId, upserts, deletes, after }) => {
   return { written: 0 }
 }
 
-/** Told of every change before the watcher is. */
+/** Hears of every change before the save scheduler. */
 let firstListener: StateListener<OutlineState> = () => {}
 outlineStore.subscribe((...change) => firstListener(...change))
 watchTreeChanges()
@@ -100,7 +102,7 @@ test("what happens during a write is kept for the next one", async () => {
   write("x", "x1")
   dispatch({ type: "fold", mode: "all", collapsed: true })
   beforeWrite = () => {
-    expect([...localEditMarks("x").blocks]).toEqual(["x1"])
+    expect([...unsavedEdits("x").blocks]).toEqual(["x1"])
     expect(hasUnsavedWork()).toBe(true)
     moveBlocksToPart("main", ["x1"], "agency")
     beforeWrite = () => {}
@@ -125,9 +127,9 @@ test("a fold stays marked until it is written", async () => {
     beforeWrite = () => {}
   }
   await flushSaves()
-  expect([...localEditMarks("x").folds]).toEqual(["x1"])
+  expect([...unsavedEdits("x").folds]).toEqual(["x1"])
   await flushSaves()
-  expect([...localEditMarks("x").folds]).toEqual([])
+  expect([...unsavedEdits("x").folds]).toEqual([])
 })
 
 test("after a failure the rest is still to be written", async () => {
@@ -139,8 +141,8 @@ test("after a failure the rest is still to be written", async () => {
   await flushSaves()
   expect(writes).toEqual(["x: x1"])
   expect(outlineStore.getState()).toMatchObject({ saveState: "error", saveError: "disk full" })
-  expect([...localEditMarks("y").blocks, ...localEditMarks("z").blocks]).toEqual(["y1", "z1"])
-  // An outline that can't be written doesn't keep the others from it.
+  expect([...unsavedEdits("y").blocks, ...unsavedEdits("z").blocks]).toEqual(["y1", "z1"])
+  // An outline that can't be written doesn't hold up the others.
   await flushSaves()
   expect(writes).toEqual(["x: x1", "z: -z1"])
   beforeWrite = () => {}
@@ -212,7 +214,7 @@ test("the first edit of an outline without rows writes all of it", async () => {
 test("outlines from the database are not written back, and edits beside them are", async () => {
   write("x", "x1")
   await flushSaves()
-  // The outline is replaced while the watcher has yet to see an edit.
+  // Replaces the outline before the save scheduler hears of the edit.
   firstListener = () => {
     firstListener = () => {}
     replaceTreesQuietly(new Map([["x", treeOf(line("x9"))]]))

@@ -1,7 +1,6 @@
 /**
- * Turns edits of the loaded outlines into rows of the device database. Every block whose record
- * changed is marked, and shortly after the last change the marked blocks are written, one
- * transaction for each object.
+ * Saves the edits of the loaded outlines in the device database. Every changed line is entered in
+ * the ledger, and shortly after the last change the waiting lines are written.
  */
 import {
   type Block,
@@ -22,7 +21,12 @@ import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { areWritesNoted, noteWrite, type OwnWrite, setPageLeft } from "../store/writeJournal.ts"
+import {
+  areWritesRecorded,
+  type OwnWrite,
+  recordWrite,
+  setPageHidden,
+} from "../store/writeJournal.ts"
 import { setHindrance } from "../store/writingPages.ts"
 import { explainFailedWrite } from "./clearedStorage.ts"
 import { pendingCreations } from "./creations.ts"
@@ -43,119 +47,128 @@ import { saysTheSame, unsavedWords, writeInCopies } from "./sharedLines.ts"
 
 const flushDelay = 300
 /**
- * Whoever types on without a pause loses no more than this in a crash. Local storage would keep less:
- * the browser writes it to the disk seconds later.
+ * The longest time that an edit waits while the user types without a pause. After a crash of the
+ * device it would be lost, since browsers write local storage to the disk seconds later.
  */
 const longestDelay = 1000
 /**
- * So long a page may be busy with its start. When it is closed then, browsers soon end it without a word,
- * so that what is typed has to be noted with each letter.
+ * While a page starts, it may be so busy that the browser ends it without any event. For this time
+ * every edit is also recorded in local storage.
  */
 const startMs = 20_000
 
 let ledger: SaveLedger = emptyLedger
-/** The page goes on in memory only, and nothing is written any more. */
+/** The page goes on in memory only, and writes nothing more. */
 let hasEnded = false
 
-/** The next write, and the latest time for it; null while nothing waits for a pause. */
+/** The planned write, and the latest time for it. Null if none is planned. */
 let nextFlush: { readonly timer: ReturnType<typeof setTimeout>; readonly latest: number } | null =
   null
 const inTurn = createQueue()
 
-/** For the open sequence, once the database is open and the first data is loaded. */
+/** Called when the page is opened, once the database is open. */
 export const watchTreeChanges = (): void => {
-  outlineStore.subscribe(markChanges)
+  outlineStore.subscribe(trackChanges)
   const close = () => {
-    saveWhileLeaving()
+    saveBeforeEnd()
     setHindrance("ends", true)
   }
-  atPageEnd("save", close, saveWhileLeaving)
+  atPageEnd("save", close, saveBeforeEnd)
   globalThis.addEventListener?.("pageshow", () => {
     setHindrance("ends", false)
-    setPageLeft(false)
+    setPageHidden(false)
   })
   globalThis.addEventListener?.("beforeunload", holdPage)
   globalThis.document?.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "visible") setPageLeft(false)
+    if (document.visibilityState === "visible") setPageHidden(false)
   })
 }
 
 /**
- * For a page that goes on in memory only. What the database doesn't take any more waits for the next
- * page, and the outlines that now come into the store are none of the database's.
+ * Called when the page goes on in memory only. The edits that the database couldn't take are
+ * recorded for the next page, and later ones are not saved.
  */
 export const endSaving = async (): Promise<void> => {
   await flushSaves()
-  // Someone may have gone on typing meanwhile.
-  noteWaiting()
+  // The user may have typed on during the last write.
+  recordWaiting()
   hasEnded = true
   ledger = { ...ledger, waiting: emptyLedger.waiting }
 }
 
-/** A page that is being closed has no time left for the database. */
-const saveWhileLeaving = (): void => {
+/**
+ * The browser may end the page before the database has written, so the edits are also recorded in
+ * local storage.
+ */
+const saveBeforeEnd = (): void => {
   if (hasEnded) return
-  setPageLeft(true)
-  noteWaiting()
+  setPageHidden(true)
+  recordWaiting()
   void flushSaves()
 }
 
-/** On a full disk Firefox has no room for the notes either: then only this page has what was typed. */
+/**
+ * Asks the user before the page closes if its edits are neither written nor recorded. In Firefox a
+ * full disk leaves no room in local storage either.
+ */
 const holdPage = (event: Event): void => {
   if (hasEnded || savingOf(outlineStore.getState()) !== "error") return
-  noteWaiting()
-  if (!areWritesNoted()) event.preventDefault()
+  recordWaiting()
+  if (!areWritesRecorded()) event.preventDefault()
 }
 
-interface WaitingNote {
-  readonly note: OwnWrite
+interface WaitingRecord {
+  readonly record: OwnWrite
   readonly writes: readonly ObjectWrite[]
-  /** The outlines when the note was made. */
+  /** The outlines when the record was made. */
   readonly trees: OutlineState["trees"]
 }
 
-/** Keep what waits in local storage. The data store itself notes what it is asked to write. */
-let waitingNotes: readonly WaitingNote[] = []
+/**
+ * The records of the waiting edits in local storage. As soon as an edit is being written, the data
+ * store records it itself.
+ */
+let waitingRecords: readonly WaitingRecord[] = []
 
-const noteWaiting = (): void => {
-  followTakenNotes()
-  const older = waitingNotes
+const recordWaiting = (): void => {
+  adoptTakenWrites()
+  const older = waitingRecords
   const { trees } = outlineStore.getState()
-  waitingNotes = waitingWrites(ledger, trees).map(writes => ({
-    note: noteWrite({ name: "apply", args: applyArgs(writes) }),
+  waitingRecords = waitingWrites(ledger, trees).map(writes => ({
+    record: recordWrite({ name: "apply", args: applyArgs(writes) }),
     writes,
     trees,
   }))
-  for (const { note } of older) note.forget()
+  for (const { record } of older) record.forget()
 }
 
 /**
- * After a failure another tab may have had room for what was noted. Later edits then build on what that tab
- * wrote, or its write would look like one of another device.
+ * After a failed write another tab may have written the recorded edits. They then count as stored
+ * here. Otherwise the rows of that tab would look like edits of another device.
  */
-const followTakenNotes = (): void => {
-  for (const { note, writes, trees } of waitingNotes) {
-    if (!note.isTaken()) continue
+const adoptTakenWrites = (): void => {
+  for (const { record, writes, trees } of waitingRecords) {
+    if (!record.isTaken()) continue
     for (const write of writes) ledger = storeElsewhere(ledger, write, trees)
   }
 }
 
-const markChanges: StateListener<OutlineState> = ({ trees }, previous, source) => {
+const trackChanges: StateListener<OutlineState> = ({ trees }, previous, source) => {
   if (hasEnded || trees === previous.trees) return
   let marked = false
   for (const [key, tree] of trees) {
     const before = previous.trees.get(key)
     if (before?.blocks === tree.blocks) continue
-    // An outline that was not there before was loaded, not edited.
+    // The outline was loaded and not edited.
     if (!before || source === "database") showUnsavedWords(key, tree)
     else if (addEdit(key, before, tree)) marked = true
   }
   if (!marked) return
   scheduleFlush()
-  if (performance.now() < startMs) noteWaiting()
+  if (performance.now() < startMs) recordWaiting()
 }
 
-/** False when both outlines hold the same blocks. */
+/** Answers false if both outlines have the same blocks. */
 const addEdit = (key: string, before: BlockTree, after: BlockTree): boolean => {
   const changes = new Map<string, LineChange>()
   const written = new Map<string, Block>()
@@ -165,16 +178,17 @@ const addEdit = (key: string, before: BlockTree, after: BlockTree): boolean => {
     if (old && block && !saysTheSame(old, block)) written.set(id, block)
   })
   if (!changes.size) return false
-  // Otherwise its blocks would hang under parents that don't exist.
+  // A body that was never saved is written whole. Otherwise the parents of the edited lines would
+  // be missing.
   if (before.isUnwritten) {
     for (const id of after.blocks.keys()) if (!changes.has(id)) changes.set(id, { stored: null })
   }
   ledger = addChanges(ledger, new Map([[key, changes]]))
-  writeInAllNotes(key, written)
+  writeInOtherNotes(key, written)
   return true
 }
 
-const writeInAllNotes = (from: string, written: ReadonlyMap<string, Block>): void => {
+const writeInOtherNotes = (from: string, written: ReadonlyMap<string, Block>): void => {
   const { trees } = outlineStore.getState()
   const copies = writeInCopies(trees, from, written, ledger.waiting.get(from))
   if (!copies.trees.size) return
@@ -182,11 +196,14 @@ const writeInAllNotes = (from: string, written: ReadonlyMap<string, Block>): voi
   outlineStore.setState({ trees: new Map([...trees, ...copies.trees]) }, "database")
 }
 
-/** For an outline from the database, which has yet to get what was written in another note. */
+/**
+ * Adds the unsaved words of other notes to an outline from the database that shares lines with
+ * them.
+ */
 const showUnsavedWords = (key: string, shown: BlockTree): void => {
   for (const [from, changes] of [...ledger.writing, ...ledger.waiting]) {
     const tree = from === key ? undefined : outlineStore.getState().trees.get(from)
-    if (tree) writeInAllNotes(from, unsavedWords(tree, changes, shown))
+    if (tree) writeInOtherNotes(from, unsavedWords(tree, changes, shown))
   }
 }
 
@@ -199,7 +216,7 @@ const scheduleFlush = () => {
   nextFlush = { timer, latest }
 }
 
-/** Writes what waits. A failure shows in the save state and in `hasUnsavedWork`. */
+/** Writes the waiting edits. If that fails, the save state and `hasUnsavedWork` tell. */
 export const flushSaves = (): Promise<void> => {
   clearTimeout(nextFlush?.timer)
   nextFlush = null
@@ -209,25 +226,25 @@ export const flushSaves = (): Promise<void> => {
 const writeWaiting = async (): Promise<void> => {
   if (!ledger.waiting.size) return
   setSaveState("saving")
-  followTakenNotes()
+  adoptTakenWrites()
   const { trees } = outlineStore.getState()
   const groups = waitingWrites(ledger, trees)
   ledger = beginWriting(ledger, trees)
-  // All are asked for at once, so that a page that is being closed has them noted.
+  // All writes are requested at once, so that all are recorded if the page ends now.
   const written: Promise<unknown>[] = []
   for (const writes of groups) written.push(writeObjects(writes, written.at(-1)))
-  const noted = waitingNotes
-  waitingNotes = []
-  for (const { note } of noted) note.forget()
+  const records = waitingRecords
+  waitingRecords = []
+  for (const { record } of records) record.forget()
   const results = await Promise.allSettled(written)
   const failed = results.findIndex(({ status }) => status === "rejected")
   if (failed >= 0) {
     ledger = failWriting(ledger, idsOf(groups[failed]!))
-    noteWaiting()
+    recordWaiting()
     const { reason } = results[failed] as PromiseRejectedResult
     return setSaveState("error", await explainFailedWrite(reason))
   }
-  // An object that could not be saved meanwhile keeps its message.
+  // The error of an object that could not be saved meanwhile stays.
   if (savingOf(outlineStore.getState()) !== "error") {
     setSaveState(ledger.waiting.size ? "unsaved" : "saved")
   }
@@ -236,7 +253,7 @@ const writeWaiting = async (): Promise<void> => {
 
 const idsOf = (writes: readonly ObjectWrite[]) => writes.map(({ objectId }) => objectId)
 
-/** Nothing is written when `after`, the write before it, has failed. */
+/** Nothing is written if `after`, the previous write, has failed. */
 const writeObjects = async (
   writes: readonly ObjectWrite[],
   after: Promise<unknown> | undefined,
@@ -245,7 +262,7 @@ const writeObjects = async (
   ledger = endWriting(ledger, idsOf(writes))
 }
 
-/** Whether anything that the user did is not yet in the database. */
+/** Whether an edit or a new object is not in the database yet. */
 export const hasUnsavedWork = (): boolean =>
   ledger.waiting.size > 0 || ledger.writing.size > 0 || pendingCreations.size > 0
 
@@ -258,8 +275,10 @@ const changesOf = (objectId: string): readonly LineChanges[] => {
   )
 }
 
-/** The blocks of an object that the database has yet to get, and those whose fold it has to get. */
-export const localEditMarks = (
+/**
+ * The lines of an object that have unsaved edits, and those of them that were folded or unfolded.
+ */
+export const unsavedEdits = (
   objectId: string,
 ): { readonly blocks: ReadonlySet<string>; readonly folds: ReadonlySet<string> } => {
   const changes = changesOf(objectId).flatMap(lines => [...lines])
@@ -269,19 +288,22 @@ export const localEditMarks = (
   }
 }
 
-/** What the database has had of a block that is being saved. */
+/** The stored versions of a line that has unsaved edits. */
 export const savedVersions = (objectId: string, id: string): readonly Block[] =>
   changesOf(objectId).flatMap(lines => lines.get(id)?.stored ?? [])
 
-/** For blocks that go on under other ids, given by their old ones. */
-export const renameMarks = (objectId: string, newIds: ReadonlyMap<string, string>): void => {
+/** Gives unsaved lines other ids. The keys of the map are the old ids. */
+export const renameUnsavedLines = (objectId: string, newIds: ReadonlyMap<string, string>): void => {
   ledger = renameLines(ledger, objectId, newIds)
 }
 
-/** While it stays the same, rows that were read before are as new as the outlines. */
-export const endedWriteCount = (): number => ledger.version
+/** If this is the same as before rows were read, the rows are as new as the outlines. */
+export const storedVersion = (): number => ledger.version
 
-/** Puts outlines from the database into the store, by tree key. Their steps of undo no longer fit. */
+/**
+ * Puts outlines from the database into the store, by tree key. The undo steps of replaced outlines
+ * no longer fit and are dropped.
+ */
 export const replaceTreesQuietly = (trees: ReadonlyMap<string, BlockTree>): void => {
   const { trees: loaded, panes, selection } = outlineStore.getState()
   const next = new Map(loaded)

@@ -1,7 +1,7 @@
 /**
- * A line that another device has moved or merged into another note can stand in both for a while, since
- * somebody writes in it here, or has just done so. It says the same in both: whoever goes from one note to
- * the other writes on behind the last word.
+ * When another device moves a line to another note, or merges its note, while the user writes in
+ * the line, the line is in both notes for a while. Both copies then get the same text, so that the
+ * user can go on in either note.
  */
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
@@ -10,7 +10,7 @@ import type { LineChange, LineChanges, TreeChanges } from "./saveLedger.ts"
 export const saysTheSame = (a: Block, b: Block): boolean =>
   a.content === b.content && a.kind === b.kind && a.props === b.props
 
-/** What the line says, where its copy stands. */
+/** The text of the line at the place of its copy. */
 const inPlaceOf = ({ parentId, sortKey, collapsed }: Block, line: Block): Block => ({
   ...line,
   parentId,
@@ -18,12 +18,13 @@ const inPlaceOf = ({ parentId, sortKey, collapsed }: Block, line: Block): Block 
   collapsed,
 })
 
-/** The written lines as another outline still has them. */
+/** The copies of written lines in another outline that don't have the new text yet. */
 const olderCopies = (
   written: ReadonlyMap<string, Block>,
   { blocks }: BlockTree,
 ): readonly Block[] => {
-  // Thousands of lines can change at once, and hundreds of notes be loaded.
+  // Goes through the smaller map, since thousands of lines can change at once and hundreds of notes
+  // be loaded.
   const ids = blocks.size < written.size ? blocks.keys() : written.keys()
   const copies: Block[] = []
   for (const id of ids) {
@@ -34,8 +35,8 @@ const olderCopies = (
 }
 
 /**
- * What is written in a line of one outline is written wherever the line stands. Returns the other outlines that
- * change, and their lines that then wait to be saved because the first one does.
+ * Writes the new text of lines into their copies in other outlines. Answers these outlines, and the
+ * copies to save: those whose line waits to be saved, too.
  */
 export const writeInCopies = (
   trees: OutlineState["trees"],
@@ -63,7 +64,7 @@ export const writeInCopies = (
   return { trees: changed, changes }
 }
 
-/** The unsaved words of an outline in lines that another outline has, too. */
+/** The lines with unsaved words that the other outline has, too. */
 export const unsavedWords = (
   { blocks }: BlockTree,
   changes: LineChanges,

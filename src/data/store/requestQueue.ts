@@ -6,9 +6,9 @@ import { createQueue } from "#shared/lib/queue.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import {
   keepRecordedWrites,
-  noteWrite,
   pageInSight,
   type RequestRecord,
+  recordWrite,
   type UnfinishedWrite,
 } from "./writeJournal.ts"
 import { setHindrance } from "./writingPages.ts"
@@ -121,7 +121,7 @@ export const dataStoreQueue = async (
     const work = async () => run(args as never, noWrites)
     return queue === "waits" ? takeTurn(work) : work()
   }
-  const write = noteWrite({ name, args })
+  const write = recordWrite({ name, args })
   try {
     const answer = await runWrite(operation, args, write.id)
     setHindrance("fails", false)

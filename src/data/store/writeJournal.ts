@@ -50,7 +50,7 @@ let isFrozen = false
 export const keepRecordedWrites = (): void => {
   isFrozen = true
   setHindrance("isInMemory", true)
-  setPageLeft(true)
+  setPageHidden(true)
   endWaits()
 }
 
@@ -82,7 +82,7 @@ const unrecorded = new Map<string, () => void>()
 let isHidden = false
 
 /** Large writes are only recorded while the page is hidden, as it may end then. */
-export const setPageLeft = (isNowHidden: boolean): void => {
+export const setPageHidden = (isNowHidden: boolean): void => {
   isHidden = isNowHidden
   if (isNowHidden) for (const record of unrecorded.values()) record()
   else endWaits()
@@ -106,7 +106,7 @@ export const pageInSight = (): Promise<void> =>
 const unkept = new Set<string>()
 
 /** Whether the next page could finish all writes of this one. */
-export const areWritesNoted = (): boolean => {
+export const areWritesRecorded = (): boolean => {
   for (const record of unrecorded.values()) record()
   return unkept.size === 0
 }
@@ -114,7 +114,7 @@ export const areWritesNoted = (): boolean => {
 /** Until the database is open, the user's id is only known from the account. */
 const writerId = (): string => currentUserId() || (currentAccount()?.user.id ?? "")
 
-export const noteWrite = ({ name, args }: RequestRecord): OwnWrite => {
+export const recordWrite = ({ name, args }: RequestRecord): OwnWrite => {
   holdWriting()
   const id = `${pageId}:${++count}`
   const storage = safeLocalStorage()

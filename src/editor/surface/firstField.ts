@@ -6,7 +6,7 @@
 import type { AccountRecord } from "#data/account/account.ts"
 import { lastAccount } from "#data/account/lastAccount.ts"
 import { safeSessionStorage, storedJson, storedText } from "#data/prefs/localValues.ts"
-import { leftPrefix, readLeftRecord, storeLeftTexts } from "#data/saving/leftRecords.ts"
+import { readTextRecord, storeTextRecord, textRecordPrefix } from "#data/saving/textRecords.ts"
 import { signInPath } from "#exchange/serverTerms.ts"
 import type { EditingState } from "#model/store/outlineState.ts"
 import { makeHiddenField } from "#shared/lib/hiddenField.ts"
@@ -64,13 +64,13 @@ const tabWords = storedJson<TabWords | null>(
 
 const lastUser = (): string | undefined => (lastAccount.read() as AccountRecord | null)?.user?.id
 
-const newKey = (): string => leftPrefix + crypto.randomUUID()
+const newKey = (): string => textRecordPrefix + crypto.randomUUID()
 
 /** For the next page, where this one can't write them into its note. */
 export const keepFirstWords = (text: string, hash = "", key = newKey()): void => {
   const words: FirstWords = { hash, at: Date.now(), text }
   const texts = text ? [{ kind: "firstWords", data: words } as const] : []
-  const isLeft = storeLeftTexts(key, lastUser(), texts)
+  const isLeft = storeTextRecord(key, lastUser(), texts)
   tabWords.write({ ...words, left: isLeft ? key : null })
 }
 
@@ -85,7 +85,7 @@ const takeFirstWords = (hash: string): string => {
   if (!words || !isForPlace(words, hash)) return ""
   tabWords.remove()
   if (!words.left) return words.text
-  const left = readLeftRecord(words.left)
+  const left = readTextRecord(words.left)
   if (!left || (left.user ?? lastUser()) !== lastUser()) return ""
   storedText(words.left).remove()
   return words.text

@@ -4,8 +4,8 @@
  * back when they are shown again.
  */
 import { type RefObject, useEffect, useRef } from "react"
-import type { LeftText } from "#data/saving/leftRecords.ts"
-import { keepWhileHidden } from "#data/saving/leftTexts.ts"
+import type { UnfinishedText } from "#data/saving/textRecords.ts"
+import { keepWhileHidden } from "#data/saving/unfinishedTexts.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 
@@ -15,7 +15,7 @@ interface FieldEnd {
   /** Called when the page is hidden. It may end there, but the user may also come back to the field. */
   readonly hide?: (() => void) | undefined
   /** Text that only `leave` may save. If the page ends while it is hidden, the next page saves it. */
-  readonly unfinished?: () => LeftText | null
+  readonly unfinished?: () => UnfinishedText | null
 }
 
 /** Calls these functions when a field ends. Browsers have no event for a focused field that is removed. */

@@ -9,7 +9,7 @@ vi.mock("#model/store/outlineStore.ts", () => ({
   outlineStore: { getState: () => ({ saveState }) },
 }))
 
-/** The names of the pages that live. */
+/** The names of the locks that living pages hold. */
 const held = new Set<string>()
 
 const locks = {
@@ -28,15 +28,20 @@ const finish = async (data: unknown) => {
   finished.push(data)
 }
 
-/** A page in which one task is being typed. */
+/** Opens a page in which this text of a new task is being typed. */
 const openPage = async (typed: string | null) => {
   vi.resetModules()
   const page = Object.assign(new EventTarget(), { visibilityState: "visible" })
   vi.stubGlobal("document", page)
   vi.stubGlobal("addEventListener", () => {})
-  const { keepWhileHidden, watchLeftTexts } = await import("./leftTexts.ts")
+  const { keepWhileHidden, watchUnfinishedTexts } = await import("./unfinishedTexts.ts")
   keepWhileHidden(() => (typed === null ? null : { kind: "newTask", data: typed }))
-  await watchLeftTexts({ newTask: finish, taskLine: finish, field: finish, firstWords: finish })
+  await watchUnfinishedTexts({
+    newTask: finish,
+    taskLine: finish,
+    field: finish,
+    firstWords: finish,
+  })
   return (visibilityState: string) => {
     page.visibilityState = visibilityState
     page.dispatchEvent(new Event("visibilitychange"))
@@ -68,13 +73,15 @@ test("what is typed in a hidden page is finished once by the next one, when that
 })
 
 test("what was typed before anybody was known is nobody's once somebody signs in", async () => {
-  const { dropNamelessTexts, leftPrefix, storeLeftTexts } = await import("./leftRecords.ts")
+  const { dropTextsWithoutUser, textRecordPrefix, storeTextRecord } = await import(
+    "./textRecords.ts"
+  )
   const leave = (name: string, data: string) =>
-    storeLeftTexts(leftPrefix + name, undefined, [{ kind: "firstWords", data }])
+    storeTextRecord(textRecordPrefix + name, undefined, [{ kind: "firstWords", data }])
   leave("a", "call mom")
   await openPage(null)
   leave("b", "call dad")
-  dropNamelessTexts()
+  dropTextsWithoutUser()
   await openPage(null)
   expect(finished).toEqual(["call mom"])
 })
