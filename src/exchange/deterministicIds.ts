@@ -1,13 +1,13 @@
 /**
- * Ids that every device computes alike without asking: version-5 UUIDs of a list of name parts.
- * The digest is computed here and not by the platform, whose answer comes later: a daily note must
- * have its id at once.
+ * Ids that all devices compute alike without asking each other: version-5 UUIDs of a list of names. The
+ * digest is computed here because the browser's own is asynchronous, and a daily note needs its id at
+ * once.
  */
 
 const rotateLeft = (value: number, bits: number) => (value << bits) | (value >>> (32 - bits))
 
 export const sha1Digest = (bytes: Uint8Array): Uint8Array => {
-  // The message, one set bit, zeros up to a whole block, and the length in bits.
+  // SHA-1 pads a message with one set bit, zeros up to a whole block, and the length in bits.
   const padded = new Uint8Array((((bytes.length + 8) >> 6) + 1) << 6)
   padded.set(bytes)
   padded[bytes.length] = 0x80
@@ -79,16 +79,16 @@ const idOf = (parts: readonly string[], namespace = rowNamespace) =>
 interface BlockIdContext {
   readonly objectId: string
   readonly part: string
-  /** Where the body comes from: `copy`, `blank`, a template's id, `official:…` or `skeleton:…`. */
+  /** The source of the note's body: `copy`, `blank`, a template's id, `official:…` or `skeleton:…`. */
   readonly templateLabel: string
   readonly salt: string
 }
 
-/** The index path gives the positions from the top level down, as in `0.2`. */
+/** `indexPath` lists the block's position on each level from the top down, as in `0.2`. */
 export const blockIdFor = (context: BlockIdContext, indexPath: string) =>
   idOf(["block", context.objectId, context.part, context.templateLabel, context.salt, indexPath])
 
-/** The same tree of block specs, each with the id of its place. */
+/** Gives each block spec the id that belongs to its place in the tree. */
 export const assignTemplateIds = <Spec extends { readonly children?: readonly Spec[] | undefined }>(
   context: BlockIdContext,
   specs: readonly Spec[],
@@ -112,8 +112,9 @@ export const collapseRowIdFor = (userId: string, blockId: string) =>
   idOf(["collapsed", userId, blockId])
 
 /**
- * Of an occurrence of a repeating task; `n` counts those that had the same day before. Who knows the
- * task from a copied link can't compute it, and so can't take it away.
+ * The id of one completion of a repeating task. `n` counts the earlier ones of the same day. The space's
+ * id is part of it, so that somebody who knows the task's id from a copied link can't compute it and take
+ * it away.
  */
 export const taskLogIdFor = (spaceId: string, taskId: string, day: string, n: number) =>
   idOf(["taskLog", spaceId, taskId, day, String(n)])

@@ -1,6 +1,6 @@
 const bytesOf = (text: string) => [...text].map(character => character.charCodeAt(0))
 
-/** What the files of a type begin with: bytes by their place. */
+/** The bytes by which files of each type are known, with the offset at which they stand. */
 const signatures: readonly [
   mime: string,
   ...(readonly [at: number, bytes: readonly number[]])[],
@@ -14,7 +14,10 @@ const signatures: readonly [
   ["image/avif", [4, bytesOf("ftypavis")]],
 ]
 
-/** The type of an image by its first 16 bytes, whatever its name or its sender say; else null. */
+/**
+ * The image type that the first 16 bytes show, or null. A file's name and its sender can be wrong about
+ * it.
+ */
 export const sniffImageMime = (start: Uint8Array): string | null =>
   signatures.find(([, ...parts]) =>
     parts.every(([at, bytes]) => bytes.every((byte, index) => start[at + index] === byte)),

@@ -1,10 +1,10 @@
-/** Where notes can be imported from, and what the server says of an import. */
+/** The applications that notes can be imported from, and the server's reports on an import. */
 import type { MessageKey } from "#model/i18n/messages.ts"
 
 interface ImportSource {
   readonly label: MessageKey
   readonly hint: MessageKey
-  /** What the file picker offers; null where a whole folder is picked. */
+  /** The `accept` of the file picker. Null if the user picks a whole folder. */
   readonly accept: string | null
 }
 
@@ -40,7 +40,7 @@ export const isImportSource = (id: unknown): id is ImportSourceId =>
 export const isFolderSource = (id: ImportSourceId): id is FolderSource =>
   importSources[id].accept === null
 
-/** Of the others nothing is known of what their files hold, beyond two names. */
+/** False for the one source whose file format isn't known yet: its imports are refused. */
 export const canReadSource = (id: ImportSourceId): boolean => id !== "tamblesorin"
 
 export const maxImportBytes = 1024 ** 3
@@ -49,7 +49,7 @@ export const maxImportBytes = 1024 ** 3
 export const maxNoteBytes = 1024 ** 2
 export const maxDrawingBytes = 20 * 1024 ** 2
 
-/** Of the file in a package that says what the package is. */
+/** The largest `manifest.json`, which describes a package, in bytes. */
 export const maxManifestBytes = 32 * 1024 ** 2
 
 export type ImportJobStatus =
@@ -63,14 +63,14 @@ export interface ImportProgress {
   readonly notesTotal?: number
   readonly blocksDone?: number
   readonly blocksTotal?: number
-  /** An import that is done may still be moving its images. */
+  /** The notes of an import can be done while its images are still on their way. */
   readonly imagesStage?: "moving" | "done" | "failed" | "stopped"
   readonly imagesDone?: number
   readonly imagesTotal?: number
   readonly imagesFailed?: number
 }
 
-/** Why an import was refused or stopped. Each has a text. */
+/** Why an import was refused or stopped. Each reason has a message. */
 const importReasonCodes = [
   "not_plenkos_export",
   "newer_version",

@@ -1,4 +1,7 @@
-/** Guides and the user's way through them, as read from their rows. A row that makes no sense is no guide. */
+/**
+ * Reads guides and the user's progress in them from stored rows. Rows without the needed fields are
+ * skipped.
+ */
 
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -14,16 +17,18 @@ export interface GuideModalTexts {
 }
 
 interface GuideEntry {
-  /** `auto` is offered once after the start, `whatsNew` in the sidebar, and all others by nobody. */
+  /**
+   * `auto`: offered once after the start. `whatsNew`: offered in the sidebar. Other guides aren't offered.
+   */
   readonly trigger: string
   readonly label?: string
   readonly tooltip?: string
-  /** False: it need not wait a day after another guide was seen. */
+  /** False if the guide may be offered within a day after another one was seen. */
   readonly throttle?: boolean
   readonly modal?: GuideModalTexts
 }
 
-/** What starting a guide leads to. */
+/** The page that opens when a guide is started. */
 export type GuideLanding =
   | { readonly kind: "doc"; readonly title?: string }
   | { readonly kind: "route"; readonly path: string; readonly anchor?: string }
@@ -31,12 +36,11 @@ export type GuideLanding =
   | { readonly kind: "url"; readonly href: string }
   | { readonly kind: "none" }
 
-/** Something to be done, which an event of the application tells of. */
+/** A thing for the user to do. The step is done when the application sends the event `on`. */
 export interface GuideStep {
   readonly id: string
-  /** The name of the event. */
   readonly on: string
-  /** What its payload must hold. */
+  /** Values that the event's payload must have. */
   readonly where?: Readonly<Record<string, unknown>>
   readonly optional?: true
 }
@@ -58,13 +62,13 @@ export interface Guide {
 export type StepTimes = ReadonlyMap<string, string>
 
 export interface UserGuideState {
-  /** The row that is written to. */
+  /** The id of the stored row. */
   readonly id: string
   readonly guideId: string
   readonly seenAt: number | null
   readonly startedAt: number | null
   readonly dismissedAt: number | null
-  /** This one and the note come from the server. */
+  /** Written by the server, as is `objectId`, the id of the guide's note. */
   readonly completedAt: number | null
   readonly steps: StepTimes
   readonly objectId: string | null
@@ -86,7 +90,7 @@ const textOf = (value: unknown): string | undefined =>
 
 const numberOf = (value: unknown): number => (typeof value === "number" ? value : 0)
 
-/** Those of the fields that hold a text. */
+/** Picks the fields that hold a text. */
 const textsOf = <Name extends string>(
   record: StoredRow,
   names: readonly Name[],
@@ -216,7 +220,7 @@ export const mergeStepTimes = (known: StepTimes, added: StepTimes): StepTimes =>
   return merged
 }
 
-/** Two devices may each have made a row before they heard of each other's. */
+/** Merges the rows of each guide: two devices may each have made one before they synced. */
 export const mergeGuideStates = (
   rows: readonly StoredRow[],
 ): ReadonlyMap<string, UserGuideState> => {

@@ -1,13 +1,13 @@
 /**
- * What a device sends again to a server that was restored from a backup has a negative number: an even one
- * where people made the change.
+ * After a server was restored from a backup, devices send it their rows and changes again. Their
+ * transactions have negative numbers: even ones for changes that people made on the device.
  */
 
-/** The rows as the device had received them. */
+/** The transaction with the rows that the device had received from the server. */
 export const receivedTx = -1
 
-/** The lines and notes that it had deleted. Lower than any other. */
+/** The transaction with the device's deletions. Its number is lower than those of all other changes. */
 export const deletionsTx = -(2 ** 40)
 
-/** Ends the name of the device where it only tells what others had written. */
+/** Stands behind the device's name when it sends a row that it had received, and not written itself. */
 export const receivedMark = "-received"

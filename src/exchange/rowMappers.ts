@@ -45,7 +45,7 @@ export interface HitBlockRow extends BlockRow {
   readonly depth: number
 }
 
-/** The server's times may carry microseconds, which not every browser reads. */
+/** Cuts microseconds off, which the server's times may have and some browsers can't parse. */
 export const isoToMs = (text: string | null | undefined): number | null =>
   text ? Date.parse(text.replace(/(\.\d{3})\d+/, "$1")) : null
 
@@ -54,7 +54,7 @@ export const msToIso = <Ms extends number | null>(ms: Ms): Ms extends null ? nul
 
 export const nowIso = (): string => msToIso(Date.now())
 
-/** Text stays as it is: it is JSON already. */
+/** A string is taken for JSON text already and stays as it is. */
 export const toJsonText = (value: unknown): string | null =>
   value === null || value === undefined
     ? null
@@ -63,7 +63,7 @@ export const toJsonText = (value: unknown): string | null =>
       : JSON.stringify(value)
 
 /**
- * The text to store. The old one stays when both say the same in another order of members, so that
+ * The JSON text to store: the old one if both hold the same data in another order of members, so that
  * rewriting equal data uploads nothing.
  */
 export const keepEqualJsonText = <Next extends string | null>(
@@ -80,7 +80,7 @@ export const keepEqualJsonText = <Next extends string | null>(
 
 type SqlRow = Readonly<Record<string, unknown>>
 
-/** What a read of objects selects for `objectRowFromSql`. */
+/** The columns that a query must select for `objectRowFromSql`. */
 export const objectColumns = [
   "id",
   "title",
@@ -121,7 +121,7 @@ export const objectToRow = (object: ObjectRecord): ObjectRow => ({
   deleted_at: object.deletedAt ?? null,
 })
 
-/** What a read of blocks selects for `blockRowFromSql`. */
+/** The columns that a query must select for `blockRowFromSql`. */
 export const blockColumns = [
   "id",
   "object_id",
@@ -182,7 +182,7 @@ export const blockToRow = (block: Block, objectId: string, part = "notes"): Bloc
   last_updated: block.lastUpdated,
 })
 
-/** An ancestor in a server's answer; what is folded there says nothing about this device. */
+/** Reads a block from a server's answer. It counts as open, since each device folds blocks for itself. */
 export const blockRowFromServer = (row: SqlRow): HitBlockRow => ({
   ...blockRowFromSql({
     ...row,
@@ -194,11 +194,11 @@ export const blockRowFromServer = (row: SqlRow): HitBlockRow => ({
   depth: row.depth as number,
 })
 
-/** The blocks that the rows embed by reference. */
+/** The ids of the blocks that these rows embed by reference. */
 export const referencedBlockIds = (rows: Iterable<Pick<BlockRow, "content">>): string[] => {
   const ids = new Set<string>()
   for (const { content } of rows) {
-    // Hardly any block has one, and most of the time would go into parsing the others.
+    // Hardly any block has a reference, and parsing the others would take most of the time.
     if (!content.includes("blockRef")) continue
     for (const id of contentRefs(readStoredContent(content)).blocks) ids.add(id)
   }

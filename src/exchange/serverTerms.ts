@@ -1,13 +1,15 @@
-/** What the server keeps to and the application tells or uses. */
+/** Limits, addresses and codes on which the server and the application agree. */
 import { dayMs } from "#model/dates/dayMath.ts"
 
-/** Between two exports of a whole library, which take the server some minutes and much disk. */
+/** The time between two exports of a whole library, which take the server some minutes and much disk. */
 export const exportPauseMs = 7 * dayMs
 
-/** The `error` of an export that is done but lacks what hadn't reached the server. */
+/** The `error` of an export that is done, but lacks files that hadn't reached the server yet. */
 export const incompleteExport = "incomplete"
 
-/** Whoever got no package, or not all of it, may try again at once. */
+/**
+ * Whether the next export has to wait. After a failed or incomplete one the user may try again at once.
+ */
 export const startsExportPause = (status: unknown, error: unknown): boolean =>
   (status === "done" || status === "expired") && error !== incompleteExport
 
@@ -15,22 +17,23 @@ export const startsExportPause = (status: unknown, error: unknown): boolean =>
 export const historyRetentionDays = 365
 
 /**
- * How long a device may stay away and still bring what was written on it, also into notes that were deleted
- * meanwhile. After that it has been given up.
+ * How long a device may stay offline and still sync what was written on it, also into notes that were
+ * deleted meanwhile. After that time the server erases deleted notes.
  */
 export const longestAwayDays = 180
 
-/** Account names that look alike are one account. */
+/** The form in which account names are compared: names that look alike are one account. */
 export const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
 
 /**
- * What the server says of the account whose notes are on a device. `lost`: it has none with that id.
- * `proven`: the password is its own. `busy`: too many are being tried.
+ * The server's answer about the account whose notes are on a device. `lost`: no account has that id.
+ * `known`: there is one. `proven`: the given password is right. `busy`: too many passwords are being
+ * tried.
  */
 export type DeviceOwnerState = "lost" | "known" | "proven" | "busy"
 
-/** In bytes, of any file in a note. */
+/** The largest file that a note can have, in bytes. */
 export const fileSizeLimit = 100 * 1024 ** 2
 
-/** The sign-in page stands before the application. */
+/** The address of the sign-in page, which the server sends without the application. */
 export const signInPath = "/app/sign-in"

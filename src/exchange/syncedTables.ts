@@ -1,22 +1,23 @@
 /**
- * The tables that travel between devices. Everything else about the schema follows from this
- * description: the tables, the statements for downloaded rows, the upload triggers, and on the
- * server which columns it accepts and sends.
+ * A table that is synced between devices. The device's schema, its upload triggers and the statements for
+ * downloaded rows are derived from this, and so are the columns that the server accepts and sends.
  */
 export interface SyncedTableSpec {
-  /** The synced columns after `id`, in stream order. */
+  /** The synced columns after `id`, in the order in which the server sends them. */
   readonly columns: readonly string[]
-  /** Columns that never leave the device, with their declaration. */
+  /** Columns that stay on the device, with their SQL declaration. */
   readonly local?: Readonly<Record<string, string>>
-  /** The columns that a device may write and upload. A table without them is read-only there. */
+  /** The columns that a device may write and upload. Without any, the table is read-only on devices. */
   readonly writable?: readonly string[]
-  /** Carries the server's `version`: updates and deletes upload what was there before. */
+  /**
+   * Has the server's `version` of each row. Updates and deletions then upload the row's old values, too.
+   */
   readonly versioned?: boolean
-  /** Writable columns whose old value travels only when they changed. */
+  /** Writable columns whose old value is only uploaded when the column has changed. */
   readonly large?: readonly string[]
-  /** Rows are written once and deleted, never changed. */
+  /** Rows are only inserted and deleted, never updated. */
   readonly insertOnly?: boolean
-  /** Writable columns sent with every update, changed or not. */
+  /** Writable columns that are uploaded with every update, changed or not. */
   readonly always?: readonly string[]
 }
 
@@ -176,13 +177,13 @@ export const syncedTables = {
 
 export type SyncedTable = keyof typeof syncedTables
 
-/** The same tables as a list of the general type, in creation order. */
+/** All synced tables, in the order in which they are created. */
 export const syncedTableEntries = Object.entries(syncedTables) as readonly (readonly [
   SyncedTable,
   SyncedTableSpec,
 ])[]
 
-/** What the sync client runs for downloaded rows of one table. */
+/** The SQL that the sync client runs for downloaded rows of one table. */
 interface RawTableStatements {
   put: { sql: string; params: ("Id" | { Column: string })[] }
   delete: { sql: string; params: "Id"[] }
@@ -191,8 +192,7 @@ interface RawTableStatements {
 
 const statementsFor = (table: string, { columns }: SyncedTableSpec): RawTableStatements => ({
   put: {
-    // An upsert and not a replace: replacing would fire the delete triggers and lose the local
-    // columns. A row that is there already takes the new values.
+    // An upsert: REPLACE would fire the delete triggers and lose the local columns.
     sql: `INSERT INTO ${table} (id, ${columns.join(", ")}) VALUES (?${", ?".repeat(columns.length)})
       ON CONFLICT (id) DO UPDATE SET ${columns.map(name => `${name} = excluded.${name}`).join(", ")}`,
     params: ["Id", ...columns.map(name => ({ Column: name }))],

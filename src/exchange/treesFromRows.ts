@@ -12,9 +12,8 @@ import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { type BlockRow, blockFromRow } from "./rowMappers.ts"
 
 /**
- * Rows can arrive in any state: a parent that is still on its way or lies elsewhere, or two blocks
- * that two devices put under each other. Every block is shown nevertheless, at the top when there
- * is no way to it.
+ * Builds the tree of one outline. While rows are still arriving, a block's parent may be missing, and two
+ * devices may have put two blocks under each other. Such blocks are shown at the top level.
  */
 export const buildTreeFromRows = (rows: readonly BlockRow[]): BlockTree => {
   const blocks = new Map<string, Block>()
@@ -36,7 +35,7 @@ const liftToTop = (blocks: Map<string, Block>, block: Block): void => {
   blocks.set(block.id, { ...block, parentId: null })
 }
 
-/** Lifts one block of every cycle: the one with the lowest id, so that all devices agree. */
+/** Lifts one block of each cycle to the top: the one with the lowest id, so that all devices agree. */
 const breakCycles = (blocks: Map<string, Block>): void => {
   const sound = new Set<string>()
   for (const start of blocks.keys()) {
@@ -55,7 +54,7 @@ const breakCycles = (blocks: Map<string, Block>): void => {
   }
 }
 
-/** One outline for each part of each object among the rows, by `treeKey`. */
+/** The outlines of all parts of all notes among the rows, by `treeKey`. */
 export const treesFromRows = (rows: readonly BlockRow[]): Map<string, BlockTree> => {
   const groups = groupBy(rows, row => treeKey(row.object_id, normalizePart(row.part)))
   return new Map([...groups].map(([key, group]) => [key, buildTreeFromRows(group)]))

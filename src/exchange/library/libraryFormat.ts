@@ -1,19 +1,18 @@
 /**
- * A whole library as one zip file: everything that it takes to make the same library again, and the
- * notes as Markdown for people and other programs. An import reads the first three only.
+ * The format of an exported library: one zip file with all that is needed to make the same library again,
+ * and the notes as Markdown for people and other programs. An import reads the first four entries.
  *
  * - `manifest.json`: a `LibraryManifest`.
  * - `data/<table>.jsonl`: the rows of one table, one JSON record a line, with the columns of
- *   `packageTables`. What is JSON in the table is JSON here, not text. Ids are those of the library and
- *   hold the rows together; whoever reads them into another one gives each a new id, everywhere.
- *   Objects in the trash are there and have a `deleted_at`.
- * - `data/unsent.jsonl`: the changes that the device still had to send, when a device has made the package.
- * - `notes/assets/<id>`: the files, by the SHA-256 of their bytes, as blocks and covers name them.
- *   Since version 2 they have their ending behind it, by which other programs know them.
+ *   `packageTables`. JSON columns hold JSON, not text. Rows refer to each other by the library's ids; an
+ *   import into another library gives each a new one. Objects in the trash have a `deleted_at`.
+ * - `data/unsent.jsonl`: the changes that a device hadn't uploaded yet, if it made the package.
+ * - `notes/assets/<id>`: the files. Blocks and covers name them by their id, the SHA-256 of their bytes.
+ *   Since version 2 the name has an ending, by which other programs know the file's type.
  * - `notes/<title>.md`: the notes to read. Their pictures are those of `notes/assets`.
  *
- * Readers pass over tables, columns and files that they don't know. Whatever an older reader would
- * misunderstand gets a new `version`.
+ * Readers skip tables, columns and files that they don't know. A change that an older reader would
+ * misunderstand needs a new `version`.
  */
 export const packageFormat = "plenk-os-export"
 export const packageVersion = 2
@@ -25,7 +24,10 @@ export interface LibraryManifest {
   readonly exportedAt: string
   /** The library's home note. */
   readonly homeObjectId: string | null
-  /** Comes from a device into the account that its owner has made in the place of a lost one. */
+  /**
+   * The package comes from a device, whose account the server had lost. Its ids are kept when it is
+   * imported into the owner's new account.
+   */
   readonly keepsIds?: boolean
   readonly counts: LibraryCounts
 }
@@ -33,15 +35,17 @@ export interface LibraryManifest {
 export interface LibraryCounts {
   readonly objects: number
   readonly assets: number
-  /** Files that notes have and the server hasn't, or not yet. */
+  /** Files that notes refer to but the server doesn't have, or not yet. */
   readonly missingAssets: number
 }
 
 export interface PackageTable {
   readonly columns: readonly string[]
-  /** Columns that hold JSON. */
+  /** The columns that hold JSON. */
   readonly json?: readonly string[]
-  /** The column that names the row's object: rows stand object by object, in the order of these. */
+  /**
+   * The column with the id of the row's object. The rows are sorted by object, in the order of `objects`.
+   */
   readonly objectBy?: "id" | "object_id"
 }
 
@@ -68,14 +72,14 @@ export const packageTables = {
     json: ["content", "props"],
     objectBy: "object_id",
   },
-  /** Where notes went that were merged into others; `id` is the old one. */
+  /** From notes that were merged into others to those others. `id` is that of the merged note. */
   object_redirects: { columns: ["id", "target_id", "created_at"] },
   task_log: { columns: ["task_id", "day", "action", "at"] },
   /** Views, favourites, default templates and layouts. */
   space_settings: { columns: ["key", "item", "value"], json: ["value"] },
 } as const satisfies Readonly<Record<string, PackageTable>>
 
-/** A row as the package has it. `json` names its columns of `packageTables` that hold JSON. */
+/** A row as it stands in the package. `json` lists its columns that hold JSON. */
 export const entryOf = (
   row: Readonly<Record<string, unknown>>,
   json: readonly string[],
@@ -89,7 +93,7 @@ export const entryOf = (
       ]),
   )
 
-/** By which other programs know a picture. */
+/** The file endings of pictures, by which other programs know their type. */
 export const pictureEndings: Readonly<Record<string, string>> = {
   "image/png": ".png",
   "image/jpeg": ".jpg",
@@ -105,8 +109,8 @@ export interface NamedFile {
 }
 
 /**
- * The names that files had when they came here. A diagram's preview has none, nor has the drawing itself,
- * which stands for it until somebody has seen it.
+ * Selects the original names of uploaded files, of which only the ending matters for diagrams. A diagram
+ * is stored as a drawing; its preview exists once somebody has opened it.
  */
 export const namedFiles = `SELECT coalesce(props ->> iif(kind = 'diagram', 'previewId', 'assetId'),
       props ->> 'assetId') AS id,
@@ -114,7 +118,10 @@ export const namedFiles = `SELECT coalesce(props ->> iif(kind = 'diagram', 'prev
       THEN '.excalidraw' ELSE '.svg' END AS name
   FROM blocks WHERE kind IN ('file', 'audio', 'diagram') AND json_valid(props)`
 
-/** The ids of all files that notes have: in their blocks, as previews and parts of diagrams, as covers. */
+/**
+ * Selects the ids of all files that notes refer to: in blocks, in previews and parts of diagrams, as
+ * covers.
+ */
 export const neededFiles = (blocks = "blocks", objects = "objects"): string =>
   `WITH lines AS (SELECT iif(json_valid(props), props, '{}') AS props FROM ${blocks})
   SELECT props ->> 'assetId' AS id FROM lines
@@ -122,6 +129,6 @@ export const neededFiles = (blocks = "blocks", objects = "objects"): string =>
   UNION SELECT value FROM lines, json_each(props, '$.fileIds')
   UNION SELECT iif(json_valid(properties), properties ->> '$.cover.assetId', NULL) FROM ${objects}`
 
-/** By which other programs know them. */
+/** The ending of each file's name, by the file's id, or an empty text. */
 export const endingsByName = (files: readonly NamedFile[]): ReadonlyMap<string, string> =>
   new Map(files.map(({ id, name }) => [id, /\.[a-z\d]{1,10}$/i.exec(name ?? "")?.[0] ?? ""]))

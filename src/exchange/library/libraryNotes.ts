@@ -1,4 +1,4 @@
-/** The notes of a library as Markdown, for people and other programs. */
+/** Writes the notes of an exported library as Markdown, for people and other programs. */
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
@@ -19,7 +19,7 @@ import { escapeMarkdown, type MarkdownOptions } from "../markdown/markdownInline
 import { treesFromRows } from "../treesFromRows.ts"
 import { noteHead } from "./noteHead.ts"
 
-/** An object that isn't deleted for good. */
+/** A note or other object, which may be in the trash. */
 export interface LibraryNote {
   readonly id: string
   readonly title: string
@@ -29,29 +29,29 @@ export interface LibraryNote {
 }
 
 export interface LibraryTexts {
-  /** By id, the first made first. */
+  /** By id, the oldest first. */
   readonly objects: ReadonlyMap<string, LibraryNote>
-  /** The names of the files by their ids. */
+  /** File names by the ids of the files. */
   readonly files: ReadonlyMap<string, string>
   readonly types: ReadonlyMap<string, ClassDefinition>
-  /** As stored. */
+  /** The JSON text of the object's properties. */
   readonly propertiesOf: (objectId: string) => string | undefined
   readonly blockOf: (
     blockId: string,
   ) => { readonly object_id: string; readonly content: string } | undefined
 }
 
-/** In bytes, which Linux and Android count: with its ending, a file's name has up to 255. */
+/** In bytes. Linux and Android allow 255 for a file's name with its ending. */
 const longestName = 250
 
-/** Without its ending. */
+/** The file name for a title, without its ending. `number` tells notes with the same title apart. */
 const fileName = (title: string, number: number): string => {
   const name = exportFileName("", title, "untitled", "md").slice(0, -".md".length)
   const mark = number === 1 ? "" : ` (${number})`
   const bytes = new TextEncoder()
     .encode(name.normalize("NFC"))
     .subarray(0, longestName - mark.length)
-  // The cut may go through a letter.
+  // The cut may have split a letter in two.
   return (
     new TextDecoder()
       .decode(bytes)
@@ -60,10 +60,12 @@ const fileName = (title: string, number: number): string => {
   )
 }
 
-/** Names that no other file has, also where capitals don't count. */
+/** Gives each note a file name of its own, also on systems that ignore capitals. */
 const createNames = () => {
   const taken = new Set<string>()
-  /** The next number of a title: a task may have been done a thousand times. */
+  /**
+   * The number to try next for a title, since a task that repeats can leave a thousand notes of one title.
+   */
   const next = new Map<string, number>()
   return (title: string): string => {
     for (let n = next.get(title) ?? 1; ; n++) {
@@ -78,7 +80,7 @@ const createNames = () => {
 }
 
 export interface NoteWriter {
-  /** Of the notes that aren't in the trash: the names of their files, without an ending. */
+  /** The file names of the notes that aren't in the trash, without their ending. */
   readonly names: ReadonlyMap<string, string>
   readonly write: (object: LibraryNote, rows: readonly BlockRow[]) => string
 }
@@ -91,7 +93,7 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
     if (deletedAt === null) names.set(id, nameOf(title))
   }
   const titleOf = (id: string): string => objects.get(id)?.title ?? id
-  /** Other programs look for a file of the name that the link says. */
+  /** Links name the file of a note, since other programs look for it by that name. */
   const linkTo = ({ id, label, title: wanted }: WikiLinkAttrs): string => {
     const title = objects.get(id)?.title ?? wanted ?? id
     const name = names.get(id) ?? title
@@ -104,7 +106,10 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
     const link = (other: string) => linkTo({ id: other })
     return noteHead(classId, types.get(classId), isRecord(values) ? values : {}, known, link)
   }
-  /** Other programs know no ids: they get the text, as a link to the note that it stands in. */
+  /**
+   * Writes a block reference as the block's text with a link to its note, since other programs know no
+   * ids.
+   */
   const writeReference = (id: string): string => {
     const block = blockOf(id)
     if (!block) return `((${id}))`
@@ -141,7 +146,7 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
         return textOf(object, rows)
       } catch (error) {
         if (!(error instanceof RangeError)) throw error
-        // Nested deeper than anyone writes, and than a program can follow: its lines stand one by one.
+        // The blocks are nested too deep to write them recursively, so they all go on one level.
         return textOf(
           object,
           rows.map(row => ({ ...row, parent_id: null })),

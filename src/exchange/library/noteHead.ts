@@ -1,4 +1,4 @@
-/** What stands before the text of an exported note: its type and properties, as other programs read them. */
+/** Writes the head of an exported note: its type and properties as YAML, which other programs read. */
 import { type TitleOf, wikiLinkMarkup } from "#model/content/contentText.ts"
 import { parseDateValue } from "#model/dates/dateValue.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -12,7 +12,7 @@ import { textsIn } from "#shared/lib/textOf.ts"
 
 const language = "en"
 
-/** Words that mean themselves stand as they are, all else in quotes. */
+/** Quotes a text for YAML unless it can only be read as this text. */
 const quoted = (text: string): string =>
   /^[\p{L}\d/](?:[\p{L}\d _./+()-]|:(?=\S))*$/u.test(text) &&
   !/^(?:true|false|yes|no|on|off|null|[yn]|\d[\d\s.:_+a-ftxz-]*)$|\s$/i.test(text)
@@ -58,10 +58,10 @@ const valueOfProperty = (
   }
 }
 
-/** Other programs know these by their names, capitals or not. */
+/** Field names that have a meaning in other programs, with or without capitals. */
 const reserved = ["type", "title", "alias", "aliases", "tag", "tags"]
 
-/** What each property is called there; two that people call the same have different names. */
+/** The field name of each property. Properties with the same label get different names. */
 export const fieldNames = ({ properties }: ClassDefinition): Map<PropertyDefinition, string> => {
   const taken = new Set(reserved)
   const nameOf = (property: PropertyDefinition): string => {
@@ -74,7 +74,9 @@ export const fieldNames = ({ properties }: ClassDefinition): Map<PropertyDefinit
   return new Map(properties.map(property => [property, nameOf(property)]))
 }
 
-/** Empty for a note that has nothing to say about itself. `linkTo` writes links to other notes. */
+/**
+ * The head of a note, or an empty text if there is nothing to say. `linkTo` writes links to other notes.
+ */
 export const noteHead = (
   classId: string,
   type: ClassDefinition | undefined,
@@ -83,7 +85,7 @@ export const noteHead = (
   linkTo = (id: string) => wikiLinkMarkup({ id }, titleOf),
 ): string => {
   const name = type?.custom ? type.name : type && classLabel(classId, language)
-  // A day's note goes by its date.
+  // The title of a daily note, its date, already says what it is.
   const lines = name && classId !== classIds.dailyNote ? [`type: ${quoted(name)}`] : []
   for (const [property, field] of type ? fieldNames(type) : []) {
     const value = valueOfProperty(properties, property, titleOf, linkTo)

@@ -1,6 +1,6 @@
 /**
- * Finds addresses that are written without a scheme, such as example.com. That takes a list of all
- * domains there are, which loads when editing begins; until then such an address stays text.
+ * Finds addresses without a scheme, such as example.com. This needs a list of all top-level domains, which
+ * is loaded when editing begins; until then such addresses stay plain text.
  */
 import type { find } from "linkifyjs"
 

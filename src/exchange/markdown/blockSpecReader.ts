@@ -1,7 +1,6 @@
 /**
- * Reads block specs that come from outside. Any web page can put something that looks like this
- * application's blocks on the clipboard, and what is pasted is stored and synced: only what the
- * application itself could have written gets through.
+ * Reads block specs from the clipboard. Any web page can put blocks there, and pasted blocks are stored
+ * and synced, so only what this application could have written itself gets through.
  */
 
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
@@ -14,7 +13,9 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { withoutCountlessRuns } from "./drawingLimits.ts"
 import { withMarks } from "./markRuns.ts"
 
-/** An address without a scheme leads nowhere; it may be on its way to becoming one. */
+/**
+ * Whether a link may be stored. One without a scheme is harmless, and somebody may still be writing it.
+ */
 const isHarmless = (href: string): boolean => !schemeOf(href) || isOpenableHref(href)
 
 const readMark = (mark: unknown): InlineMark | null => {
@@ -46,7 +47,7 @@ const readMark = (mark: unknown): InlineMark | null => {
   }
 }
 
-/** The editor refuses a text that has two marks of one type. */
+/** Keeps one mark of each type: the editor refuses a text with two. */
 const readMarks = (marks: unknown): InlineMark[] => {
   const byType = new Map<string, InlineMark>()
   for (const stored of Array.isArray(marks) ? marks : []) {
@@ -86,7 +87,7 @@ const readContent = (content: unknown): InlineContent => {
   return withoutCountlessRuns(joinContent(nodes))
 }
 
-/** Settings that hold a text wherever they occur. */
+/** The props that must be texts in blocks of every kind. */
 const textProps = new Set(
   "src title name text mime lang assetId previewId callout icon codeView".split(" "),
 )
@@ -99,7 +100,7 @@ const readProps = (props: unknown): BlockProps => {
   return isRecord(props) ? Object.fromEntries(Object.entries(props).filter(isSound)) : {}
 }
 
-/** Null unless it is a grid. */
+/** Reads a table's cells or colours. Null if the rows aren't equally long. */
 const readGrid = <Cell>(grid: unknown, readCell: (cell: unknown) => Cell): Cell[][] | null => {
   if (!Array.isArray(grid) || !grid.every(Array.isArray)) return null
   const width = grid[0]?.length
@@ -132,7 +133,7 @@ const readBlock = (spec: Readonly<Record<string, unknown>>): BlockSpec => {
   }
   if (kind === "table") {
     const table = readTableProps(props)
-    // Without a sound grid the text is still worth having.
+    // A broken table becomes a block with the table's text.
     return table
       ? { ...block, kind, content: tableText(table.cells), props: table }
       : { ...block, content }
@@ -145,7 +146,7 @@ const readBlock = (spec: Readonly<Record<string, unknown>>): BlockSpec => {
   }
 }
 
-/** Nobody writes a deeper outline; what is below is put beside it. */
+/** The deepest level on which blocks are read. Children below it become siblings. */
 export const deepestLevel = 200
 
 export const readBlockSpecs = (specs: unknown, level = 1): BlockSpec[] => {

@@ -1,27 +1,29 @@
-/** What browsers draw in minutes rather than in milliseconds, and what is drawn in its place. */
+/** Texts that would keep a browser busy for minutes, and how they are drawn instead. */
 import { joinContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 
-/** Hundreds of letters without a blank or an end: data, not words. */
+/** A thousand letters without a blank are data, such as a genome, and not words. */
 const longWord = /(?<!\S)\S{1000}/
 
-/** As long as a book. */
+/** The length of a book. */
 const longText = 100_000
 
 /**
- * For every line that a kerned word fills, browsers look at the whole of it again, and at a whole paragraph
- * for its direction. The letters of a genome or the digits of pi are therefore drawn without kerning, and
- * run from left to right; so does a paragraph as long as a book.
+ * Whether a text has to be drawn without kerning and from left to right. For each line that a kerned word
+ * fills, browsers measure the whole word anew, and for the direction they read the whole paragraph.
  */
 export const hasLongWord = (text: string): boolean =>
   text.length >= longText || (text.length >= 1000 && longWord.test(text))
 
 export const longWordClass = "unkerned"
 
-/** Each link or mark is an element. No text that someone reads has more of them in one paragraph. */
+/**
+ * The most links and marked texts that a paragraph can have. Each is an element of the page; texts that
+ * people write have far fewer.
+ */
 export const mostRuns = 5000
 
-/** A paragraph from elsewhere loses its marks rather than its text when it has too many. */
+/** Drops all marks of a pasted paragraph that has too many of them. Its text stays. */
 export const withoutCountlessRuns = (content: InlineContent): InlineContent =>
   content.length <= mostRuns
     ? content

@@ -14,13 +14,18 @@ const emphasisOf: Readonly<Record<string, Emphasis>> = {
   "==": "highlight",
 }
 
-/** Asterisks and tildes between digits are signs, as in "60*40*30", "5**2" and "20~~25". */
+/**
+ * Whether the sign stands between digits, as in "60*40*30", "5**2" and "20~~25". There it isn't emphasis.
+ */
 const isBetweenDigits = (before: string, after: string): boolean => /^\d\d$/.test(before + after)
 
-/** Two of them mark a word even there: "99~~199~~", "138**1234**5678". */
+/** Emphasis that is read between digits nevertheless: "99~~199~~", "138**1234**5678". */
 const markedWord = /(\*\*|~~)[\p{L}\d.]+\1/uy
 
-/** As in "milk*2, eggs*6" and "name*, phone*": one asterisk there belongs to the word before it. */
+/**
+ * Behind these characters one asterisk belongs to the word before it, as in "milk*2, eggs*6" and "name*,
+ * phone*".
+ */
 const behindWord = /[\p{L}\p{N})）]\d|\w[.,;:?!)]|\S[,，。；：？！、）]/u
 
 /** Whether the delimiters at a place of the text can begin an emphasis. */
@@ -32,7 +37,10 @@ export const emphasisBegins = (run: string, text: string, at: number): boolean =
   return markedWord.test(text)
 }
 
-/** Delimiters stand at the visible end of what they mark. An operator in a text stands free. */
+/**
+ * Whether a run of delimiters can begin or end an emphasis. The marked text begins and ends with a visible
+ * character, and "=" with blanks on both sides is an operator.
+ */
 const sidesOf = (run: string, before: string, after: string) => {
   const [blankBefore, blankAfter] = [/^\s/.test(before), /^\s/.test(after)]
   if (run.startsWith("=")) {
@@ -47,18 +55,19 @@ const sidesOf = (run: string, before: string, after: string) => {
       before !== "" &&
       !blankBefore &&
       !isName(after) &&
-      // Two of them end what they have begun: "~~199~~99".
+      // Two signs can also end an emphasis between digits, as in "~~199~~99".
       (run.length === 2 || !isBetweenDigits(before, after)),
   }
 }
 
 /**
- * Takes the delimiters of a text from left to right and adds pieces for them. One that finds no
- * partner on its line stays text. Neighbours may share a run: "**a***b*" is a bold a and an italic b.
+ * Pairs the delimiters of a text, taken from left to right, and adds pieces for them. Delimiters without a
+ * partner in the same line stay text. A run can serve two neighbours: "**a***b*" is a bold a and an italic
+ * b.
  */
 export class EmphasisPairs<Piece> {
   readonly #pieces: (Piece | EmphasisPiece)[]
-  /** Opening delimiters without a partner yet: the place of their piece. */
+  /** The delimiters that wait for a partner, with the index of their piece. */
   readonly #waiting = new Map<string, number>()
 
   constructor(pieces: (Piece | EmphasisPiece)[]) {
@@ -83,7 +92,7 @@ export class EmphasisPairs<Piece> {
     const innermostFirst = [run[0]!.repeat(2), run[0]!].sort((a, b) => startOf(b) - startOf(a))
     for (const delimiter of innermostFirst) {
       const start = startOf(delimiter)
-      // The two asterisks in "*a **b" begin something of their own.
+      // Two asterisks don't end an emphasis that began with one: in "*a **b" they begin another.
       const isOther = delimiter.length === 1 && run.length === 2
       if (start < 0 || rest.length < delimiter.length || isOther) continue
       const emphasis = emphasisOf[delimiter]!
@@ -95,10 +104,13 @@ export class EmphasisPairs<Piece> {
     return rest
   }
 
-  /** What began inside and didn't end there is text: the second asterisk of "**5*3** and 2*4". */
+  /**
+   * Delimiters inside an emphasis that found no partner there stay text, as the second asterisk in
+   * "**5*3** and 2*4".
+   */
   #forgetFrom(start: number, delimiter: string): void {
     for (const [other, place] of this.#waiting) {
-      // The opening run of "***a** b*" begins both, and either may end first.
+      // The first run of "***a** b*" begins two emphases, and either may end first.
       const isSameRun = place === start + 1 && other[0] === delimiter[0]
       if (place >= start && !isSameRun) this.#waiting.delete(other)
     }

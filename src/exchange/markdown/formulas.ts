@@ -2,13 +2,13 @@ type MathPiece =
   | { readonly text: string }
   | {
       readonly tex: string
-      /** Written between double dollar signs. */
+      /** Whether the formula stands between double dollar signs. */
       readonly display: boolean
-      /** How many characters of the text it stands for, with the dollar signs. */
+      /** The length of the formula in the text, with its dollar signs. */
       readonly rawLength: number
     }
 
-/** The offset after the closing dollar signs; -1 when there are none. */
+/** The offset behind the closing dollar signs, or -1. */
 const formulaEnd = (text: string, from: number, fence: string): number => {
   for (let at = from; at < text.length; at++) {
     if (text[at] === "\\") at++
@@ -24,12 +24,12 @@ export const formulaAt = (text: string, at: number) => {
   const tex = text.slice(at + fence.length, end - fence.length)
   if (end < 0 || !tex.trim()) return null
   const display = fence === "$$"
-  // Two prices in one sentence are no formula.
+  // A dollar sign next to a blank or before a digit belongs to a price.
   const isMoney = /^\s/.test(tex) || /\s/.test(tex.at(-1)!) || /\d/.test(text[end] ?? "")
   return !display && isMoney ? null : { tex: tex.trim(), display, rawLength: end - at }
 }
 
-/** Cuts the formulas out of a text. The pieces cover all of it, in order. */
+/** Splits a text into formulas and the text between them. The pieces cover all of the text. */
 export const splitMath = (text: string): MathPiece[] => {
   const pieces: MathPiece[] = []
   let plainFrom = 0
@@ -48,29 +48,41 @@ export const splitMath = (text: string): MathPiece[] => {
   return pieces
 }
 
-/** Between the dollar signs of two prices or variables; formulas have indices "**" and quotes "``". */
+/**
+ * Signs that stand in text between two prices or variables, but never in a formula. Formulas do have
+ * indices such as "^**" and quotes such as "``a''".
+ */
 const neverInFormula = /\[\[|\]\(\w+:|(?<![*^])\*\*(?!\**\})|(?<![\\`])`(?!`[^`$]*'')/
-/** As our own writer leaves a text; in any other formula every sign counts. */
+/**
+ * A formula in which every sign of Markdown is escaped, as our own writer leaves it. In any other formula
+ * a backslash belongs to TeX.
+ */
 const isEscaped = /^(?:[^\\*`~]|\\[\\*`~])*$/
 
-/** The text that a formula in Markdown stands for; null when it can't be one. */
+/** The formula in a piece of Markdown, without its escapes, or null if the piece can't be a formula. */
 export const readFormula = (source: string): string | null => {
   if (neverInFormula.test(source)) return null
   return isEscaped.test(source) ? source.replace(/\\([\\*`~])/g, "$1") : source
 }
 
-/** How a formula ends that begins with the bracket. */
+/** The closing bracket of formulas in `\(…\)` and `\[…\]`. */
 const closing: Readonly<Record<string, string>> = { "(": ")", "[": "]" }
 
-/** Only pages and chats write them like this; elsewhere they are groups of a pattern or a command. */
+/** Whether `\(` begins a group of a pattern or a command, and not a formula. */
 const isGroup = (before: string, tex: string): boolean =>
   /[\w^/'".]\*?$/.test(before) || /(?:^|\s)-[a-z]{4,}(?:\s|$)/.test(tex)
 
-/** In Markdown, a bracket of the text may have a backslash, too, as in "see \[1\]". */
+/**
+ * Whether `\[…\]` holds a formula. In Markdown it can also be an escaped bracket of the text, as in "see
+ * \[1\]".
+ */
 const isTex = (source: string): boolean =>
   /^\s.*\s$/s.test(source) || /[\\^_=]/.test(source.replace(/\\[^a-z]/gi, ""))
 
-/** A formula between `\(` and `\)` or `\[` and `\]`, written as here; null when none begins. */
+/**
+ * Reads a formula between `\(` and `\)` or `\[` and `\]`, and writes it with dollar signs. Null if none
+ * begins here.
+ */
 export const bracketFormulaAt = (text: string, at: number) => {
   const bracket = text[at + 1] ?? ""
   const close = closing[bracket]
@@ -86,7 +98,7 @@ export const bracketFormulaAt = (text: string, at: number) => {
   return isOther ? null : { formula: `$${tex}$`, length }
 }
 
-/** The text with such formulas written as here. */
+/** The text with all formulas in brackets written with dollar signs. */
 export const rewriteFormulas = (text: string): string => {
   let rewritten = ""
   let from = 0

@@ -11,7 +11,7 @@ type LinkMark = Extract<InlineMark, { type: "link" }>
 
 const isLink = (mark: InlineMark): mark is LinkMark => mark.type === "link"
 
-/** The address that a text links to. */
+/** The web address that a text links to, or null. */
 export const linkHref = (node: InlineNode): string | null => {
   const href: unknown = node.type === "text" ? node.marks?.find(isLink)?.attrs?.href : null
   return typeof href === "string" ? href : null
@@ -49,8 +49,8 @@ const linkSpans = (content: InlineContent): LinkSpan[] => {
 }
 
 /**
- * What a caret at the offset would follow: the chip right before it, else the link that it touches,
- * else the only target of the whole content.
+ * The link that is opened for a caret at the offset: the object or block linked right before it, else the
+ * link that it touches, else the only target in the whole content.
  */
 export const linkTargetAt = (content: InlineContent, offset: number): LinkTarget | null => {
   const spans = linkSpans(content)
@@ -62,7 +62,7 @@ export const linkTargetAt = (content: InlineContent, offset: number): LinkTarget
   return first && spans.every(span => sameTarget(span.target, first.target)) ? first.target : null
 }
 
-/** Neighbouring texts with one address; `start` and `end` count nodes. */
+/** Neighbouring texts that link to the same address. `start` and `end` are indexes of nodes. */
 export interface LinkRun {
   readonly start: number
   readonly end: number
@@ -88,7 +88,10 @@ const withLink = (node: InlineNode, href: string | null | undefined): InlineNode
   return withMarks(node, href ? [...others, { type: "link", attrs: { href } }] : others)
 }
 
-/** Null when there is no such run or no text is left for it. Without an address the text stays. */
+/**
+ * Gives a link another text and address. Without an address the text stays, without a link. Null if there
+ * is no such link or the text is empty.
+ */
 export const replaceLinkRun = (
   content: InlineContent,
   number: number,

@@ -7,18 +7,21 @@ import { withMarks } from "./markRuns.ts"
 import { specCells } from "./specParts.ts"
 
 /**
- * Finds an object by its title or makes one; empty leaves the text as it is, and so does throwing. Gets the
- * text on both sides of the link as well.
+ * Returns the id of the object with a title, and may make the object. If the id is empty or the function
+ * throws, the link becomes text. `before` and `after` are the texts around the link.
  */
 type ResolveTitle = (title: string, before: string, after: string) => string
 
 const behindName = /[\w$]\(?$/
-/** Chinese texts have no spaces around foreign names, and programs no such words. */
+/** Non-ASCII letters, which no code has. Chinese text also has links directly behind a Latin word. */
 const foreignToPrograms = /\P{ASCII}/u
-/** A semicolon also stands between the names of people, and behind what is said of them in brackets. */
+/**
+ * The end of a line of code behind the brackets. A semicolon alone is no sign of code: it also stands
+ * between names, and behind remarks in brackets.
+ */
 const statementEnd = /(?:\w\([^()]*\)\s*;|[{}])\s*$/
 
-// What no note is called, whatever stands around it
+// Texts that are never titles, whatever stands around them
 const letterClass = /^:\w+:$/
 const numbers = /^[-+\d.]+(?:[\s,]+[-+\d.]+)+$|^\d{1,2}$/
 const quotedWords = /^(["'])[^"']*\1(?:,|$)/
@@ -30,7 +33,7 @@ const address = /^[a-z]+:\/\/\S+$/i
 const fileName =
   /\.(?:png|jpe?g|gif|webp|avif|svg|heic|tiff?|bmp|pdf|epub|mp[34]|m4a|wav|ogg|flac|mov|webm|mkv|zip|docx?|xlsx?|pptx?|od[tsp]|csv|canvas)$/i
 
-/** Such a file lies beside the notes. */
+/** Whether a title is the name of a file beside the notes. */
 export const namesFile = (title: string): boolean => fileName.test(title)
 
 const neverTitles = [
@@ -49,7 +52,7 @@ const names = /^(?:[a-z_]\w*(?:,\s*[a-z_]\w*)+|[a-z]\d?)$/
 const behindAssignment = /(?:=|\breturn)\s*$/
 
 /**
- * Whether the brackets are those of a program, of rows of numbers or of a file, and no note is meant:
+ * Whether double brackets belong to code, to rows of numbers or to a file name, and don't link to a note:
  * `array([[1, 2]])`, `x[[i]]`, `[["a", "b"]]`, `m = [[a, b]]`, `[[nodiscard]] int next();`.
  */
 export const areCodeBrackets = (title: string, before = "", after = ""): boolean =>
@@ -59,9 +62,9 @@ export const areCodeBrackets = (title: string, before = "", after = ""): boolean
   neverTitles.some(pattern => pattern.test(title))
 
 interface TagLookup {
-  /** Existing tags only: not every word after a "#" is meant as one. */
+  /** Finds an existing tag for `#word`. No tag is made, since "#" is often meant otherwise. */
   readonly find: (title: string) => string | null | undefined
-  /** Makes the tag when there is none. May throw. */
+  /** Finds or makes a tag for `#[[title]]`. May throw. */
   readonly ensure: (title: string) => string | null | undefined
 }
 
@@ -76,15 +79,16 @@ const tryResolve = (resolve: () => string | null | undefined): string | null => 
   }
 }
 
-/** The link as it was written. */
+/** The link's markup as plain text, as it was written. */
 const asText = ({ attrs, marks = [] }: WikiLinkNode): InlineNode => {
   const markup = attrs.tag === "bare" ? attrs.title! : wikiLinkMarkup(attrs, () => undefined)
   return withMarks({ type: "text", text: attrs.tag ? `#${markup}` : markup }, marks)
 }
 
 /**
- * Turns the links by title that the readers of foreign text make into links to objects, or back into
- * text. `titleOf` keeps the written title as the label when the object is called differently.
+ * Gives the links in specs from `markdownToBlocks` and other readers the ids of their objects, or turns
+ * them back into text. With `titleOf`, a link keeps its written title as a label if the object has another
+ * one.
  */
 export const resolveLinkTitles = (
   specs: readonly BlockSpec[],

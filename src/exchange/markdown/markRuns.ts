@@ -1,15 +1,15 @@
-/** Sets the marks of a text, and groups and trims marked texts. */
+/** Sets the marks of texts, and splits content by its marks. */
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 
 type HighlightMark = Extract<InlineMark, { type: "highlight" }>
 
 interface HighlightRun {
   readonly highlight: HighlightMark | null
-  /** Without their own highlight marks when the run has one. */
+  /** Without highlight marks, since the run has the highlight. */
   readonly nodes: readonly InlineNode[]
 }
 
-/** With these marks in place of its own. Without any, a node has no list of them either. */
+/** The node with these marks in place of its own. A node without marks has no `marks` at all. */
 export const withMarks = (node: InlineNode, marks: readonly InlineMark[]): InlineNode => {
   const { marks: _, ...bare } = node
   return marks.length ? { ...bare, marks } : bare
@@ -17,8 +17,8 @@ export const withMarks = (node: InlineNode, marks: readonly InlineMark[]): Inlin
 
 export const withoutMarks = (node: InlineNode, ...types: InlineMark["type"][]): InlineNode => {
   const { marks = [] } = node
-  const left = marks.filter(mark => !types.includes(mark.type))
-  return left.length < marks.length ? withMarks(node, left) : node
+  const kept = marks.filter(mark => !types.includes(mark.type))
+  return kept.length < marks.length ? withMarks(node, kept) : node
 }
 
 const highlightOf = (node: InlineNode): HighlightMark | null => {
@@ -29,7 +29,7 @@ const highlightOf = (node: InlineNode): HighlightMark | null => {
 const sameHighlight = (a: HighlightMark | null, b: HighlightMark | null): boolean =>
   a && b ? (a.attrs?.color ?? null) === (b.attrs?.color ?? null) : a === b
 
-/** Neighbours with one highlight colour, so that they show as one stroke of the pen. */
+/** Groups neighbours with the same highlight colour, so that one highlight is drawn across them. */
 export const splitHighlightRuns = (content: InlineContent): HighlightRun[] => {
   const runs: { highlight: HighlightMark | null; nodes: InlineNode[] }[] = []
   for (const node of content) {
@@ -42,14 +42,14 @@ export const splitHighlightRuns = (content: InlineContent): HighlightRun[] => {
   return runs
 }
 
-/** A node's text with the blanks around it apart, or a text of blanks alone as `plain`. */
+/** A text without the blanks at its ends, and these blanks. A text of nothing but blanks is `plain`. */
 type TrimmedText =
   | { readonly lead: string; readonly core: string; readonly trail: string }
   | { readonly plain: string }
 
 const emphasis: readonly InlineMark["type"][] = ["bold", "italic", "strike", "underline"]
 
-/** Emphasis must begin and end at a visible character to be read back. */
+/** Splits the blanks off an emphasized text: Markdown has no emphasis that begins or ends with a blank. */
 export const splitEmphasisWhitespace = (node: InlineNode): TrimmedText => {
   if (node.type !== "text") return { lead: "", core: "", trail: "" }
   const { text, marks = [] } = node

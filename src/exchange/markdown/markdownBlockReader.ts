@@ -14,14 +14,14 @@ import { normalizeLineEnds, parseWikiLinkSyntax } from "./textScanners.ts"
 type ColumnAlignment = "left" | "center" | "right" | null
 
 interface PipeTable {
-  /** As written, the header row first. All rows have one width. */
+  /** The texts of the cells, the header row first. All rows are equally long. */
   readonly rows: readonly (readonly string[])[]
   readonly align: readonly ColumnAlignment[]
-  /** How many lines the table took, the header included. */
+  /** The number of lines, with the header. */
   readonly lines: number
 }
 
-/** Cut at the pipes that aren't escaped. */
+/** Splits a table's line at the pipes that aren't escaped. */
 const splitCells = (line: string): string[] => {
   const row = line.trim()
   const cells: string[] = []
@@ -43,14 +43,19 @@ const alignmentOf = (cell: string): ColumnAlignment => {
   return right ? "right" : null
 }
 
-/** A line that begins something else ends the table, as does one without columns. */
+/**
+ * Whether a line ends the table: one without pipes does, and one that begins a list, a heading, a quote or
+ * code.
+ */
 const endsTable = (line: string): boolean =>
   !line.includes("|") || /^\s*(?:[-*+]\s|\d{1,9}[.)]\s|#{1,6}\s|>|```|~~~)/.test(line)
 
-/** More empty cells than this are not filled in: a few bytes could ask for any number of them. */
+/**
+ * The most empty cells that are added to short rows. Without a limit, a small text could ask for millions.
+ */
 const mostPadding = 100_000
 
-/** The table that begins with the header and goes on in the lines from `next`, if there is one. */
+/** Reads the table with the given header, whose other lines begin at `next`. Null if there is no table. */
 const readPipeTable = (
   header: string,
   lines: readonly string[],
@@ -67,7 +72,7 @@ const readPipeTable = (
     const cells = splitCells(lines[end]!)
     padding += Math.max(0, columns - cells.length)
     if (padding > mostPadding) break
-    // Cells beyond the last column keep their text.
+    // A row with too many cells keeps their texts in its last column.
     const last = cells.slice(columns - 1).join(" | ")
     rows.push(
       Array.from(names, (_, column) => (column < columns - 1 ? (cells[column] ?? "") : last)),
@@ -77,7 +82,7 @@ const readPipeTable = (
 }
 
 interface MarkdownBlockOptions {
-  /** List items without another kind become bullets; an outline has no need of them. */
+  /** Whether list items become blocks of the kind `bullet`. An outline doesn't need them. */
   readonly bullets?: boolean
   readonly tags?: boolean
 }
@@ -94,7 +99,7 @@ const heading = /^(#{1,6})\s+(.*)$/
 const calloutMark = /^\[!([^\]]+)\]\s*/
 const checkbox = /^(?:\[([ xX]?)\]|【([ xX]?)】)\s+(.*)$/
 
-/** The kind that the beginning of a line asks for, and the text after it. */
+/** Reads the markup at the start of a line. `text` is the rest of the line. */
 const lineKindOf = (line: string): LineKind => {
   if (divider.test(line.trim())) return { kind: "divider", text: "" }
   const title = heading.exec(line)
@@ -119,7 +124,7 @@ const lineKindOf = (line: string): LineKind => {
 
 interface ReadBlock {
   readonly spec: BlockSpec
-  /** The lines that it takes after its first. */
+  /** The number of lines that belong to the block after its first. */
   readonly lines: number
 }
 
@@ -131,7 +136,7 @@ const cellToContent = (cell: string, options: MarkdownBlockOptions): InlineConte
       .map(line => markdownToInline(line, [], options)),
   )
 
-/** Without a pipe, one or two dashes are something else. */
+/** The line under a table's header. One or two dashes without a pipe aren't one. */
 const tableRule = /^\s*(?:\|?\s*:?-{3,}|\|\s*:?-|(?!-\s):?-+:?\s*\|)/
 
 const readTable = (
@@ -168,13 +173,13 @@ const readEmbed = (text: string): ReadBlock | null => {
 
 type FormulaEnds = Readonly<Record<"$$" | "\\]", number>>
 
-/** The last lines that can end a formula of several lines. */
+/** The last lines in which a formula of several lines can end. */
 const lastFormulaEnds = (lines: readonly string[]): FormulaEnds => {
   const lastEnd = (end: string) => lines.findLastIndex(line => line.trimEnd().endsWith(end))
   return { $$: lastEnd("$$"), "\\]": lastEnd("\\]") }
 }
 
-/** A formula of several lines is one line of text, in which it is typeset. */
+/** Reads a formula of several lines. It becomes one line, since only formulas in one line are typeset. */
 const readFormula = (
   text: string,
   lines: readonly string[],
@@ -192,7 +197,7 @@ const readFormula = (
   return { spec: { content: markdownToInline(source) }, lines: last + 1 - next }
 }
 
-/** A tab goes on to the next multiple of four. */
+/** The column behind a character. A tab leads to the next multiple of four. */
 const columnAfter = (column: number, character: string): number =>
   column + (character === "\t" ? 4 - (column % 4) : 1)
 
@@ -206,7 +211,10 @@ const withoutIndent = (line: string, columns: number): string => {
 
 const fenceStart = /^(`{3,}|~{3,})(?![`~])([^`]*)$/
 
-/** An open fence runs to the end. The code loses the indentation that its fence has. */
+/**
+ * Reads a code block. Without an end it goes on to the end of the text. The indentation of its first fence
+ * is cut from all lines.
+ */
 const readCode = (text: string, lines: readonly string[], next: number): ReadBlock | null => {
   const [, fence, info] = fenceStart.exec(text) ?? []
   if (!fence) return null
@@ -216,7 +224,7 @@ const readCode = (text: string, lines: readonly string[], next: number): ReadBlo
   const column = [...before].reduce(columnAfter, 0)
   const code = lines.slice(next, end).map(line => withoutIndent(line, column))
   const lang = resolveCodeLanguage(info)
-  // In chats the code begins right behind its fence.
+  // In texts from chats the code can begin in the line of the fence, where the language stands otherwise.
   if (lang === "text" && !/^(?:plain text|[\w+#.-]*)$/i.test(info!.trim())) code.unshift(info!)
   return {
     spec: { kind: "code", content: textToContent(code.join("\n")), props: { lang } },
@@ -252,12 +260,12 @@ interface OpenBlock {
   readonly spec: DraftSpec
 }
 
-/** Kinds whose content is not a paragraph that another line could go on. */
+/** Kinds with content that a further line of text can't continue. */
 const closedKinds = new Set(["code", "table", "embed", "divider"])
 
 class OutlineDraft {
   readonly specs: DraftSpec[] = []
-  /** The last block and those that it lies in. */
+  /** The last block and all blocks around it, the outermost first. */
   readonly #open: OpenBlock[] = []
 
   isInsideLast(indent: number): boolean {
@@ -265,7 +273,9 @@ class OutlineDraft {
     return last !== undefined && indent > last.indent
   }
 
-  /** Where a line without a mark belongs: to the list item that it is indented under, or to none. */
+  /**
+   * The indentation to use for a block without a list marker: its own if it is below a list item, else 0.
+   */
   placeOf(indent: number): number {
     const last = this.#open.at(-1)
     const isInItem = this.#open.some(open => open.isListItem && open.indent < indent)
@@ -273,7 +283,7 @@ class OutlineDraft {
     return last.isListItem ? indent : Math.min(indent, last.indent)
   }
 
-  /** A text directly behind a list item goes on with it or has left the list. */
+  /** The indentation to use for a text without a list marker. Right after a list item it ends the list. */
   placeOfText(indent: number): number {
     return this.#open.at(-1)?.isListItem ? 0 : this.placeOf(indent)
   }
@@ -290,7 +300,7 @@ class OutlineDraft {
     open.push({ indent, isListItem, spec: draft })
   }
 
-  /** Goes on with the last list item in a new line. */
+  /** Adds a line to the last list item. False if the last block isn't one. */
   continueItem(content: InlineContent): boolean {
     const last = this.#open.at(-1)
     if (!last?.isListItem) return false
@@ -303,18 +313,18 @@ class OutlineDraft {
   }
 }
 
-/** A longer number is the year at the end of a sentence or at the beginning of a date. */
+/** A list item with its marker. A longer number is a year that begins a line of a text. */
 const listItem = /^\s*([-*+]|\d{1,3}[.)])\s+(.*)$/
 
-/** A tab counts as four blanks. */
+/** The width of the blanks at the start of the line. A tab counts as four. */
 const indentOf = (line: string): number => {
   const blanks = line.slice(0, line.length - line.trimStart().length)
   return blanks.length + 3 * (blanks.split("\t").length - 1)
 }
 
 /**
- * Reads a text line by line. It never fails: what is no known markup is text. Links to objects come
- * out by title, for `resolveLinkTitles`.
+ * Reads a Markdown text as blocks. Unknown markup becomes text. Links to objects have titles and no ids
+ * until `resolveLinkTitles` is called.
  */
 export const markdownToBlocks = (
   text: string,
@@ -324,7 +334,7 @@ export const markdownToBlocks = (
   const formulaEnds = lastFormulaEnds(lines)
   const outline = new OutlineDraft()
   for (let index = 0; index < lines.length; index++) {
-    // Two blanks at its end are a line break, which it has anyway.
+    // Two blanks at the end of a line mean a line break. All lines are kept apart here anyway.
     const line = lines[index]!.replace(/(?<! ) {2,}$/, "")
     if (!line.trim()) continue
     const [, marker, itemText] = listItem.exec(line) ?? []
@@ -337,7 +347,7 @@ export const markdownToBlocks = (
       readTable(source, lines, index + 1, options) ?? readImage(trimmed) ?? readEmbed(trimmed)
     const code = block ? null : readCode(trimmed, lines, index + 1)
     if (formula) {
-      // Like a line of text, it goes on with the list item that it is written in.
+      // A formula continues the list item that it stands in, as a line of text does.
       const isContinued = !marker && isInside && outline.continueItem(formula.spec.content)
       const place = marker ? indent : outline.placeOfText(indent)
       if (!isContinued) outline.add(formula.spec, place, Boolean(marker))

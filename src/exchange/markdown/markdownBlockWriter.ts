@@ -1,4 +1,4 @@
-/** Block specs as Markdown: as an outline, as a document, or as an outline under headings. */
+/** Writes block specs as Markdown: as an outline, as a document, or as outlines under headings. */
 
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindCaps, knownKind } from "#model/blocks/blockKinds.ts"
@@ -66,7 +66,8 @@ const linkMarkup = (text: string, href: string): string =>
 const diagramToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string => {
   const preview = textProp(spec, "previewId")
   if (!options.diagram && !preview) {
-    // Nobody has opened it since it was imported, so there is only the drawing itself.
+    // An imported drawing has no preview until somebody opens it. The drawing's own file is linked
+    // instead.
     const name = escapeMarkdown(displayText(spec, options), options) || "Drawing"
     return linkMarkup(name, assetPath(textProp(spec, "assetId"), options))
   }
@@ -80,7 +81,9 @@ const diagramToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string =>
   return `${caption}（${options.diagram}：${escapeMarkdown(source, options)}）`
 }
 
-/** Blocks that show a thing rather than a text are written as one line; others give null. */
+/**
+ * Writes a block that shows a thing, such as a file or a video, as one line. Null for all other blocks.
+ */
 const figureToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string | null => {
   const assetId = textProp(spec, "assetId")
   const caption = escapeMarkdown(displayText(spec, options), options)
@@ -114,7 +117,7 @@ const figureToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string | n
       return "{{query}}"
     case "tab":
       return `**${contentPlainText(spec.content)}**`
-    // Text, or blocks of several lines.
+    // Texts, or blocks of several lines.
     case undefined:
     case "h1":
     case "h2":
@@ -142,8 +145,8 @@ const kindPrefix = (spec: BlockSpec): string =>
     : (kindCaps(spec.kind).markdownPrefix ?? "")
 
 /**
- * At the beginning of a line: a heading, a list item, a quote, a task, a callout's type, the address of
- * a link, and what underlines a heading or a table.
+ * Markup at the start of a line: a heading, a list item, a quote, a task, a callout's type, the address of
+ * a link, or the line under a heading or a table's head.
  */
 const lineStart =
   /^(?:#{1,6}(?=\s|$)|[-+](?=\s|$)|>|\[[ x]?\](?=\s)|\[!|\[(?!\^)[^\]]+\]:|[|:=-](?=[|:=\s-]*$))/i
@@ -155,10 +158,10 @@ const escapeLineStart = (line: string): string =>
     .replace(lineStart, "\\$&")
     .replace(numberStart, "$1\\$2")
 
-/** These begin the line themselves, so that nothing in their text can. */
+/** Kinds whose own markup begins the line, so that their text can't be taken for markup there. */
 const startsLine = new Set(["todo", "done", "guideStep", "callout"])
 
-/** Signs at the end of a heading close it, as in "## C ##". */
+/** Escapes "#" at the end of a heading, where it would be dropped: "## C ##" is read as "C". */
 const escapeHeading = (line: string): string => line.replace(/(?<=^|\s)#+$/, "\\$&")
 
 const escapeFirstLine = (line: string, kind: BlockSpec["kind"]): string => {
@@ -172,7 +175,7 @@ const blockText = (spec: BlockSpec, indent: string, options: MarkdownOptions): s
     inlineToMarkdown(spec.content, "", options)
       .split("\n")
       .map((line, at) => (at === 0 ? escapeFirstLine(line, spec.kind) : escapeLineStart(line)))
-      // Two blanks before its end keep a line from running on in the next one.
+      // Two blanks before the line end make a line break. Without them Markdown joins both lines.
       .map(line => line.trimEnd())
       .join(`  \n${indent}`)
   )
@@ -205,7 +208,9 @@ const blockLines = (
   return [textToMarkdown(spec, indent, number ? `${number}.` : "-", options)]
 }
 
-/** Below a text, an empty list item would underline it as a heading. */
+/**
+ * A list item without text. Directly below a line of text, Markdown reads "-" as the line under a heading.
+ */
 const emptyItem = /^\s*(?:-|\d+\.)\s*$/
 
 const writeList = (
@@ -221,7 +226,7 @@ const writeList = (
     const isUnderline = index === 0 && emptyItem.test(own[0] ?? "")
     if (isUnderline && !emptyItem.test(lines.at(-1) ?? "-")) lines.push("")
     for (const line of own) lines.push(line)
-    // What belongs to an item begins where its text does. The tabs of a tab block stand in its place.
+    // Children begin below their parent's text. A tab block writes nothing, so its tabs take its place.
     const marker = spec.kind === "tabs" ? "" : number ? `${number}. ` : "- "
     writeList(spec.children ?? [], indent + " ".repeat(marker.length), options, lines)
   }
@@ -237,7 +242,7 @@ const blocksToMarkdownList = (specs: Specs, options = plainMarkdown): string => 
 
 const joinPieces = (pieces: readonly string[]): string => pieces.join("\n\n")
 
-/** As an outline: every block is a list item, but tables stand for themselves. */
+/** Writes an outline: every block is a list item, except for tables without children. */
 export const blocksToMarkdown = (specs: Specs, options = plainMarkdown): string =>
   joinPieces(
     writePieces(
@@ -275,7 +280,7 @@ const documentPieces = (specs: Specs, options: MarkdownOptions): string[] =>
         : [paragraph(spec, options)],
   )
 
-/** As a document: paragraphs under headings, with lists only where there are list items. */
+/** Writes a document: paragraphs under headings, with lists only for list items. */
 export const blocksToMarkdownDocument = (specs: Specs, options = plainMarkdown): string =>
   joinPieces(documentPieces(specs, options))
 
@@ -287,6 +292,6 @@ const sectionPieces = (specs: Specs, options: MarkdownOptions): string[] =>
     spec => [headingLine(spec, options), ...sectionPieces(spec.children ?? [], options)],
   )
 
-/** Headings with outlines under them. */
+/** Writes headings with outlines under them. */
 export const blocksToMarkdownSections = (specs: Specs, options = plainMarkdown): string =>
   joinPieces(sectionPieces(specs, options))

@@ -33,7 +33,7 @@ const codeText = (source: string): string => {
   return isPadded ? text.slice(1, -1) : text
 }
 
-/** The places of all runs of backticks by their length, the last one first. */
+/** The places of all runs of backticks, by the length of the run. The last place comes first. */
 const backtickRuns = (text: string): Map<number, number[]> => {
   const runs = new Map<number, number[]>()
   for (const { 0: run, index } of text.matchAll(/`+/g)) {
@@ -45,7 +45,7 @@ const backtickRuns = (text: string): Map<number, number[]> => {
   return runs
 }
 
-/** Finds the code spans of one text. The places asked for must not go back. */
+/** Finds the code spans of a text. Must be called with ascending places. */
 const codeSpanFinder = (text: string): ((at: number) => CodeSpan | null) => {
   let runs: Map<number, number[]> | null = null
   return at => {
@@ -62,41 +62,44 @@ const codeSpanFinder = (text: string): ((at: number) => CodeSpan | null) => {
   }
 }
 
-/** A code span at the start of a text. */
+/** The code span at the start of the text. */
 export const parseCodeSpan = (text: string): CodeSpan | null => codeSpanFinder(text)(0)
 
 // Content
 
 interface MarkdownReadOptions {
-  /** Read "#word" and "#[[title]]" as tags. */
+  /** Whether "#word" and "#[[title]]" are read as tags. */
   readonly tags?: boolean
 }
 
-/** Nodes whose marks are known only when all emphasis around them is. */
+/** A piece whose marks are known only once all emphasis around it has been paired. */
 interface MarkedPiece {
   readonly nodes: (marks: readonly InlineMark[]) => InlineContent
 }
 
 type Piece = MarkedPiece | EmphasisPiece
 
-/** Most lines have none of these. */
+/** Lines without any of these signs are plain text, as most lines are. */
 const anyMarkup = /[\\#[(`*_=~]/
 
-/** A text in which nothing else can begin. */
+/** A stretch of text in which no markup can begin. */
 const plainRun = /[^\\#[(`*_~=:$\n]+/y
 /**
- * Signs that nobody has to escape keep their backslash, as in "find \( -empty \) -exec rm {} \;". Before a
- * dot it belongs to a path or a pattern, as in "me\.ssh" and "\d\.\d", unless it keeps "1\. May" from being
- * a list, as it does in "1\) May".
+ * A backslash and the sign that it escapes. Signs that need no escape keep their backslash, as in "find \(
+ * -empty \) -exec rm {} \;". A backslash before a dot belongs to a path or a pattern, as in "me\.ssh" and
+ * "\d\.\d", unless it keeps "1\. May" from being a list.
  */
 const escaped = /\\(?!(?<!\d\\)\.|\.\S)([!-$&'*+.:<->@[-`{-~-]|(?<=^\d{1,9}\\)\))/y
-/** From the first backslash on, in "C:\_old" and "\\server\share". Our own writer doubles each. */
+/**
+ * A Windows path from its first backslash on, as in "C:\_old" and "\\server\share". Its backslashes are
+ * text. In paths that our own writer has exported they are doubled.
+ */
 const windowsPath =
   /(?:(?<=(?<!\w)[a-z]:)|\\\\[\w.-]+(?!\\[_&=#]))\\(?![\s\\*`~[\]<])[^\s<>"`，。；！？、]*/iy
 const blockRef = /\(\(([\da-f-]{8,})\)\)/iy
 const backticks = /`+/y
 const delimiterRun = /\*+|__+|~~+|==+/y
-/** From the colon on. */
+/** The rest of an address, from the colon after its scheme. */
 const addressRest = new RegExp(`://[^${addressStops}]*`, "y")
 
 const matchAt = (pattern: RegExp, text: string, at: number): RegExpExecArray | null => {
@@ -106,7 +109,7 @@ const matchAt = (pattern: RegExp, text: string, at: number): RegExpExecArray | n
 
 const isLink = (mark: InlineMark): boolean => mark.type === "link"
 
-/** A link to an object that is known by its title only; a chip is never part of another link. */
+/** A link to an object of which only the title is known yet. Such a link can't be part of a web link. */
 const placeholder =
   (attrs: Omit<WikiLinkAttrs, "id">): MarkedPiece["nodes"] =>
   marks => [
@@ -116,11 +119,14 @@ const placeholder =
     ),
   ]
 
-/** Of "[guide](docs/guide.md)" and "[licence](LICENSE)" the text remains, but "list[0](x)" is code. */
+/**
+ * Whether a link leads to a file beside the text, as in "[guide](docs/guide.md)" and "[licence](LICENSE)".
+ * "list[0](x)" is code.
+ */
 const isRelative = (href: string, before: string): boolean =>
   !schemeOf(href) && (/[./#?]/.test(href) || (/^[!-~]+$/.test(href) && !/\w/.test(before)))
 
-/** What leads nowhere stays as it was written, also a picture that isn't on the web. */
+/** The text of a link. A link or picture whose address can't be opened stays as it was written. */
 const linkNodes = (link: MarkdownLink, source: string, before: string): MarkedPiece["nodes"] => {
   const isKept = before !== "!" && isRelative(link.href, before)
   const href = openableHref(link.href) ?? (isKept ? link.href : null)
@@ -135,7 +141,7 @@ const codeNodes =
   marks =>
     text ? [{ type: "text", text, marks: [...marks, { type: "code" }] }] : []
 
-/** Cuts a text into pieces, from left to right. */
+/** Cuts a text into plain text, links, code and emphasis, from left to right. */
 class PieceReader {
   readonly pieces: Piece[] = []
   readonly #text: string
@@ -143,9 +149,9 @@ class PieceReader {
   readonly #emphasis = new EmphasisPairs<MarkedPiece>(this.pieces)
   readonly #linkAt: ReturnType<typeof markdownLinkFinder> | null
   readonly #codeAt: ReturnType<typeof codeSpanFinder>
-  /** Where the last bare address ends. It may hold characters that have a meaning elsewhere. */
+  /** The end of the last bare address. Signs inside an address aren't markup. */
   #addressEnd = 0
-  /** Where the last path ends. Its backslashes escape nothing. */
+  /** The end of the last Windows path. Its backslashes escape nothing. */
   #pathEnd = 0
 
   constructor(text: string, isLinked: boolean, tags: boolean) {
@@ -169,7 +175,7 @@ class PieceReader {
     return length
   }
 
-  /** The length of the markup that begins here; 0 when there is none. */
+  /** Adds the markup that begins here and returns its length, or 0 if there is none. */
   #readMarkup(at: number): number {
     switch (this.#text[at]) {
       case "\\":
@@ -185,7 +191,7 @@ class PieceReader {
       case "$":
         return this.#readFormula(at)
       case ":":
-        return this.#noteAddress(at)
+        return this.#passAddress(at)
       case "\n":
         this.#emphasis.endLine()
         return 0
@@ -216,7 +222,7 @@ class PieceReader {
   }
 
   #readLink(at: number): number {
-    // "[[ " is text, as it is for who types it: `if [[ -f .env ]]`.
+    // A blank behind the brackets makes them text, as in `if [[ -f .env ]]`.
     const isText = /\s/.test(this.#text.charAt(at + 2))
     const wikiLink = isText ? null : parseWikiLinkSyntax(this.#text, at)
     if (wikiLink) {
@@ -250,7 +256,7 @@ class PieceReader {
     return rawLength
   }
 
-  #noteAddress(at: number): number {
+  #passAddress(at: number): number {
     if (at >= this.#addressEnd) {
       this.#addressEnd = at + (matchAt(addressRest, this.#text, at)?.[0].length ?? 0)
     }
@@ -261,7 +267,8 @@ class PieceReader {
     const run = matchAt(delimiterRun, this.#text, at)?.[0]
     if (!run) return 0
     const [before, after] = [this.#text.charAt(at - 1), this.#text.charAt(at + run.length)]
-    // Emphasis can end in an address but not begin there. Chinese goes on behind one without a blank.
+    // Emphasis can end inside an address but not begin there, except behind a Chinese character: Chinese
+    // text can follow an address without a blank.
     const isBehind = at >= this.#addressEnd || /^\p{Script=Han}[*~=]{2}$/u.test(before + run)
     const canOpen = isBehind && emphasisBegins(run, this.#text, at)
     this.#emphasis.take(run, before, after, canOpen)
@@ -269,7 +276,10 @@ class PieceReader {
   }
 }
 
-/** Reads one paragraph of Markdown. Links to objects come out by title, for `resolveLinkTitles`. */
+/**
+ * Reads one paragraph of Markdown. Links to objects have titles and no ids until `resolveLinkTitles` is
+ * called.
+ */
 export const markdownToInline = (
   text: string,
   marks: readonly InlineMark[] = [],

@@ -16,28 +16,28 @@ import { readFormula, splitMath } from "./formulas.ts"
 import { linkHref } from "./linkRuns.ts"
 import { splitHighlightRuns, withoutMarks } from "./markRuns.ts"
 
-/** What the writers of Markdown and HTML have to know about the things that a content names. */
+/** How the writers of Markdown and HTML name linked notes, blocks and files. */
 export interface MarkdownOptions {
-  /** The title to write for a linked object. */
+  /** The title of a linked object. */
   readonly objectTitle: (objectId: string) => string
-  /** Written for a link to an object instead of its title. */
+  /** Writes a link to an object. Without it, links are written as `[[title]]`. */
   readonly objectLink?: (attrs: WikiLinkAttrs) => string
-  /** Links to tags are written as tags. */
+  /** Whether an object is a tag. Links to tags are written as tags. */
   readonly isTag?: (objectId: string) => boolean
-  /** Written for a block reference instead of its id. */
+  /** Writes a reference to a block. Without it, references are written with the block's id. */
   readonly blockRef?: (blockId: string) => string
-  /** The name of an uploaded file beside the text; its id, unless told otherwise. */
+  /** The name of an uploaded file in the folder `assets`. Without it, files are named by their id. */
   readonly fileName?: (assetId: string) => string
-  /** Written as the address of every uploaded image, where the files don't come along. */
+  /** The address of all uploaded images, for copies without the files. */
   readonly localImage?: string
   readonly localFile?: string
-  /** An uploaded image as an address that needs no file: only HTML can hold one, and only small ones. */
+  /** An uploaded image as a data address, or null if it is too large. Only used for HTML. */
   readonly imageData?: (assetId: string) => string | null
-  /** The word for "diagram": drawings are then written as the text that they hold. */
+  /** The word for "diagram". If it is given, diagrams are written as the texts in them. */
   readonly diagram?: string
   /**
-   * A file is read by other programs, so whatever they would take for markup has a backslash. What is
-   * copied is for people, too, who want to see few of them.
+   * True for exported files: every sign that other programs could take for markup gets a backslash. Copied
+   * text is also read by people and has as few of them as possible.
    */
   readonly isFile?: boolean
 }
@@ -46,7 +46,10 @@ export const plainMarkdown: MarkdownOptions = { objectTitle: id => id }
 
 const signs = /[\\*`~]/g
 
-/** Also emphasis, highlights, HTML, characters by name, links, and tags. A picture that is missing here stays one. */
+/**
+ * Further signs that are markup in other programs: emphasis, highlights, HTML, named characters, links and
+ * tags. Pictures keep their markup, also if this library lacks the file.
+ */
 const fileSigns =
   /[\\*`~]|(?<![a-z\d])_|_(?![a-z\d])|(?<![\s=])={2,}|(?<!=)={2,}(?![\s=])|<(?=[a-z/!?])|&(?=#?\w+;)|\[(?=\[|[^\]]{0,300}\]\(https?:)|(?<!!)\[(?=[^\]]{0,300}\]\()|#/gi
 
@@ -60,7 +63,10 @@ const escapeFileSign = (sign: string, at: number, text: string): string => {
 const escapeSigns = (text: string, isFile: boolean): string =>
   isFile ? text.replace(fileSigns, escapeFileSign) : text.replace(signs, "\\$&")
 
-/** Formulas stay as they are: in other programs too, a backslash in them belongs to TeX. */
+/**
+ * Escapes the signs of markup in a text. Formulas stay as they are, since a backslash in them belongs to
+ * TeX.
+ */
 export const escapeMarkdown = (text: string, { isFile = false }: MarkdownOptions): string => {
   let at = 0
   return splitMath(text)
@@ -71,11 +77,11 @@ export const escapeMarkdown = (text: string, { isFile = false }: MarkdownOptions
     .join("")
 }
 
-/** Inside the text of a link, a bracket would end it. */
+/** Escapes the brackets in a link's text, which would end it. */
 export const escapeBrackets = (text: string): string =>
   text.replace(/\\.|[[\]]/g, sign => (sign.length > 1 ? sign : `\\${sign}`))
 
-/** Longer than any run of backticks in the code. */
+/** A fence of backticks that is longer than any run of backticks in the code. */
 export const codeFence = (code: string, shortest: number): string =>
   "`".repeat(
     (code.match(/`+/g) ?? []).reduce((length, run) => Math.max(length, run.length + 1), shortest),
@@ -83,7 +89,7 @@ export const codeFence = (code: string, shortest: number): string =>
 
 const markdownCodeSpan = (text: string): string => {
   const fence = codeFence(text, 1)
-  // The reader takes away one blank at both ends, and a backtick must not touch the fence.
+  // The reader drops one blank at both ends, and a backtick must not touch the fence.
   const isPadded =
     /^`|`$/.test(text) || (text.startsWith(" ") && text.endsWith(" ") && /[^ ]/.test(text))
   return isPadded ? `${fence} ${text} ${fence}` : fence + text + fence
@@ -93,11 +99,11 @@ const has = (node: InlineNode, type: InlineMark["type"]): boolean =>
   Boolean(node.marks?.some(mark => mark.type === type))
 
 /**
- * Neighbours with the same emphasis and address are written between one pair of delimiters: those of
- * "*a**b*" would run together.
+ * Neighbours with the same emphasis and address. They share one pair of delimiters, since those of
+ * "*a**b*" would be read as others.
  */
 interface StyledRun {
-  /** The opening delimiters, the outermost first. Reversed, they are the closing ones. */
+  /** The opening delimiters, the outermost first. The closing ones are the same in reverse. */
   readonly delimiters: string
   readonly href: string | null
   readonly nodes: InlineNode[]
@@ -120,15 +126,15 @@ const styledRuns = (nodes: readonly InlineNode[]): StyledRun[] => {
   return runs
 }
 
-/** Punctuation that no markup consists of. */
+/** Punctuation that has no meaning in Markdown. */
 const plainMarks = "[^\\P{P}\\\\`*_~[\\]#&]"
 const marksBefore = new RegExp(`^${plainMarks}+`, "u")
 const marksAfter = new RegExp(`(?<!${plainMarks})${plainMarks}+$`, "u")
 const letter = /[\p{L}\p{N}]/u
 
 /**
- * Elsewhere no emphasis ends between a punctuation mark and a letter, nor begins there, as in
- * "**注意：**请看" and "说**“好”**": such marks stand outside of it.
+ * The part of a text that can be emphasized. In other programs emphasis can't end between a punctuation
+ * mark and a letter, nor begin there, so in "注意：请看" the colon stays outside: "**注意**：请看".
  */
 const emphasizedCore = (text: string, { nodes }: StyledRun, before: string, after: string) => {
   const isText = (node: InlineNode | undefined) => node?.type === "text" && !has(node, "code")
@@ -140,7 +146,7 @@ const emphasizedCore = (text: string, { nodes }: StyledRun, before: string, afte
   return core
 }
 
-/** `before` and `after` are the characters around it in a file, and empty elsewhere. */
+/** `before` and `after` are the characters next to the run in an exported file, and empty otherwise. */
 const writeStyle = (text: string, run: StyledRun, before: string, after: string): string => {
   const { delimiters, href } = run
   const core = delimiters ? emphasizedCore(text, run, before, after) : text
@@ -156,7 +162,9 @@ const writeRun = (
   indent: string,
   options: MarkdownOptions,
 ): string => {
-  /** `before` and `after` are the characters around, which tell whether a tag can be a word. */
+  /**
+   * `before` and `after` are the characters next to the node. They decide whether a tag needs brackets.
+   */
   const writeNode = (
     node: InlineNode,
     before: string,
@@ -179,7 +187,7 @@ const writeRun = (
   const runs = styledRuns(nodes)
   for (const [index, run] of runs.entries()) {
     let text = ""
-    // Delimiters, like all markup, are characters at which a tag ends and may begin.
+    // A tag may stand directly beside delimiters, as beside all markup.
     if (run.delimiters || run.href !== null) before = ""
     run.nodes.forEach((node, index) => {
       const next = run.nodes[index + 1]
@@ -200,13 +208,13 @@ const writeRun = (
   return written
 }
 
-/** `indent` goes before every further line, so that all lines stay in one list item. */
+/** `indent` is put before every further line, so that all lines stay in one list item. */
 export const inlineToMarkdown = (
   content: InlineContent,
   indent = "",
   options: MarkdownOptions = plainMarkdown,
 ): string => {
-  // Marks without a Markdown form would only keep neighbours apart.
+  // Marks that Markdown lacks are dropped first, so that the texts beside them can share delimiters.
   const written = joinContent(content.map(node => withoutMarks(node, "underline", "textColor")))
   return splitHighlightRuns(written)
     .map(({ highlight, nodes }) => {

@@ -1,15 +1,18 @@
-/** Callouts and quotes of several lines, as other applications write them. */
+/** Reads callouts and quotes of several lines in the form in which other applications write them. */
 
 const fence = /^(?:[-*+]\s+|\d{1,3}[.)]\s+)?(`{3,}|~{3,})(?![`~])[^`]*$/
 
-/** What ends the code that begins in the line, if any does. */
+/** The fence of the code block that begins in this line, or null. The same fence ends it. */
 const fenceOf = (line: string): string | null => fence.exec(line.trim())?.[1] ?? null
 
-/** List items, code, tables and formulas are only known at the beginning of a line. */
+/**
+ * Whether the text begins a list item, code, a table or a formula. These are only read at the start of a
+ * line.
+ */
 export const beginsBlock = (text: string): boolean =>
   /^\s*(?:(?:[-*+]|\d{1,3}[.)])\s|`{3}|~{3}|\||\$\$\s*$)/.test(text)
 
-/** Changes a Markdown text line by line, save for the lines of its code. */
+/** Changes a Markdown text line by line, except for lines inside code blocks. */
 export const changeTextLines = (
   body: string,
   change: (line: string) => readonly string[],
@@ -29,21 +32,21 @@ export const changeTextLines = (
 }
 
 const quoteLine = /^([ \t]*)([-*+][ \t]+|\d{1,3}[.)][ \t]+)?>[ \t]?(.*)$/
-/** Other applications write behind it whether it is folded. */
+/** The head of a callout. Other applications put a sign behind the type if the callout can be folded. */
 const calloutHead = /^\[!([^\]]+)\][-+]?[ \t]*(.*)$/
 
 /**
- * Elsewhere each line of a callout begins as a quote does, and so do the further lines of a quote in
- * a list. Here they go on as the lines of a list item do, and all of it becomes one block.
+ * Makes each callout one list item with a quote, which is read as one block. In other applications every
+ * line of a callout begins with ">", and so does every line of a quote in a list.
  */
 export const joinCallouts = (body: string): string => {
-  /** The mark of a callout without a title, which waits for its first line. */
+  /** The written head of a callout without a title. The callout's first line is put behind it. */
   let head: string | null = null
-  /** What the further lines of the open quote begin with. */
+  /** The indentation of the further lines of the open quote. Null outside of quotes. */
   let below: string | null = null
-  /** What ends the code that is open in it. */
+  /** The fence that ends the open code block in the quote. */
   let codeEnd: string | null = null
-  /** The mark that still waits, or the end of code that lacks its own and would go on below. */
+  /** The callout's head if no line followed it, or the missing end of a code block. */
   const takeRest = (): string[] => {
     const rest = codeEnd === null ? head : below + codeEnd
     head = null

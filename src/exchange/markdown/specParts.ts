@@ -1,22 +1,25 @@
-/** What all writers read from block specs. Stored settings may hold anything. */
+/** Reads props of block specs for the writers of Markdown and HTML. Stored props can hold anything. */
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
 export const textProp = (spec: BlockSpec, name: string): string => textOf(spec.props?.[name])
 
-/** The cells of a table; what is no cell is an empty one. */
+/** The cells of a table. A cell that holds no content is read as an empty one. */
 export const specCells = (spec: BlockSpec): InlineContent[][] => {
   const cells = spec.props?.cells
   if (!Array.isArray(cells)) return []
   return cells.filter(Array.isArray).map(row => row.map(cell => (Array.isArray(cell) ? cell : [])))
 }
 
-/** Written as a table of its own, not as an item of a list. */
+/** Whether a table is written by itself, and not as a list item: an item can have children below it. */
 export const isStandaloneTable = (spec: BlockSpec): boolean =>
   spec.kind === "table" && !spec.children?.length
 
-/** Writes stretches of blocks that belong together as one piece, and every other block by itself. */
+/**
+ * Writes each run of neighbouring blocks that belong together, such as a list, as one piece, and all other
+ * blocks one by one.
+ */
 export const writePieces = (
   specs: readonly BlockSpec[],
   isTogether: (spec: BlockSpec) => boolean,

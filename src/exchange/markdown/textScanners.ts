@@ -1,6 +1,6 @@
 /**
- * Finds links, wiki links and tags in plain text. Pasted text may be one line of many megabytes, so
- * every scan here takes time linear in the text.
+ * Finds links, wiki links and tags in plain text. Pasted text can be one line of many megabytes, so the
+ * time of each scan must grow no faster than the text.
  */
 import { isTagGlue, isTagStop } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
@@ -17,7 +17,7 @@ interface FoundLink {
 
 // Bare addresses
 
-/** What ends an address, in the inside of a character class. */
+/** The characters that end an address, as the inside of a character class. */
 export const addressStops = '\\s<>"`，。；！？、（）【】「」“”'
 
 const schemeRun = new RegExp(`(?<![a-z\\d+.-])[a-z][a-z\\d+.-]*:[^${addressStops}]+`, "gi")
@@ -25,7 +25,7 @@ const schemeRun = new RegExp(`(?<![a-z\\d+.-])[a-z][a-z\\d+.-]*:[^${addressStops
 const countOf = (text: string, character: string): number => text.split(character).length - 1
 
 const cjk = "\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}"
-/** Text that goes on behind the name of a site, which never ends in letters of two scripts. */
+/** Chinese, Japanese or Korean text directly behind the name of a site. No domain ends in two scripts. */
 const cjkBehindSite = new RegExp(
   `^([a-z][a-z\\d+.-]*://[^/?#]*\\.[a-z]{2,}(?::\\d+)?)[${cjk}][^./?#]*$`,
   "iu",
@@ -33,7 +33,10 @@ const cjkBehindSite = new RegExp(
 
 const sentenceMarks = ".,;:!?…'’"
 
-/** Without the punctuation of the sentence around it, as in "(see https://example.com.)". */
+/**
+ * Cuts off the punctuation that belongs to the sentence around an address, as in "(see
+ * https://example.com.)".
+ */
 const trimAddress = (run: string): string => {
   const unopened = new Map(
     ["()", "[]", "{}"].map(([open, close]) => [close, countOf(run, close!) - countOf(run, open!)]),
@@ -51,12 +54,12 @@ const trimAddress = (run: string): string => {
 const isAddress = (text: string): boolean =>
   /^(?:[a-z][a-z\d+.-]*:\/\/|(?:mailto|tel|sms|callto|xmpp):)/i.test(text) && isOpenableHref(text)
 
-/** A longer word is data, not an address without a scheme. */
+/** Longer words are data and aren't searched for addresses without a scheme. */
 const longestWord = 2048
 
 const wordStop = new RegExp(`[${addressStops}]`)
 
-/** The words that have a dot inside, with their places. */
+/** All words with a dot inside, with their places. */
 const dottedWords = (text: string): { start: number; word: string }[] => {
   const words = []
   let end = 0
@@ -71,7 +74,7 @@ const dottedWords = (text: string): { start: number; word: string }[] => {
   return words
 }
 
-/** Text that is written directly before an address, as in 看example.com and 邮箱：a@example.com. */
+/** Text directly before an address, as in 看example.com and 邮箱：a@example.com. */
 const textBefore = new RegExp(
   `^(?:(?=[^@/]*@)[^@]*|[^.@]*)(?:[${cjk}]|[^\\p{L}\\p{M}\\p{ASCII}])(?=[a-z\\d])`,
   "iu",
@@ -79,24 +82,27 @@ const textBefore = new RegExp(
 
 const ipAddress = /^\d{1,3}(?:\.\d{1,3}){3}(?:[/:]|$)/
 /**
- * There is a domain for almost any word, so install.sh, main.rs and user.name could be sites. Without a
- * path only these endings make one.
+ * Top-level domains that make a site of a word without a path. Almost every ending is a domain somewhere,
+ * so install.sh, main.rs and user.name could be sites, too.
  */
 const siteEndings =
   "com net org edu gov int info biz io ai dev app co me tv fm gg xyz site online store shop blog tech cloud wiki club news cn hk tw jp kr sg uk de fr nl be ch se dk fi it es pt gr cz hu ro ua ru tr il au nz ca us eu mx br ar za ie"
-/** Under any country. */
+/** Second-level domains that make a site under any country, as in example.co.uk. */
 const siteGroups = "com co net org gov edu ac"
 const anyOf = (words: string): string => `(?:${words.replaceAll(" ", "|")})`
 const namesSite = new RegExp(
   `^www\\.|[@/]|^[^?#]*\\.(?:${anyOf(siteEndings)}|${anyOf(siteGroups)}\\.[a-z]{2}|[^\\p{ASCII}]+)(?:[:?#]|$)`,
   "u",
 )
-/** Two sentences without a blank, as in "we left.It rained", or a title such as "M.Sc.". */
+/**
+ * A capitalized last part: two sentences without a blank, as in "we left.It rained", or a title such as
+ * "M.Sc.".
+ */
 const capitalizedEnd = /^[^/?#@]*\.[A-Z][a-z]+(?:[/?#:]|$)/
 
 const siteEnd = new RegExp(`(?<=\\.[a-z]{2,})(?=[${cjk}])`, "iu")
 
-/** Text also goes on directly behind the name of a site, as in taobao.com或jd.com. */
+/** Splits a word behind each name of a site that other text follows, as in taobao.com或jd.com. */
 const splitBehindSites = (word: string): string[] => {
   const path = word.search(/[/?#]/)
   if (path < 0) return word.split(siteEnd)
@@ -122,12 +128,12 @@ const linksInWord = (start: number, word: string, anySite: boolean): FoundLink[]
 }
 
 /**
- * All web, mail and application addresses, with or without a scheme, in order. With `anySite`, as in an
- * address field, what may also be the name of a file is one, too.
+ * All web, mail and application addresses in order, with or without a scheme. With `anySite`, as in a
+ * field for addresses, words count that could also be file names.
  */
 export const findLinks = (text: string, anySite = false): FoundLink[] => {
   const links: FoundLink[] = []
-  /** Where texts with a scheme begin. They go on to the end of their word. */
+  /** The places where words with a scheme begin. Such words aren't searched for sites again. */
   const covered: number[] = []
   if (text.includes(":")) {
     for (const { 0: run, index: start } of text.matchAll(schemeRun)) {
@@ -149,7 +155,7 @@ export const findLinks = (text: string, anySite = false): FoundLink[] => {
 const textNode = (text: string, marks: readonly InlineMark[]): InlineNode =>
   withMarks({ type: "text", text }, marks)
 
-/** The text as content, with the addresses in it as links. */
+/** Turns a text into content, with its addresses as links. */
 export const linkifyText = (text: string, marks: readonly InlineMark[] = []): InlineContent => {
   if (!text) return []
   const links = marks.some(({ type }) => type === "code" || type === "link") ? [] : findLinks(text)
@@ -168,7 +174,7 @@ export const linkifyText = (text: string, marks: readonly InlineMark[] = []): In
 // Markdown links
 
 export interface MarkdownLink {
-  /** As written, with its escapes. */
+  /** The link's text as it was written, with its escapes. */
   readonly text: string
   readonly href: string
   readonly length: number
@@ -176,22 +182,22 @@ export interface MarkdownLink {
 
 const hrefEscape = /\\([\\()<>])/g
 
-/** Behind the address, as in `[a](https://e.com "A page")`. */
+/** A title behind the address, as in `[a](https://e.com "A page")`. */
 const linkTitle = /[ \t]+(?:"[^"\n]{0,1000}"|'[^'\n]{0,1000}'|\([^()\n]{0,1000}\))[ \t]*\)/y
 
-/** The text of a link can be one, as in `[![CI](ci.svg)](https://e.com)`. */
+/** A picture as the text of a link, as in `[![CI](ci.svg)](https://e.com)`. */
 const linkedPicture = /!\[([^\]\n]{0,1000})\]\([^()\s]{1,2000}(?: "[^"\n]{0,1000}")?\)(?=\]\()/y
 
 /**
- * Finds the Markdown links of one text. The places asked for must not go back: what one look-up
- * learns about the text ahead spares the next one from reading it again.
+ * Finds the Markdown links of a text. Must be called with ascending places, since it keeps what one call
+ * has read ahead for the next ones.
  */
 export const markdownLinkFinder = (text: string): ((at: number) => MarkdownLink | null) => {
-  /** The next "]" that isn't escaped. */
+  /** The place of the next "]" that isn't escaped. */
   let bracket = -1
-  /** The next ">)" that isn't escaped, or the end of the line before it. */
+  /** The next ">)" that isn't escaped, or the end of the line if that comes first. */
   let angle = { at: -1, closes: false }
-  /** The partners of the opening parentheses up to `pairedTo`. */
+  /** For opening parentheses before `pairedTo`, the place of the closing one. */
   let partners = new Map<number, number>()
   let pairedTo = -1
 
@@ -253,7 +259,10 @@ export const markdownLinkFinder = (text: string): ((at: number) => MarkdownLink 
   }
 }
 
-/** What a Markdown link leads to: "example.com" is an address, "x" in "list[0](x)" is none. */
+/**
+ * The full address of a Markdown link, or null. "example.com" is an address, the "x" in "list[0](x)" is
+ * not.
+ */
 export const openableHref = (written: string): string | null => {
   const { href, error } = normalizeLinkInput(written, "markup")
   if (error) return null
@@ -268,15 +277,15 @@ export const parseMarkdownLink = (text: string): MarkdownLink | null => markdown
 
 interface WikiLinkSyntax {
   readonly title: string
-  /** As written, blanks included. */
+  /** The label as it was written, with its blanks. */
   readonly label?: string
   readonly length: number
 }
 
-/** No note is called anything longer; a link to it would make a note of the whole text. */
+/** Longer texts in double brackets aren't titles. A link to them would make a note of that name. */
 const longestTitle = 2000
 
-/** `[[title]]` or `[[title|label]]` at a place of the text. */
+/** Reads `[[title]]` or `[[title|label]]` at a place of the text. */
 export const parseWikiLinkSyntax = (text: string, at = 0): WikiLinkSyntax | null => {
   if (!text.startsWith("[[", at)) return null
   const parts = [""]
@@ -300,12 +309,12 @@ export const parseWikiLinkSyntax = (text: string, at = 0): WikiLinkSyntax | null
 
 interface TypedTag {
   readonly title: string
-  /** Written as a word, without brackets. */
+  /** True for `#word`, false for `#[[title]]`. */
   readonly bare: boolean
   readonly length: number
 }
 
-/** `#word` or `#[[title]]` at a place of the text; `previous` is the character before it. */
+/** Reads `#word` or `#[[title]]` at a place of the text. `previous` is the character before it. */
 export const parseTypedTag = (text: string, previous = "", at = 0): TypedTag | null => {
   if (text[at] !== "#") return null
   const link = parseWikiLinkSyntax(text, at + 1)
@@ -322,6 +331,6 @@ export const parseTypedTag = (text: string, previous = "", at = 0): TypedTag | n
   return title && !title.startsWith("/") ? { title, bare: true, length: end - at } : null
 }
 
-/** With the line ends of every system and of web pages as line feeds. */
+/** Replaces the line ends of all systems and of web pages by line feeds. */
 export const normalizeLineEnds = (text: string): string =>
   text.replace(/\r\n?|\u2028|\u2029/g, "\n")
