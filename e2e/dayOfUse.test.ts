@@ -152,7 +152,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   await dragBranch(page, "Walked to the lake", "Ideas from")
   await expectText(page, "h2: Morning", ...plans(garden), ...walk)
 
-  // What belongs to the garden moves there
+  // The lines about the garden move to its note.
   await continueLine(page, "Saw a", "Escape", "Shift+ArrowDown", "Control+x")
   await expectText(page, "h2: Morning", ...plans(garden), ...walk.slice(0, 2))
   await followLink(page, garden)

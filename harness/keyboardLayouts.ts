@@ -1,4 +1,4 @@
-/** What the keys of foreign keyboards type, and the events that they send. */
+/** The characters on foreign keyboards, and the events that their keys send. */
 
 const places = [
   "Backquote Digit1 Digit2 Digit3 Digit4 Digit5 Digit6 Digit7 Digit8 Digit9 Digit0 Minus Equal",

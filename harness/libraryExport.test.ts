@@ -8,7 +8,7 @@ import { testDevices } from "./testDevices.ts"
 import { waitUntil } from "./waitUntil.ts"
 
 let takesFiles = true
-/** How long the text of notes is on its way. */
+/** The time by which uploads are delayed. */
 let textMs = 0
 
 const { openDevices } = testDevices({
@@ -19,7 +19,7 @@ const { openDevices } = testDevices({
   },
 })
 
-/** What the settings say on a device once an export is done. */
+/** The last of `count` exports when it has ended, and what the settings offer then. */
 const lastExport = async ({ data }: TestClient, count: number) => {
   const jobs = () => data.exportJobsStore.getState().jobs
   await waitUntil(() => jobs().length === count && jobs()[0]!.finishedAt, `export ${count}`)
@@ -70,7 +70,7 @@ test("an export has what was just written, and says on every device when a photo
     expect(await lastExport(device, 3)).toMatchObject({ error: null, canExport: false })
   }
   const files = await download(laptop, (await lastExport(laptop, 3)).id)
-  // Other programs know a picture by the ending of its name.
+  // Other programs recognise pictures by the endings of their names.
   for (const [name, content] of [
     [`${photo}.gif`, "GIF89a of the sea"],
     [`${map}.svg`, "<svg/>"],

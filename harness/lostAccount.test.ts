@@ -30,7 +30,10 @@ const openDevice = async (account: TestAccount) => {
   return client
 }
 
-/** A device whose account and note the server no longer has. There may have been no backup at all. */
+/**
+ * A device whose account and note are missing on the server. With `beginsAnew` the server is a new
+ * one, which knows of no restore.
+ */
 const deviceOfLostAccount = async ({ beginsAnew = false } = {}) => {
   await createAccount(server, "Ada")
   const restore = await server.backUp()
@@ -51,7 +54,10 @@ const deviceOfLostAccount = async ({ beginsAnew = false } = {}) => {
   return { eve, note, picture, reopen }
 }
 
-/** Opens the next page of a device, whose notes are somebody else's: the server says what it knows of them. */
+/**
+ * Opens the device's next page for another account. The page asks what to do with the notes on the
+ * device before it opens them.
+ */
 const openHeld = async (
   reopen: (options: PageOptions) => Promise<TestClient>,
   account: TestAccount,
@@ -80,7 +86,7 @@ test.each([
     await startPage(phone)
     const { page, held, opened } = await openHeld(reopen, anew)
     expect(held).toMatchObject({ owner: { id: eve.id }, isLost: true })
-    // The server takes no file that has been damaged.
+    // The server refuses damaged files.
     const damaged = "a".repeat(64)
     await (await page.openDirectory("plenk-os-assets")).write(damaged, new Blob(["damaged"]))
     const cover = "UPDATE objects SET properties = json_object('cover', json_object('assetId', ?))"
@@ -117,7 +123,7 @@ test("notes of an account that the server has lost wait for their owner when som
   const { eve, note, reopen } = await deviceOfLostAccount()
   const { page, held } = await openHeld(reopen, await createAccount(server, "Mallory"))
   expect(held).toMatchObject({ owner: { id: eve.id }, isLost: true })
-  // Whoever can't put them into an account has them as a file.
+  // The notes can be saved as a file, which can be imported into any account.
   const files = await page.openDirectory("plenk-os-assets")
   await files.write("a".repeat(64), new Blob(["damaged"]))
   const { file, notes } = await page.packDeviceLibrary()
@@ -129,7 +135,7 @@ test("notes of an account that the server has lost wait for their owner when som
   ).isDone()
   const lines = server.store!.db.prepare("SELECT content FROM blocks").pluck().all()
   expect(lines.join()).toContain("chapter one")
-  // That one has other ids, which leaves their own to the owner.
+  // The imported notes have new ids, so the owner can still take in the old ones.
   const next = await openHeld(reopen, await createAccount(server, "Eve"))
   await next.page.takeNotesIn(() => {})
   expect(server.store!.readRow("objects", note)).toMatchObject({ title: "Novel" })

@@ -87,7 +87,7 @@ test.for([
   },
 )
 
-/** Takes the newest earlier version that says these lines, as one finds it in the list. */
+/** Restores the newest earlier version of the note that has exactly these lines. */
 const restore = async ({ data }: TestClient, note: string, ...lines: readonly string[]) => {
   const [, ...earlier] = await data.loadHistoryPoints(note)
   for (const { at } of earlier) {

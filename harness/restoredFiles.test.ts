@@ -61,7 +61,7 @@ test("a server that is restored twice gets back what it had got back after the f
   await change(laptop, "note1", "Written later")
   const received = () => syncDatabase.getAll("SELECT 1 FROM ps_oplog WHERE data LIKE '%later%'")
   await expect.poll(received).toHaveLength(2)
-  // The device gives, and has yet to hear of it.
+  // The device can upload, but receives nothing from the server.
   laptop.network.muteSockets()
   await restore()
   const expected = [{ id: "note1", title: "Written later", line: "Written later" }]

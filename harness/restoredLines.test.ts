@@ -148,10 +148,11 @@ test("the text of a note that a device is letting go of comes back, too", async 
   await insertNote(laptop, "note1")
   await expect.poll(pendingChangeCount).toBe(0)
   await holds(laptop, [{ id: "note1", title: "Title of note1", line: "first" }])
-  // All that was written has come back, and is taken over.
+  // The laptop has received everything that it wrote.
   await expect.poll(() => syncDatabase.getAll("SELECT 1 FROM ps_updated_rows")).toHaveLength(0)
   laptop.goOffline()
-  // So far the sync client gets with a checkpoint that is broken off.
+  // Leaves the device as if a checkpoint that removes the note had been broken off: the sync
+  // client's own table no longer has the line, but `blocks` has it.
   const received = "row_type = 'blocks' AND row_id = 'note1-line'"
   await syncDatabase.execute(`DELETE FROM ps_oplog WHERE ${received}`)
   await restore()

@@ -58,7 +58,7 @@ test("devices give a server that was restored from a backup what it has lost", a
   const second = { id: "note2", title: "Title of note2", line: "first" }
   await holds(b, [changed, second])
   await server.stop()
-  // Builds on what the backup lacks.
+  // The backup doesn't have the note of this edit.
   await change(b, "note2", "Written without a server")
   await restore()
 
@@ -100,7 +100,7 @@ test("of two states of a line the later one stands, whichever device brings its 
   phone.goOffline()
   await change(laptop, "note1", "final")
   await expect.poll(laptop.data.pendingChangeCount).toBe(0)
-  // All that was written has come back.
+  // The laptop has received everything that it wrote.
   const uploaded = () => laptop.data.syncDatabase.getAll("SELECT 1 FROM local_uploaded")
   await expect.poll(uploaded).toEqual([])
   laptop.goOffline()
@@ -178,7 +178,7 @@ test("lines that were joined or deleted after the backup stay so, and so do note
   await shows(laptop, note, "one ", "two", "three or four")
   const restore = await server.backUp()
 
-  // As when this device had written in the lines a moment before, and not yet got their versions.
+  // As if the laptop had just written in both lines, and not yet received their versions.
   const sql = "UPDATE blocks SET version = ? WHERE id = ?"
   await laptop.data.syncDatabase.execute(sql, [0, two])
   await laptop.data.syncDatabase.execute(sql, [-1, three])
@@ -215,7 +215,7 @@ test("a line that was deleted after the backup stays so when another one had bee
   await laptop.goOnline()
   await settle(laptop)
   for (const client of [phone, laptop]) await shows(client, note, "one", "three or four")
-  // All that was sent has come back.
+  // The laptop has received everything that it wrote.
   const uploaded = () => laptop.data.syncDatabase.getAll("SELECT data FROM local_uploaded")
   await expect.poll(uploaded).toEqual([])
   await restore()
@@ -405,7 +405,7 @@ test("a note stays in the trash when a line of it had been changed there", async
 test.each<{
   what: string
   go: (shared: SharedNote) => unknown
-  /** What the laptop's user does while the other device is still away. */
+  /** What the user does on the laptop while the phone is still offline. */
   goOn?: (shared: SharedNote) => unknown
   expected: readonly string[]
 }>([

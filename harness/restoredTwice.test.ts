@@ -11,9 +11,9 @@ import {
 
 test.each<{
   what: string
-  /** What the laptop's user does after the first restore. */
+  /** What the user does on the laptop after the first restore. */
   go?: (shared: SharedNote) => unknown
-  /** Who comes first after the second one. */
+  /** The device that connects first after the second restore. */
   first?: "laptop" | "phone"
 }>([
   { what: "when the server is restored twice", first: "laptop" },

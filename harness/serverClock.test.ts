@@ -36,7 +36,7 @@ test.each([
     const note = await createNote(laptop, "Plan", line("one"), line("two"))
     await openOn(clients, note)
     await shows(phone, note, "one", "two")
-    // A plain start is no loss.
+    // A restart without a restore must not count as a loss.
     await server.restart()
     for (const client of clients) await client.goOnline()
     write(laptop, note, topBlocks(laptop, note)[0]!, "first")
@@ -60,7 +60,7 @@ test.each([
     await expect.poll(textsOnServer, { timeout: 20_000 }).toEqual(expected)
     for (const client of clients) await shows(client, note, "first", "two or three")
 
-    // What is written from now on is newer than all that was lost.
+    // New edits must count as later than the lost ones, although the server's clock is slow.
     write(phone, note, topBlocks(phone, note)[1]!, "two or four")
     await shows(laptop, note, "first", "two or four")
   },

@@ -44,7 +44,8 @@ test("what two devices write in one table stands there in the end, each text in 
   await b.data.flushSaves()
   await b.goOnline()
   await settle(b)
-  // The first device has the caret in the table, and writes on without having seen any of that.
+  // With the caret in the table, the first device hasn't taken over the other's changes when it
+  // writes on.
   await settle(a)
   a.goOffline()
   for (const text of ["tea and", "tea and cake"]) {

@@ -54,7 +54,7 @@ test("a server that dies before it answers has applied the upload once", async (
   await insertNote(a, "n")
   await lost
   await server.restart()
-  // Someone else has changed the note before the upload is repeated.
+  // Another device changes the note before the upload is repeated.
   await b.goOnline()
   await arrives(b, "n", { title: "Title of n" })
   await update(b, "n", "title", "Changed since")
@@ -124,7 +124,7 @@ test("a bad row is refused by itself", async () => {
   await uploaded(a)
   await arrives(b, "good", { title: "Good" })
   await arrives(b, "next", { title: "Title of next" })
-  // The device takes the server's view: what was refused is gone and can be looked up.
+  // The device deletes the refused rows, which are listed in `rejected_changes`.
   const stays = "SELECT 1 FROM objects WHERE id = 'not-json'"
   await waitUntil(async () => !(await syncDatabase.getOptional(stays)))
   const refused = await waitUntil(async () => {
@@ -146,7 +146,7 @@ test("a paste that is too large for one upload arrives whole, and so does what i
   await insertNote(a, "n")
   const lines = 40
   await a.data.syncDatabase.writeTransaction(async tx => {
-    // Nothing says that a page writes a line before those under it.
+    // The lowest line comes first, since a page may write lines before their parents.
     for (let at = lines; at > 0; at--) {
       await tx.execute(
         `INSERT INTO blocks (id, space_id, object_id, parent_id, sort_key, part, kind, content, version)

@@ -27,13 +27,15 @@ const putCaret = ({ data }: TestClient, objectId: string, id: string) => {
   data.setEditing({ pane: "main", id, caret: "end" })
 }
 
-/** As the editor does it: into the line that has the caret by now. */
+/** Replaces the text of the line that has the caret, like the editor. */
 const type = (client: TestClient, text: string) => {
   const { id } = stateOf(client).editing!
   client.data.dispatch({ type: "setContent", id, content: textToContent(text) }, undefined, "main")
 }
 
-/** That a note was merged may be said: a word can be on its way when that happens. */
+/**
+ * Whether a notice tells of a conflict. Other notices may appear, such as that a note was merged.
+ */
 const isToldOfConflict = ({ data }: TestClient) =>
   data.noticeStore.getState().items.some(({ code }) => code === "notices.conflict")
 
@@ -71,7 +73,7 @@ test("whoever types on in an empty line in which the phone has written keeps bot
   expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
 }, 30_000)
 
-/** Behind what the line of the caret says on this device. */
+/** Types at the end of the line that has the caret. */
 const typeOn = (client: TestClient, note: string, text: string) => {
   const { id } = stateOf(client).editing!
   const { content } = stateOf(client).trees.get(note)!.blocks.get(id)!
@@ -88,7 +90,7 @@ test("whoever begins a line at the laptop, goes on on the phone and comes back h
   typeOn(laptop, note, "We go")
   await shows(phone, note, "We go")
   putCaret(phone, note, id)
-  // The caret still stands in the line on both, as nobody has left it.
+  // The caret is in the line on both devices, since neither user has left it.
   let text = "We go"
   let shownAt = 0
   for (const [client, other, words] of [
@@ -102,7 +104,7 @@ test("whoever begins a line at the laptop, goes on on the phone and comes back h
     await shows(other, note, text)
     shownAt ||= Date.now()
   }
-  // Nothing changes under the fingers of somebody who is only thinking about the next word.
+  // The line must not change while the user only pauses between two words.
   expect(shownAt - begunAt).toBeGreaterThan(5000)
   await settle(phone)
   expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
@@ -120,7 +122,7 @@ test("whoever is answered at once in a line sees the answer, also when nothing c
   typeOn(phone, note, " at six")
   await phone.data.flushSaves()
   await pause(1000)
-  // It looks at the database again only once both are there.
+  // The phone reads its database again only when both texts are there.
   phone.data.outlineStore.setState({ mergeBusy: true })
   await phone.goOnline()
   await shows(laptop, note, "We go home at six")
@@ -203,7 +205,10 @@ test("what was written in days offline comes whole, also when answers are lost o
   expect(linesOf(phone, note)).toEqual(all)
 })
 
-/** The laptop's words have got a line of their own, of which its page has yet to hear. */
+/**
+ * In the laptop's database the words have moved to a line of their own, but its page still shows
+ * the old one.
+ */
 const leaveLineUnseen = async (
   beforeLooking: (laptop: TestClient, note: string) => unknown = () => {},
 ) => {
@@ -216,7 +221,7 @@ const leaveLineUnseen = async (
   await laptop.data.flushSaves()
   write(phone, note, blank, "call Tom")
   await settle(phone)
-  // The page looks at the database again only once the words have got their own line there.
+  // Meanwhile the page doesn't read the database again.
   const { setState } = laptop.data.outlineStore
   setState({ mergeBusy: true })
   await laptop.goOnline()
@@ -376,7 +381,7 @@ test("a further part that several devices begin offline has the texts of all", a
   const [first] = devices
   const note = await createNote(first, "Plan", line("one"))
   await openOn(devices, note)
-  // Then they make the same first lines.
+  // With the same version of the note all devices create the same first lines.
   const times = () => devices.map(device => stateOf(device).objects.get(note)!.lastUpdated)
   await waitUntil(() => new Set(times()).size === 1)
   for (const device of devices) device.goOffline()
@@ -405,7 +410,8 @@ test("whoever writes in a note that is merged elsewhere goes on in the other one
   for (const note of [draft, plan]) await openOn([phone], note)
   await openOn([laptop], draft)
   const { data } = laptop
-  // As the router does it. While it waits for a note, the page takes no keys.
+  // Goes to the other note like the router. If the note weren't ready, the page would take no keys
+  // meanwhile.
   const waits: boolean[] = []
   data.outlineStore.subscribe(({ objects, redirects, objectId }) => {
     const target = objectId && !objects.has(objectId) && redirects.get(objectId)
@@ -414,7 +420,7 @@ test("whoever writes in a note that is merged elsewhere goes on in the other one
     waits.push(note instanceof Promise)
     if (note instanceof Promise) return
     void note()
-    // And the editor, which gives back the caret.
+    // Gives the caret back like the editor.
     queueMicrotask(() => data.setEditing({ pane: "main", id: caretLine, caret: "end" }))
   })
   const caretLine = topBlocks(laptop, draft)[1]!
@@ -436,7 +442,7 @@ test("whoever writes in a note that is merged elsewhere goes on in the other one
     await dataStore.mergeObjects({ ...ids, before, choices: defaultMergeChoices, branchTitle: "" })
   }
   await merge()
-  // The merge comes in one of the pauses, and nobody waits for it.
+  // The merge arrives in one of the pauses, and the other note is ready at once.
   for (let restMs = 300; !waits.length; restMs += 100) await writeFor(1, restMs)
   expect(waits).toEqual([false])
   await writeFor(10, 50)

@@ -23,7 +23,10 @@ import { waitUntil } from "./waitUntil.ts"
 
 const { openDevices } = testDevices()
 
-/** What somebody sees of their notes: texts, places, titles, properties, and what is in the trash. */
+/**
+ * Everything that a user sees of the notes: texts, places, titles, properties, and which are in the
+ * trash.
+ */
 const look = (client: TestClient): string => {
   const { trees, objects } = stateOf(client)
   const texts = [...trees].map(([key, tree]) => {
@@ -54,7 +57,7 @@ const pickLine = ({ here, notes, random }: Scene) => {
   return { note, id: random.pick([...stateOf(here).trees.get(note)!.blocks.keys()].sort()) }
 }
 
-/** A busy machine may lose its server for a moment. */
+/** A busy machine may lose the connection to its server for a moment. */
 const isOnline = ({ syncDatabase }: TestClient["data"]) =>
   waitUntil(() => syncDatabase.currentStatus.connected, "the server")
 
@@ -181,12 +184,12 @@ test.each(seeds)("every press leads on, whatever was done (seed %i)", async seed
     data.undo()
     const isAnswered = () => look(here) !== before || said.length > 0
     await waitUntil(() => isAnswered() && !stateOf(here).mergeBusy, account())
-    // It is on the other stack a little later.
+    // The step moves to the other stack a little later.
     await pause(50)
     if (steps() === stack) waits++
     const now = look(here)
     const effect = now === before ? said.join() : now
-    // Of the last steps there may be nothing new to say.
+    // Only the last step may have the same effect as the one before.
     if (steps().length) expect(effect, account()).not.toBe(last)
     for (const words of before.match(wordsOfOthers) ?? []) expect(now, account()).toContain(words)
     ;[before, last] = [now, effect]

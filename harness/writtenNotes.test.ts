@@ -8,7 +8,10 @@ import { waitUntil } from "./waitUntil.ts"
 
 const { openDevice, reopen } = testDevices()
 
-/** From now on it tells which lines have left the device, if only for a moment. */
+/**
+ * Answers a function that lists the lines which were deleted from the device since, even if they
+ * came back.
+ */
 const watchLeaving = async ({ data: { syncDatabase } }: TestClient) => {
   await syncDatabase.execute("CREATE TABLE left_lines (content TEXT)")
   await syncDatabase.execute(`CREATE TRIGGER line_leaves AFTER DELETE ON blocks
@@ -16,7 +19,7 @@ const watchLeaving = async ({ data: { syncDatabase } }: TestClient) => {
   return () => syncDatabase.getAll("SELECT content FROM left_lines")
 }
 
-/** A device that creates notes of a class begins them with this line. */
+/** Creates the template for new notes of a class, which then begin with this line. */
 const makeTemplate = async (device: TestClient, classId: string, text: string) => {
   const { data } = device
   const template = data.newObjectRecord("Template", classIds.template, { templateFor: classId })
@@ -28,7 +31,7 @@ const makeTemplate = async (device: TestClient, classId: string, text: string) =
 const linesIn = async ({ data }: TestClient, objectId: string) =>
   (await data.dataStore.readBlocks({ objectId })).rows.length
 
-/** Each answers the note that nobody has opened. */
+/** Each creates a note without opening it, and answers its id. */
 const ways: Readonly<Record<string, (device: TestClient) => Promise<string>>> = {
   "a new note with text": device => createNote(device, "Errands", line("milk")),
   "a linked note that begins with a template": async device => {

@@ -12,7 +12,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { startLibraryExport } from "./exportJobs.ts"
 
-/** What would be missing in the export. */
+/** What an export would lack now, since it can't be sent to the server. */
 export interface UnsentParts {
   /** Whether the latest edits would be missing. */
   readonly edits: boolean

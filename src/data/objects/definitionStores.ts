@@ -45,7 +45,7 @@ type Skeletons = ReadonlyMap<string, readonly BlockSpec[]>
 
 export const officialTemplatesStore = createStateStore<{
   readonly templates: readonly OfficialTemplate[]
-  /** What the parts of a new object begin with, by part. */
+  /** The first blocks of a new object, by part. */
   readonly skeletons: Skeletons
 }>({ templates: [], skeletons: new Map() })
 
@@ -60,7 +60,7 @@ export const officialTemplateFor = (key: string): OfficialTemplate | undefined =
 export const partSkeleton = (part: ObjectPart): readonly BlockSpec[] =>
   officialTemplatesStore.getState().skeletons.get(part) ?? blankSpecs
 
-/** What every part beyond the notes begins with, as `isUntouchedPart` wants to know it. */
+/** The first blocks of all parts except the notes. `isUntouchedPart` compares a part with them. */
 export const partSkeletons = (): Skeletons =>
   new Map(extraParts.map(part => [part, partSkeleton(part)]))
 

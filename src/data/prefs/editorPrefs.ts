@@ -99,7 +99,7 @@ export const usePropertiesCollapsed = (object: ObjectRecord): boolean =>
 const applyLinkStyle = (style: LinkStyle): void =>
   document.documentElement.setAttribute("data-link-style", style)
 
-/** For start-up, once. */
+/** Called once at start-up. */
 export const followLinkStyle = (): void => {
   applyLinkStyle(getState().linkStyle)
   editorPrefsStore.subscribe(({ linkStyle }, previous) => {

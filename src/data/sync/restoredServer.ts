@@ -248,7 +248,7 @@ const queueDeletions = (restoredFrom: number, untold: string) => [
   FROM local_deletions WHERE op > ${restoredFrom} AND type <> '${untold}'
     AND row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
   ORDER BY rowid`,
-  // What is sent again is also remembered anew.
+  // The new uploads enter these rows again.
   ...["local_deletions", "local_written_notes"].map(
     table => `DELETE FROM ${table} WHERE op > ${restoredFrom}`,
   ),
