@@ -43,6 +43,7 @@ import {
   blockRefTrigger,
   dismissTrigger,
   isLongForTag,
+  leaveAsText,
   leavesFormulaOpen,
   opensList,
   slashQuery,
@@ -145,9 +146,6 @@ const openBlockMenu: OpenList = typed => {
   return true
 }
 
-/** What Enter has left as text, with nothing highlighted. It stays text while one only writes on. */
-let leftAsText: TypedQuery | null = null
-
 const openTagMenu: OpenList = typed => {
   const { view, text } = typed
   const found = tagQuery(text)
@@ -155,8 +153,6 @@ const openTagMenu: OpenList = typed => {
     return false
   if (marksAtCaret(view.state).some(({ type }) => ["code", "link"].includes(type.name)))
     return false
-  if (leftAsText?.at === found.at && found.query.startsWith(leftAsText.query)) return false
-  leftAsText = null
   const { objects } = outlineStore.getState()
   const isSpaced = /\s/.test(found.query) && !beginsTag(objects, found.query)
   if (isSpaced && isLongForTag(found.query)) return false
@@ -318,7 +314,7 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
   else if (item) chooseSuggestion(view, from, item)
   else {
     // The next letter would open the list again, and it would take the next Enter too.
-    if (menu.kind === "tag") leftAsText = { at: from - 1, query: menu.query }
+    if (menu.kind === "tag") leaveAsText(view, from)
     if (key === "Enter") noteIdleEnter(view)
     closeSuggestions()
   }

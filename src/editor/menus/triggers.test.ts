@@ -7,6 +7,7 @@ import {
   dismissTrigger,
   dismissTriggers,
   isLongForTag,
+  leaveAsText,
   leavesFormulaOpen,
   opensList,
   pastedMeta,
@@ -140,4 +141,18 @@ test("a trigger that was dismissed stays so, and so does one before a blank", ()
   change(tr => caretAt(tr, 5))
   change(tr => tr.insertText("c", 2))
   expect([tags(1), tags(4)]).toEqual([false, false])
+})
+
+test("what Enter has left as text opens its list again once it is corrected", () => {
+  const view = { dispatch: (transaction: Transaction) => change(() => transaction) }
+  const leave = () => leaveAsText({ ...view, state } as EditorView, 1)
+  change(tr => tr.insertText("#no", 1).setSelection(TextSelection.create(tr.doc, 4)))
+  leave()
+  change(tr => tr.insertText(" more", 4))
+  expect(tags(1)).toBe(false)
+  change(tr => tr.delete(3, 9))
+  expect(tags(1)).toBe(true)
+  leave()
+  change(tr => tr.insertText("o", 2))
+  expect(tags(1)).toBe(true)
 })

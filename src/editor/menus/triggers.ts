@@ -59,6 +59,8 @@ interface TriggerMatch {
   readonly text: string
   /** The user brought it here, so that it may open its list. */
   readonly active: boolean
+  /** As far as Enter has left it and what follows as text: correcting that opens the list again. */
+  readonly leftLength?: number
 }
 
 const triggerMatches = (doc: Node): TriggerMatch[] => {
@@ -79,6 +81,12 @@ export const pastedMeta = "plenk-os:pasted"
 const isPastedTransaction = (change: Transaction): boolean =>
   Boolean(change.getMeta(pastedMeta)) || ["paste", "drop"].includes(change.getMeta("uiEvent"))
 
+const isCorrected = ({ from, leftLength }: TriggerMatch, { mapping }: Transaction): boolean => {
+  if (leftLength === undefined) return false
+  const end = mapping.mapResult(from + leftLength, -1)
+  return end.deleted || end.pos - mapping.map(from) !== leftLength
+}
+
 /** What was there before stays as it is, as long as nothing has come between its characters. */
 const followChange = (
   change: Transaction,
@@ -91,12 +99,16 @@ const followChange = (
     const start = change.mapping.mapResult(match.from, 1)
     const end = change.mapping.mapResult(match.from + length, -1)
     const isWhole = !start.deleted && !end.deleted && end.pos - start.pos === length
-    if (isWhole) kept.set(start.pos, match)
+    if (!isWhole) continue
+    const { leftLength, ...trigger } = match
+    kept.set(start.pos, isCorrected(match, change) ? { ...trigger, active: true } : match)
   }
   return triggerMatches(change.doc).map(match => {
     const known = kept.get(match.from)
     const isNewActive = !(match.trigger.typedOnly && isPasted)
-    return { ...match, active: known?.text === match.text ? known.active : isNewActive }
+    return known?.text === match.text
+      ? { ...known, from: match.from }
+      : { ...match, active: isNewActive }
   })
 }
 
@@ -112,7 +124,9 @@ const isBeforeBlank = ({ doc, selection }: Transaction, { trigger, from }: Trigg
   )
 }
 
-/** As the meta of a transaction it is the position of the trigger that opens nothing any more, or "all". */
+type Dismissed = Pick<TriggerMatch, "from" | "leftLength">
+
+/** As the meta of a transaction it names the trigger that opens nothing any more, or "all". */
 const matchesKey = new PluginKey<readonly TriggerMatch[]>("triggers")
 
 export const triggerTracker = new Plugin<readonly TriggerMatch[]>({
@@ -120,14 +134,16 @@ export const triggerTracker = new Plugin<readonly TriggerMatch[]>({
   state: {
     init: (_config, { doc }) => triggerMatches(doc),
     apply: (change, before) => {
-      const dismissed: number | "all" | undefined = change.getMeta(matchesKey)
+      const dismissed: Dismissed | "all" | undefined = change.getMeta(matchesKey)
       if (dismissed === "all") return triggerMatches(change.doc)
       const matches = change.docChanged ? followChange(change, before) : before
       const isText = (match: TriggerMatch) =>
-        match.active && (match.from === dismissed || isBeforeBlank(change, match))
-      return matches.some(isText)
-        ? matches.map(match => (isText(match) ? { ...match, active: false } : match))
-        : matches
+        match.active && (match.from === dismissed?.from || isBeforeBlank(change, match))
+      if (!matches.some(isText)) return matches
+      return matches.map(match => {
+        if (!isText(match)) return match
+        return { ...match, active: false, ...(match.from === dismissed?.from && dismissed) }
+      })
     },
   },
 })
@@ -138,8 +154,14 @@ export const opensList = (state: EditorState, trigger: Trigger, position: number
     ?.some(match => match.active && match.trigger === trigger && match.from === position) ?? false
 
 /** What was typed is text from now on, as long as its trigger stands. */
-export const dismissTrigger = ({ state, dispatch }: EditorView, position: number): void =>
-  dispatch(state.tr.setMeta(matchesKey, position))
+export const dismissTrigger = ({ state, dispatch }: EditorView, from: number): void =>
+  dispatch(state.tr.setMeta(matchesKey, { from } satisfies Dismissed))
+
+/** As `dismissTrigger`, until the text between it and the caret is corrected. */
+export const leaveAsText = ({ state, dispatch }: EditorView, from: number): void => {
+  const leftLength = state.selection.from - from
+  dispatch(state.tr.setMeta(matchesKey, { from, leftLength } satisfies Dismissed))
+}
 
 /** For a text that the editor comes to: what stands there already is text. */
 export const dismissTriggers = (change: Transaction): Transaction =>
