@@ -10,7 +10,8 @@ import {
   singleKeyShortcutId,
 } from "#core/navigation/keys/shortcutKeys.ts"
 import { getFindHost } from "#core/navigation/notes/findHost.ts"
-import { focusedSide, setFocusedSide, sideOfElement } from "#core/navigation/tabs/focusSide.ts"
+import { focusedSide, sideOfElement } from "#core/navigation/tabs/focusSide.ts"
+import { currentHand, tellHand } from "#model/store/hand.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { findStore, stepFind } from "#outline/find/findState.ts"
@@ -21,7 +22,6 @@ import { followKeyboardFocus } from "#shared/controls/focusPlace.ts"
 import {
   attributeSelector,
   elementOf,
-  isInRightPanel,
   paneOfElement,
   readAttribute,
 } from "#shared/lib/domAttributes.ts"
@@ -34,8 +34,6 @@ import { commands, isAppCommand, popupsAboveFind, runOrTell, subjectInView } fro
 import { holdBackStrayKeys } from "./strayKeys.ts"
 
 // The outline for which a key is meant while none has the focus
-
-let lastPressed = "main"
 
 const firstInPanel = (): string | null =>
   readAttribute(
@@ -52,13 +50,13 @@ const rememberPress = (event: Event): void => {
     activeElement.blur()
   }
   const side = sideOfElement(element)
-  if (side) setFocusedSide(side)
-  lastPressed = paneOfElement(element) ?? ((isInRightPanel(element) && firstInPanel()) || "main")
+  if (side) tellHand({ type: "at", at: { side, pane: paneOfElement(element) } })
 }
 
 /** If that outline no longer exists, the one in its place is meant. */
 const pressedPane = (): string => {
-  if (isPaneDrawn(lastPressed)) return lastPressed
+  const { pane } = currentHand().at
+  if (pane && isPaneDrawn(pane)) return pane
   return (focusedSide(null) === "panel" && firstInPanel()) || "main"
 }
 

@@ -1,11 +1,12 @@
-import { focusedSide, setFocusedSide } from "#core/navigation/tabs/focusSide.ts"
+import { focusedSide } from "#core/navigation/tabs/focusSide.ts"
+import { currentHand, tellHand } from "#model/store/hand.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 export const searchDialogStore = createStateStore({ open: false })
 
 export const openSearchDialog = (): void => {
   // Commands of the palette act on the half of the window that has the focus before it opens.
-  setFocusedSide(focusedSide())
+  tellHand({ type: "at", at: { ...currentHand().at, side: focusedSide() } })
   searchDialogStore.setState({ open: true })
 }
 

@@ -47,6 +47,8 @@ export interface Hand {
    * after a search, for example.
    */
   readonly place: EditingState | null
+  /** Where the user pressed last, and in which outline. That has the keys while nothing has the focus. */
+  readonly at: { readonly side: "main" | "panel"; readonly pane: string | null }
   /** The selected line that Escape let go of. Enter leads back to it. */
   readonly escapedLine: string | null
 }
@@ -60,7 +62,13 @@ const calm = {
   place: null,
 } as const
 
-export const freeHand: Hand = { ...calm, popups: [], field: null, escapedLine: null }
+export const freeHand: Hand = {
+  ...calm,
+  popups: [],
+  field: null,
+  at: { side: "main", pane: null },
+  escapedLine: null,
+}
 
 export interface HandKey {
   readonly type: "key"
@@ -92,6 +100,7 @@ type HandEvent =
       readonly from: "nothing" | "menu" | "dialog" | "page"
     })
   | { readonly type: "popupGone"; readonly before: BeforePopup | null }
+  | { readonly type: "at"; readonly at: Hand["at"] }
   | { readonly type: "escape"; readonly line: string }
   /** A screen without a text has opened, or Tab leads from control to control. */
   | { readonly type: "screen" }
@@ -188,6 +197,8 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
       }
     case "popupGone":
       return { ...hand, popups: hand.popups.filter(before => before !== event.before) }
+    case "at":
+      return { ...hand, at: event.at }
     case "escape":
       return { ...hand, escapedLine: event.line }
     case "screen":

@@ -5,6 +5,7 @@ import { installLinkHandler } from "#core/navigation/links/textLinks.ts"
 import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { keyOwner } from "#shared/lib/keyOwner.ts"
 import { isInside, type OverlayName, onOutsidePress } from "#shared/lib/overlays.ts"
 import { writeWherePressed } from "../pane/pressToWrite.ts"
 import { announceLine } from "./announceLine.ts"
@@ -16,16 +17,8 @@ import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
 import { focusRow, isSelectedRow } from "./selectedRow.ts"
 import { handleSelectionKey } from "./selectionKeys.ts"
 
-/** In these elements keys and clipboard don't affect the selected blocks. */
+/** In these elements the clipboard doesn't affect the selected blocks. */
 const fields: readonly OverlayName[] = ["noteVisualization", "input", "textarea", "dialog"]
-const ownKeys: readonly OverlayName[] = [
-  ...fields,
-  "select",
-  "alertdialog",
-  "menu",
-  "formatToolbar",
-  "inert",
-]
 
 const controls: readonly OverlayName[] = ["tablist", "findBar", "properties", "objectView"]
 
@@ -56,7 +49,7 @@ const leaveControl = ({ key }: KeyboardEvent): boolean => {
 }
 
 const handleKey = (event: KeyboardEvent): void => {
-  if (event.defaultPrevented || isInside(event.target, ownKeys)) return
+  if (event.defaultPrevented || keyOwner(event.target) !== "page") return
   const isTaken = isOnControl(event.target) ? leaveControl(event) : handleSelectionKey(event)
   const step = isTaken ? null : undoRedoKey(event)
   if (isTaken || step) event.preventDefault()

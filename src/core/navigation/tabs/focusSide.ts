@@ -1,10 +1,9 @@
+import { currentHand } from "#model/store/hand.ts"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
 import { panelStore } from "./panel.ts"
 import type { Side } from "./tabList.ts"
 import { zenStore } from "./zen.ts"
-
-let lastPressed: Side = "main"
 
 /**
  * The half of the window that the element is in. Null for a dialog, and for the page itself
@@ -18,11 +17,6 @@ export const sideOfElement = (element: EventTarget | null | undefined): Side | n
   return isInRightPanel(element) ? "panel" : "main"
 }
 
-/** Remembers the half of the window where the user pressed last. It counts while nothing has the focus. */
-export const setFocusedSide = (side: Side): void => {
-  lastPressed = side
-}
-
 /** On a phone the panel covers the main area. */
 const isPanelOnTop = (): boolean => {
   const { on, side } = zenStore.getState()
@@ -31,4 +25,4 @@ const isPanelOnTop = (): boolean => {
 }
 
 export const focusedSide = (element: EventTarget | null = document.activeElement): Side =>
-  isPanelOnTop() ? "panel" : (sideOfElement(element) ?? lastPressed)
+  isPanelOnTop() ? "panel" : (sideOfElement(element) ?? currentHand().at.side)

@@ -4,7 +4,7 @@ import { createRoot, type Root } from "react-dom/client"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createRouter } from "../routes/createRouter.ts"
 import { getRouter, setRouter } from "../routes/router.ts"
-import { focusedSide, setFocusedSide } from "./focusSide.ts"
+import { focusedSide } from "./focusSide.ts"
 import { openPanelTool, panelStore, parsePanelState, togglePanel } from "./panel.ts"
 import { enterZen, leaveZen, toggleZen, useZenFullscreen, zenStore } from "./zen.ts"
 
@@ -86,6 +86,5 @@ test("turning to the other side ends zen mode", () => {
 test("a dialog belongs to no side: the one pressed last counts", () => {
   document.body.innerHTML = `<aside data-right-panel><i></i><div role="dialog"><b></b></div></aside>`
   const side = (selector: string) => focusedSide(document.querySelector(selector))
-  setFocusedSide("main")
   expect([side("i"), side("b"), side("body")]).toEqual(["panel", "main", "main"])
 })
