@@ -89,12 +89,12 @@ describe("before the notes open", () => {
     const device = await app.openDevice(null)
     const page = await openWithStorage(device, { "plenk-os:last-me": knownAccount(1) })
     await page.locator("[data-login]").waitFor()
-    const left = await page.evaluate(() => {
+    const stored = await page.evaluate(() => {
       const { morviBooted } = document.documentElement.dataset
       return { morviBooted, account: localStorage["plenk-os:last-me"] ?? null }
     })
     expect(await accessProblems(page)).toEqual([])
-    expect(left).toEqual({ morviBooted: "1", account: null })
+    expect(stored).toEqual({ morviBooted: "1", account: null })
 
     await signIn(device, app.server, "Ann")
     await device.clearCookies()

@@ -72,7 +72,7 @@ test("words that get a line of their own take the caret along, and an input meth
   await device.setOffline(false)
   const words: string[] = []
   // Types until the text from the other device has arrived, and a little longer.
-  for (let left = 3; left > 0; left -= Number((await textsOf(laptop).count()) > 2)) {
+  for (let wordsToGo = 3; wordsToGo > 0; wordsToGo -= Number((await textsOf(laptop).count()) > 2)) {
     const word = `word${words.length}`
     for (let end = 1; end <= word.length; end++) {
       const range = { selectionStart: end, selectionEnd: end }

@@ -457,8 +457,8 @@ test("words typed in the last moment go on in their own line when the device has
     data.setPane("main", { objectId: data.homeObjectId(), scope: null })
     Object.assign(data.bodyLimits, { target: 0 })
     data.evictBodies()
-    const rowsLeft = async () => (await data.dataStore.readBlocks({ objectId })).rows.length
-    await waitUntil(async () => (await rowsLeft()) === 0, "the text to leave")
+    const rowCount = async () => (await data.dataStore.readBlocks({ objectId })).rows.length
+    await waitUntil(async () => (await rowCount()) === 0, "the text to leave")
   })
   write(laptop, note, blank, "it rains all day")
   laptop.closeTab()

@@ -62,11 +62,11 @@ const ways: Readonly<Record<string, (device: TestClient) => Promise<string>>> = 
 test.for(Object.entries(ways))("%s stays on the device after its upload", async ([, write]) => {
   const device = await openDevice()
   const { data } = device
-  const leftLines = await watchLeaving(device)
+  const deletedLines = await watchLeaving(device)
   const note = await write(device)
   await waitUntil(() => linesIn(device, note), "the text")
   await settle(device)
-  expect(await leftLines()).toEqual([])
+  expect(await deletedLines()).toEqual([])
   device.goOffline()
   await data.loadBody(note)
   expect(stateOf(device).trees.get(note)!.isUnwritten).toBeUndefined()
@@ -97,12 +97,12 @@ test("many new notes cost few new starts of the sync", async () => {
       wasConnecting = connecting
     },
   })
-  const leftLines = await watchLeaving(device)
+  const deletedLines = await watchLeaving(device)
   for (let count = 0; count < 60; count++) {
     await createNote(device, `Note ${count}`, line("text"))
     await pause(20)
   }
   await settle(device)
-  expect(await leftLines()).toEqual([])
+  expect(await deletedLines()).toEqual([])
   expect(starts).toBeLessThan(15)
 })

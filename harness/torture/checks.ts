@@ -149,7 +149,7 @@ export const disagreement = async (
       return `${name} has yet to upload ${pending} changes (${state}): ${what}`
     }
     if (data.unfinishedWrites().length)
-      return `${name} has yet to take up what a closed page has left`
+      return `${name} has yet to finish the writes of a closed page`
     if (data.pendingAssetCount())
       return `${name} has yet to upload ${data.pendingAssetCount()} files`
     for (const { id } of expected.get("objects")!) data.subscribeBody(id)

@@ -211,7 +211,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     const page = `${name}${++pages}`
     for (const { id, words, before } of unfinishedLines(next)) {
       const texts = `${before.join(" ") || "no word"} → ${words.join(" ") || "no word"}`
-      lives.tell(words, `${page} finds left of block ${id.slice(0, 8)}: ${texts}`)
+      lives.tell(words, `${page} finds unfinished of block ${id.slice(0, 8)}: ${texts}`)
     }
     await startPage(next)
     users.push(sitDown(page, next, random, lives, faults))

@@ -94,11 +94,11 @@ export const createWordLives = (): WordLives => {
     expected: () => [...lives].flatMap(([word, { isExpected }]) => (isExpected ? [word] : [])),
     account: word => {
       const events = eventsOf(word)
-      const left = events.length - eventsShown
+      const hidden = events.length - eventsShown
       const half = eventsShown / 2
       const shown =
-        left > 0
-          ? [...events.slice(0, half), `     … ${left} more …`, ...events.slice(-half)]
+        hidden > 0
+          ? [...events.slice(0, half), `     … ${hidden} more …`, ...events.slice(-half)]
           : events
       return [`The life of ${word} (seconds, what happened):`, ...shown].join("\n")
     },

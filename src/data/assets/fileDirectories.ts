@@ -26,8 +26,8 @@ const openPrivateDirectory: DirectoryOpener = async name => {
         // If the stream breaks off, the file keeps its old content.
         await content.stream().pipeTo(await handle.createWritable())
       } catch (error) {
-        const left = await handle.getFile().catch(() => null)
-        if (left?.size === 0) await remove(file).catch(() => {})
+        const written = await handle.getFile().catch(() => null)
+        if (written?.size === 0) await remove(file).catch(() => {})
         throw error
       }
     },

@@ -111,8 +111,8 @@ test("whoever waits for a body finds it complete, however often it was let go", 
   }
   writing = false
   await written
-  const left = "SELECT count(*) AS n FROM ps_stream_subscriptions WHERE ttl IS NULL"
-  expect((await syncDatabase.get<{ n: number }>(left)).n).toBeLessThan(5)
+  const unending = "SELECT count(*) AS n FROM ps_stream_subscriptions WHERE ttl IS NULL"
+  expect((await syncDatabase.get<{ n: number }>(unending)).n).toBeLessThan(5)
 })
 
 test("without a connection nobody waits long", async () => {

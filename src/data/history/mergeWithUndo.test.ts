@@ -21,7 +21,7 @@ const { openDevice, openDevices } = testDevices()
 
 /** Replaces the screens. The workspace is just the list of open notes. */
 const openScreens = (...tabs: string[]) => {
-  const shown = { tabs, left: [] as readonly string[] }
+  const shown = { tabs, keptTags: [] as readonly string[] }
   const screens: MergeScreens<readonly string[]> = {
     captureWorkspace: () => shown.tabs,
     remapWorkspace: (source, target) => {
@@ -31,7 +31,7 @@ const openScreens = (...tabs: string[]) => {
       shown.tabs = [...tabsThen]
     },
     tellKeptTags: titles => {
-      shown.left = titles
+      shown.keptTags = titles
     },
   }
   return { shown, screens }
@@ -81,7 +81,7 @@ test("a merge takes in what was just typed, and is undone and done again as one 
 
   await step(client, "redo")
   expect(linesOf(client, target)).toEqual(result)
-  expect(screens.shown).toEqual({ tabs: [target], left: [] })
+  expect(screens.shown).toEqual({ tabs: [target], keptTags: [] })
 })
 
 test("a merge is refused when a note has changed since, and neither side loses anything", async () => {
@@ -236,5 +236,5 @@ test("a tag below the merged one that has to keep its title is named", async () 
   await settle(client)
   const screens = openScreens()
   await merged(client, tags[0]!.id, tags[2]!.id, screens)()
-  expect(screens.shown.left).toEqual(["work/home"])
+  expect(screens.shown.keptTags).toEqual(["work/home"])
 })

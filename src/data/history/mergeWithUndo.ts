@@ -248,13 +248,13 @@ export const mergeWithUndo = async <Workspace>(
     dropHistoryOfUnseen(stored)
     loadSnapshotIntoStore(merged, [sourceId, targetId])
     if (isTag(target)) {
-      const left = renamedDescendantsOutside(before.objects, source, target).flatMap(
+      const keptTags = renamedDescendantsOutside(before.objects, source, target).flatMap(
         ({ id, title }) => {
           const kept = merged.objects.get(id)?.title
           return kept === undefined || kept === title ? [] : [kept]
         },
       )
-      if (left.length) screens.tellKeptTags(left)
+      if (keptTags.length) screens.tellKeptTags(keptTags)
     }
     screens.remapWorkspace(sourceId, targetId)
     const workspaceAfter = screens.captureWorkspace()
