@@ -3,8 +3,8 @@ import type { Route } from "./http/exchange.ts"
 import { failure, json } from "./http/reply.ts"
 
 /**
- * What the article service would tell about its articles. This server keeps a few of them and never
- * asks anyone else, least of all the address that it is given.
+ * The articles that this server knows, with the values that the article service would tell. It never
+ * fetches an address that it is asked about.
  */
 const articles: Readonly<Record<string, Readonly<Record<string, unknown>>>> = {
   abc: {

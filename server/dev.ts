@@ -4,7 +4,9 @@ import { createServer as createVite } from "vite"
 import { readSettings } from "./settings.ts"
 import { startServer } from "./startServer.ts"
 
-/** The real server for development: the application comes from its sources and reloads itself. */
+/**
+ * The server for development. It serves the application from its sources, and pages reload after a change.
+ */
 const server = await startServer({
   ...readSettings(),
   serveApp: async httpServer => {

@@ -9,10 +9,13 @@ const settings = readSettings()
 
 const fullDisk = new Set(["SQLITE_FULL", "ENOSPC", "EDQUOT"])
 
-/** Less is gone with the next write. */
+/** With less free space than this, a disk counts as full. */
 const leastBytes = 1024 * 1024
 
-/** SQLite calls a full disk by many names, most of which can mean a broken one, too. */
+/**
+ * Whether an error means a full disk. SQLite reports that by several codes, most of which can also mean a
+ * broken disk.
+ */
 const isDiskFull = (code = ""): boolean => {
   if (fullDisk.has(code)) return true
   if (!code.startsWith("SQLITE_IOERR")) return false
@@ -21,8 +24,8 @@ const isDiskFull = (code = ""): boolean => {
 }
 
 /**
- * `npm start` runs the server in a shell, and a signal to it may end only that shell. Windows has no
- * such signals.
+ * Ends the server with the shell in which `npm start` runs it, since a signal may only reach the shell.
+ * Windows has no such signals.
  */
 const endWithShell = () => {
   if (process.env.npm_lifecycle_event !== "start" || process.platform === "win32") return
@@ -35,7 +38,7 @@ const endWithShell = () => {
   watch.unref()
 }
 
-/** Nobody has to be there when a full disk has space again. */
+/** Starts the server. If the disk is full, it tries again until there is space. */
 const startWhenPossible = async (isWaiting = false): Promise<RunningServer> => {
   try {
     return await startServer({

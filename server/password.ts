@@ -17,7 +17,7 @@ try {
       .get(nameKey(name))
     if (!account) fail(`There is no account named “${name}”.`)
     db.prepare("UPDATE accounts SET password = ? WHERE id = ?").run(hash, account)
-    // Whoever knew the old one, or has a device of the owner's, is out.
+    // Signs out all devices, also those of somebody who knew the old password.
     db.prepare("DELETE FROM sessions WHERE account_id = ?").run(account)
   })
   change.immediate()

@@ -11,8 +11,8 @@ import { syncRoutes } from "./sync/syncRoutes.ts"
 import { uploadRoutes } from "./upload/uploadRoutes.ts"
 
 /**
- * Everything that the server answers, beside the application's files. A new area brings a table
- * of its own, in a folder beside these, and its line here.
+ * All requests that the server answers, except for the application's files. A new area has its own table
+ * of routes in a folder beside these.
  */
 export const routes: readonly Route[] = [
   ...accountRoutes,

@@ -1,6 +1,6 @@
 import { parseArgs } from "node:util"
 
-/** Whoever starts the server made a mistake, and needs no stack to see it. */
+/** Ends the process with a message for the person who started it. A stack trace would say nothing more. */
 export const fail = (message: string): never => {
   console.error(message)
   process.exit(1)
@@ -24,7 +24,7 @@ const readOptions = () => {
   }
 }
 
-/** From the command line, else from the environment. */
+/** The server's settings from the command line, or else from the environment. */
 export const readSettings = () => {
   const { port: text, "data-dir": dataDir, host, "public-host": names } = readOptions()
   const port = Number(text)
@@ -33,12 +33,12 @@ export const readSettings = () => {
   return { port, dataDir, host, publicHosts }
 }
 
-/** For the commands that take a folder: what stands there after the options. */
+/** The folder that is given to a command after its options. */
 export const readFolder = () => {
   try {
     const options = { "data-dir": dataDirOption }
     const { values, positionals } = parseArgs({ options, allowPositionals: true })
-    // Half of a name may be somebody else's.
+    // A name with blanks arrives in parts, and the first part could be another folder.
     if (positionals.length > 1) fail(`Put it into quotation marks: "${positionals.join(" ")}"`)
     return { dataDir: values["data-dir"], folder: positionals[0] }
   } catch (error) {

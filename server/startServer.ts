@@ -9,7 +9,7 @@ import { eraseDeletedNotes } from "./history/eraseDeleted.ts"
 import { pruneHistory } from "./history/pastNotes.ts"
 import { createRouter, type Exchange, type Route } from "./http/exchange.ts"
 import { busy, failure, HttpError, json, type Reply, redirect, sendReply } from "./http/reply.ts"
-import { hostOf, isForeign, isOwnHost, sessionOf } from "./http/requestHead.ts"
+import { hostOf, isCrossSite, isOwnHost, sessionOf } from "./http/requestHead.ts"
 import { serveStatic } from "./http/sendFile.ts"
 import { resumeImports } from "./imports/runImport.ts"
 import { keepTextsFor } from "./read/noteTexts.ts"
@@ -17,11 +17,11 @@ import { routes } from "./routes.ts"
 import { installOfficialTemplates } from "./store/officialTemplates.ts"
 import { openOwnStore, type Store } from "./store/openStore.ts"
 import { findOwnRow } from "./store/ownRows.ts"
-import { giveRoomBack, mayGiveRoomBack } from "./store/spareRoom.ts"
+import { shrinkDatabase, shrinkOldDatabase } from "./store/spareRoom.ts"
 import { createSyncService, type SyncOptions } from "./sync/syncService.ts"
 import { foldDuplicates, watchEarlierDuplicates } from "./upload/datedDuplicates.ts"
 
-/** Where the application comes from. */
+/** Serves the application's files. */
 interface AppSource {
   readonly serve: (exchange: Exchange) => Promise<Reply | undefined>
   readonly readPage: () => Promise<string>
@@ -29,19 +29,21 @@ interface AppSource {
 
 export interface ServerOptions extends SyncOptions {
   readonly dataDir: string
-  /** 0 takes any free port. */
+  /** The port to listen on. 0 takes any free one. */
   readonly port?: number
-  /** Only this machine can reach the server unless another address is given. */
+  /** The address to listen on. The default can only be reached from this machine. */
   readonly host?: string
-  /** Names under which people reach the server, beside its address and `localhost`. */
+  /** Names under which people reach the server, besides its address and `localhost`. */
   readonly publicHosts?: readonly string[]
-  /** The built application. */
+  /** The folder with the built application. */
   readonly appDir?: string
-  /** Serves the application in some other way than from `appDir`. */
+  /** Serves the application from elsewhere than `appDir`, as from its sources during development. */
   readonly serveApp?: (server: Server) => Promise<AppSource>
-  /** Clients of an older build are told to update. */
+  /** The oldest build whose clients may use the server. Older ones are told to update. */
   readonly minBuild?: number
-  /** Stands around every request: may answer by itself, or spoil the answer of `next` in a test. */
+  /**
+   * Called for every request, for tests: it can answer by itself, or change or spoil the answer of `next`.
+   */
   readonly intercept?: (
     request: IncomingMessage,
     next: () => Promise<Reply | undefined>,
@@ -61,27 +63,27 @@ const unknownHost = new HttpError({
   body: "morvi-os doesn't go by this name. Name it in the setting PUBLIC_HOST.\n",
 })
 
-const toldOrigins = new Set<string>()
-const mostTold = 20
+const loggedOrigins = new Set<string>()
+const mostLogged = 20
 
-/** Either another site's page has sent it, or a proxy doesn't say which host was asked. */
-const foreignOrigin = (request: IncomingMessage): HttpError => {
+/** Refuses a change that another site's page asked for. A proxy that hides the asked host looks the same. */
+const crossSiteRefusal = (request: IncomingMessage): HttpError => {
   const origin = String(request.headers.origin).slice(0, 200)
   const text = `A page of ${origin} wants to change something here, but this server was asked as ${hostOf(request)}. If both are the same, the proxy between them has to pass on Host; in nginx: proxy_set_header Host $http_host;`
-  if (!toldOrigins.has(origin) && toldOrigins.size < mostTold) {
-    toldOrigins.add(origin)
+  if (!loggedOrigins.has(origin) && loggedOrigins.size < mostLogged) {
+    loggedOrigins.add(origin)
     console.warn(text)
   }
   const headers = { "Content-Type": "text/plain; charset=utf-8", "Cache-Control": "no-store" }
   return new HttpError({ status: 403, headers, body: `${text}\n` })
 }
 
-/** Answers that nobody fetches stay in memory. */
+/** Limits the memory that each account's answers take until the client has read them. */
 const unfetched = createAllowances(64 * 1024 * 1024)
 
 const toApp = (): Reply => redirect("/app/")
 
-/** Without a build there still is a page to sign in at. */
+/** Without a build, the sign-in page is put into this one. */
 const emptyPage = "<!doctype html><title></title><body></body>"
 
 const builtApp = (folder: string): AppSource => ({
@@ -93,7 +95,8 @@ const appRoutes = ({ serve }: AppSource): readonly Route[] => [
   { method: "GET", path: "/", open: true, handle: toApp },
   { method: "GET", path: "/app", open: true, handle: toApp },
   { method: "GET", path: "/app/*", open: true, handle: serve },
-  // A link to an object as people share it; the application keeps its own routes in the fragment.
+  // The form in which people share links to objects. The application reads its own routes from the
+  // fragment.
   {
     method: "GET",
     path: "/o/*",
@@ -102,7 +105,7 @@ const appRoutes = ({ serve }: AppSource): readonly Route[] => [
   },
 ]
 
-/** Puts in order what only time tells. Returns the way to end it. */
+/** Starts the repeated work of the server and returns a function that ends it. */
 const startUpkeep = (store: Store): (() => void) => {
   watchEarlierDuplicates(store)
   resumeExports(store)
@@ -111,17 +114,17 @@ const startUpkeep = (store: Store): (() => void) => {
       try {
         if (store.db.open) await work()
       } catch (error) {
-        // What was left is found again in the next round.
+        // The work that wasn't done is found again in the next round.
         console.error("upkeep", error)
       }
     }, ms).unref()
   const timers = [
-    // Somebody may be looking at half of a day.
+    // Often, since until then the lines of one day can stand in two notes.
     repeat(1000, () => foldDuplicates(store, new Date())),
     repeat(10_000, () => {
       pruneHistory(store, new Date())
       eraseDeletedNotes(store, new Date())
-      giveRoomBack(store)
+      shrinkDatabase(store)
       expireExports(store, new Date())
     }),
   ]
@@ -135,17 +138,18 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
   const names = [host, ...(options.publicHosts ?? [])]
   const { serveApp = async () => builtApp(resolve(appDir)) } = options
   const { intercept = (_request, next) => next() } = options
-  mayGiveRoomBack(store)
+  shrinkOldDatabase(store)
   installOfficialTemplates(store)
   const sync = createSyncService(store, options)
-  // Who keeps a connection, as a proxy does for a minute, mustn't find it closed with the next request.
+  // Proxies keep connections for a minute. If the server closed one first, the next request on it would
+  // fail.
   const server = createServer({ requestTimeout: 3_600_000, keepAliveTimeout: 65_000 })
   const app = await serveApp(server)
   const findRoute = createRouter([...routes, ...appRoutes(app)])
 
   const answer = async (exchange: Omit<Exchange, "params">): Promise<Reply | undefined> => {
     const { request, url } = exchange
-    if (isForeign(request)) throw foreignOrigin(request)
+    if (isCrossSite(request)) throw crossSiteRefusal(request)
     const build = request.headers["x-client-build"]
     if (build !== undefined && !(Number(build) >= minBuild)) return json({ minBuild }, 426)
     const method = request.method === "HEAD" ? "GET" : (request.method ?? "")
@@ -156,7 +160,7 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
     if (route.open) return route.handle({ ...exchange, params })
     const session = sessionOf(request)
     const account = session && accountOfSession(store, session)
-    // A tab that is still open speaks for whoever was signed in when it opened.
+    // A tab names the account that it was opened for. Another one may have signed in since.
     const meant = request.headers["x-account"]
     if (!account || (meant ?? account.id) !== account.id) throw failure(401, "signed_out")
     keepTextsFor(store, account)
@@ -175,7 +179,7 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
 
   server.on("request", async (request, response) => {
     response.setHeader("X-Content-Type-Options", "nosniff")
-    // Nothing here is ever shown inside another page.
+    // No other site may show the application in a frame.
     response.setHeader("Content-Security-Policy", "frame-ancestors 'none'")
     response.setHeader("X-Frame-Options", "DENY")
     try {
@@ -188,7 +192,7 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
       )
       if (reply) sendReply(response, reply)
     } catch (error) {
-      // A phone may lose its network in the middle of what it sends.
+      // A connection that breaks while a request arrives, as on a phone, is no fault of the server.
       const isCut = error === request.errored
       if (!isCut && !(error instanceof HttpError)) {
         console.error(request.method, request.url, error)
@@ -204,7 +208,7 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
   server.on("upgrade", (request, socket, head) => {
     if (!isOwnHost(request.headers.host, names)) socket.destroy()
     else if (request.url === "/sync-service/sync/stream") sync.upgrade(request, socket, head)
-    // Otherwise whoever serves the application may have sockets of their own.
+    // The development server has web sockets of its own.
     else if (!options.serveApp) socket.destroy()
   })
 
@@ -240,7 +244,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
   try {
     return await serve(store, options)
   } catch (error) {
-    // Whoever tries again, as on a full disk, would find the folder taken.
+    // Otherwise the folder would stay locked for another attempt, as the one after a full disk.
     store.close()
     throw error
   }

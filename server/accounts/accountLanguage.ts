@@ -1,4 +1,4 @@
-/** In which language the server speaks to an account, and how it says things in all of them. */
+/** The language in which the server writes texts for an account. */
 import { type Language, pickLanguage, supportedLanguages } from "#model/i18n/languages.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -13,7 +13,7 @@ const savedLanguage = perStore(({ db }) =>
     .pluck(),
 )
 
-/** As the user chose it, or as the browser asks for it. */
+/** The language that the user has chosen, or else the one that the browser prefers. */
 export const languageOfAccount = (
   store: Store,
   userId: string,
@@ -28,7 +28,7 @@ export const changesLanguage = ({ rows }: Upload): boolean =>
     .changes("user_settings")
     .some(({ after }) => after.key === "prefs" && after.item === "language")
 
-/** What the server itself says, in the order of `supportedLanguages`. */
+/** A text of the server in all languages, in the order of `supportedLanguages`. */
 export type Texts = readonly [simplified: string, traditional: string, english: string]
 
 export const textIn =

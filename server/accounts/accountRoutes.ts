@@ -25,7 +25,7 @@ import {
   type Account,
   accountOfSession,
   createAccount,
-  createAskedAccounts,
+  createPendingAccounts,
   endSession,
   findDeviceOwner,
   sessionIdOf,
@@ -37,7 +37,7 @@ import { type LoginProblem, loginPage, newAccountPage, signInAddress } from "./l
 import { createSignInBrake, type Guesser } from "./signInBrake.ts"
 
 const brakeOf = perStore(createSignInBrake)
-const askedAccountsOf = perStore(createAskedAccounts)
+const pendingAccountsOf = perStore(createPendingAccounts)
 
 const guesserOf = (store: Store, request: IncomingMessage, name: string): Guesser => ({
   name: nameKey(name),
@@ -45,7 +45,7 @@ const guesserOf = (store: Store, request: IncomingMessage, name: string): Guesse
   isKnown: isKnownBrowser(store, request, name),
 })
 
-/** Where to go after the sign-in: only into the application. */
+/** The page to open after the sign-in. Addresses outside of the application are replaced by its start. */
 const safeRedirect = (wanted: string | null): string => {
   const home = "/app/"
   const base = "http://local"
@@ -60,14 +60,14 @@ const pageReply = (body: string, status: number): Reply => ({
   body,
 })
 
-/** What the sign-in page is asked for, by its address or by its form. */
+/** The values that the sign-in page needs, from its address or from its form. */
 const wantedOf = (request: IncomingMessage, fields: URLSearchParams) => ({
   redirect: safeRedirect(fields.get("redirect")),
   name: fields.get("name") ?? "",
   language: pickLanguage(languagesOf(request), fields.get("language")),
 })
 
-/** What the device has from the server; see `findLoss`. */
+/** The last operation that the device has received; see `findLoss`. */
 const knownIn = ({ searchParams }: URL): string => searchParams.get("lastOp") ?? ""
 
 const statusOf: Readonly<Record<LoginProblem, number>> = {
@@ -117,7 +117,7 @@ export const accountRoutes: readonly Route[] = [
         return redirect(form.redirect, { "Set-Cookie": cookies })
       }
       const ticket = fields.get("ticket")
-      if (ticket !== null) return enter(askedAccountsOf(store).open(ticket))
+      if (ticket !== null) return enter(pendingAccountsOf(store).open(ticket))
       const result = await brakeOf(store).attempt(
         guesserOf(store, request, name),
         () => signIn(store, name, fields.get("password") ?? ""),
@@ -129,8 +129,10 @@ export const accountRoutes: readonly Route[] = [
       if (result && "account" in result) return enter(result.account)
       if (result && "newAccount" in result) {
         const { newAccount } = result
-        const asked = askedAccountsOf(store).keep(() => createAccount(store, newAccount, language))
-        return pageReply(newAccountPage({ ...form, ticket: asked }), 200)
+        const newTicket = pendingAccountsOf(store).keep(() =>
+          createAccount(store, newAccount, language),
+        )
+        return pageReply(newAccountPage({ ...form, ticket: newTicket }), 200)
       }
       return refuse(result?.problem ?? "busy")
     },
@@ -143,7 +145,8 @@ export const accountRoutes: readonly Route[] = [
       const session = sessionOf(request)
       const account = session && accountOfSession(store, session)
       const known = knownIn(url)
-      // The server may have lost the session itself. But the numbers of operations tell when people write.
+      // The server may have lost the session, too. The device then has to name a run of the server: with
+      // the number of an operation alone, strangers could find out when people write.
       const mayAsk = account || known.includes(".")
       const reply = json({ restoredFrom: mayAsk ? findLoss(store, known) : 0 })
       if (session) endSession(store, session)
@@ -155,7 +158,7 @@ export const accountRoutes: readonly Route[] = [
     path: "/api/auth/me",
     handle: ({ request, store, account }) => {
       try {
-        // Asked once for each page, which opens without them when the disk is full.
+        // Called once for each page. The page opens without guides and templates if the disk is full.
         const language = languageOfAccount(store, account.id, languagesOf(request))
         offerGuides(store, account.id, language)
         offerTemplates(store, account.id, language)
@@ -172,13 +175,13 @@ export const accountRoutes: readonly Route[] = [
         space: { id: spaceId, homeObjectId },
       })
       if (isKnownBrowser(store, request, account.name)) return reply
-      // The last sign-in was long ago, or before browsers were remembered.
+      // The browser's last sign-in was long ago, or before browsers were remembered.
       const cookie = knownBrowserCookie(store, request, account.name)
       return { ...reply, headers: { ...reply.headers, "Set-Cookie": cookie } }
     },
   },
   {
-    // Somebody has signed in on a device with another account's notes.
+    // Asked when somebody signs in on a device that has another account's notes.
     method: "POST",
     path: "/api/auth/device-owner",
     handle: async ({ request, store }) => {

@@ -6,7 +6,7 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { checkPassword, hashPassword, isOldHash } from "./passwords.ts"
 import { createStarterSpace } from "./starterSpace.ts"
 
-/** Who is signed in. `id` is also the id of the account's `users` row. */
+/** An account. Its `id` is also that of its row in `users`. */
 export interface Account {
   readonly id: string
   readonly name: string
@@ -14,15 +14,15 @@ export interface Account {
 
 export const maxNameLength = 80
 export const maxPasswordLength = 1000
-/** Of a new account. Earlier ones may have a shorter password. */
+/** For new accounts. Older accounts can have shorter passwords. */
 export const minPasswordLength = 8
 
 export type SignInProblem = "missing" | "too_long" | "too_short" | "wrong_password"
 
-/** An account that could be made: nobody has the name yet. */
+/** An account that doesn't exist yet and whose name is free. */
 interface NewAccount {
   readonly name: string
-  /** Hashed. */
+  /** The hash of the password. */
   readonly password: string
 }
 
@@ -57,7 +57,9 @@ export const signIn = async (store: Store, name: string, password: string): Prom
   return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
 }
 
-/** Answers the same account when asked twice; null when someone else has taken the name meanwhile. */
+/**
+ * Creates the account. Returns the same one if called twice, and null if somebody else has taken the name.
+ */
 export const createAccount = (
   store: Store,
   { name, password }: NewAccount,
@@ -76,7 +78,10 @@ export const createAccount = (
     return account
   })
 
-/** The account whose notes somebody has found on a device; null when the server has lost it. */
+/**
+ * The name of the account whose notes are on a device, and a check of its password. Null if the server has
+ * lost the account.
+ */
 export const findDeviceOwner = (store: Store, id: string) => {
   const found = store.db
     .prepare<[string], { name: string; password: string }>(
@@ -90,16 +95,16 @@ export const findDeviceOwner = (store: Store, id: string) => {
   return { name, prove }
 }
 
-/** Sessions live this long without use. */
+/** The days after which an unused session ends. */
 export const sessionDays = 90
 const sessionMs = sessionDays * dayMs
 
 const tokenHash = (token: string): Buffer => createHash("sha256").update(token).digest()
 
-/** Names a session without giving it away. */
+/** An id for a session that doesn't reveal its token. */
 export const sessionIdOf = (token: string): string => tokenHash(token).toString("base64url")
 
-/** Returns the secret that the browser keeps in its cookie; only its hash is stored. */
+/** Starts a session and returns its token for the browser's cookie. The server stores only a hash of it. */
 export const startSession = (store: Store, accountId: string, now = Date.now()): string => {
   const token = randomBytes(32).toString("base64url")
   store.transaction(() => {
@@ -120,14 +125,14 @@ export const accountOfSession = (store: Store, token: string, now = Date.now()):
     )
     .get(hash, now)
   if (!found) return null
-  // Use prolongs the session, written at most once a day.
+  // Each use prolongs the session, which is stored once a day at most.
   if (found.expires_at < now + sessionMs - dayMs) {
     try {
       store.db
         .prepare("UPDATE sessions SET expires_at = ? WHERE token_hash = ?")
         .run(now + sessionMs, hash)
     } catch {
-      // The disk is full, which keeps nobody from reading. The next use tries again.
+      // A full disk must not keep people from reading. The next use tries again.
     }
   }
   return { id: found.id, name: found.name }
@@ -142,7 +147,7 @@ export const endSession = (store: Store, token: string): void => {
   endings(store).delete(id)
 }
 
-/** Tells whatever runs for a session that it has ended; null when it has already. */
+/** A signal that fires when the session ends. Null if it has ended already. */
 export const endOfSession = (store: Store, sessionId: string): AbortSignal | null => {
   const hash = Buffer.from(sessionId, "base64url")
   if (!store.db.prepare("SELECT 1 FROM sessions WHERE token_hash = ?").get(hash)) return null
@@ -151,7 +156,10 @@ export const endOfSession = (store: Store, sessionId: string): AbortSignal | nul
   return ending.signal
 }
 
-/** The command for a new password ends sessions from outside of the server. */
+/**
+ * Fires the signals of sessions that were ended by the command for a new password, which runs outside of
+ * the server.
+ */
 export const noticeEndedSessions = (store: Store): void => {
   for (const [id, ending] of endings(store)) {
     if (endOfSession(store, id)) continue
@@ -163,19 +171,19 @@ export const noticeEndedSessions = (store: Store): void => {
 const keptMs = 15 * 60_000
 const mostKept = 1000
 
-/** Null when it can't be had any more. */
+/** Creates the account. Null if its name was taken meanwhile. */
 type OpenAccount = () => Account | null
 
 /**
- * Accounts that somebody was asked or told about before they are made. The page that asks knows only a
- * ticket, so no password leaves the server again.
+ * Accounts that are created once the user has confirmed it. The page that asks gets only a ticket, so that
+ * the password isn't sent back to the browser.
  */
-export const createAskedAccounts = () => {
+export const createPendingAccounts = () => {
   const kept = new Map<string, { readonly open: OpenAccount; readonly until: number }>()
   return {
     keep: (open: OpenAccount): string => {
       const now = Date.now()
-      // The oldest come first.
+      // The map begins with the oldest.
       for (const [ticket, { until }] of kept) {
         if (until > now && kept.size < mostKept) break
         kept.delete(ticket)

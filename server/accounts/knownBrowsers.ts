@@ -1,6 +1,7 @@
 /**
- * A browser keeps a token for each account that has signed in there. By it the owner is told apart from
- * whoever tries passwords; it opens nothing.
+ * Each browser keeps a token for every account that has signed in there. It only shows that a sign-in
+ * comes from the owner's browser and not from somebody who guesses passwords. It doesn't replace a
+ * password.
  */
 import { createHmac, hkdfSync } from "node:crypto"
 import type { IncomingMessage } from "node:http"
@@ -10,7 +11,7 @@ import { perStore, type Store } from "../store/openStore.ts"
 
 const cookieName = "morvi-known"
 const keptSeconds = 400 * 86_400
-/** Of a family's computer. */
+/** The most accounts that one browser remembers, as on a family's computer. */
 const mostTokens = 10
 
 const keyOf = perStore(({ databaseId }) =>
@@ -26,7 +27,7 @@ const tokensIn = (request: IncomingMessage): string[] =>
 export const isKnownBrowser = (store: Store, request: IncomingMessage, name: string): boolean =>
   tokensIn(request).includes(tokenOf(store, name))
 
-/** For the answer to a sign-in. */
+/** The cookie to send with the answer to a sign-in. */
 export const knownBrowserCookie = (
   store: Store,
   request: IncomingMessage,

@@ -68,20 +68,26 @@ const texts = {
 const escapeHtml = (text: string): string =>
   text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
 
-/** `busy`: too many attempts wait already. `not_created`: the name or the time to confirm it has gone. */
+/**
+ * `busy`: too many attempts are waiting. `not_created`: the name was taken before the user confirmed it,
+ * or the confirmation came too late.
+ */
 export type LoginProblem = SignInProblem | "busy" | "not_created"
 
 interface LoginForm {
   readonly language: Language
-  /** Where to go afterwards. */
+  /** The page to open after the sign-in. */
   readonly redirect: string
   readonly name?: string
   readonly problem?: LoginProblem
-  /** The page of the application. */
+  /** The application's index page, into which the form is put. */
   readonly appPage: string
 }
 
-/** Below the application's own address, where its service worker will look after the page, too. */
+/**
+ * The address of the sign-in page. It is below that of the application, so that the service worker handles
+ * it, too.
+ */
 export const signInAddress = ({
   redirect,
   name = "",
@@ -95,8 +101,8 @@ const textsIn =
     textIn(language)(texts[key])
 
 /**
- * Stands before the application, which gets ready while somebody types: it is read and has opened the
- * device database when the answer comes. The form needs no script.
+ * Puts the form into the application's index page. The application then loads and opens the device's
+ * database while somebody types. The form works without scripts.
  */
 const page = (
   { language, appPage }: LoginForm,
@@ -136,7 +142,7 @@ const field = (label: string, attributes: string): string =>
 const eye =
   '<path d="M2 12.3a1 1 0 0 1 0-.7 10.8 10.8 0 0 1 20 0 1 1 0 0 1 0 .7 10.8 10.8 0 0 1-20 0"/><circle cx="12" cy="12" r="3"/>'
 
-/** Over the end of the password. The application's script makes it work, and shows it then. */
+/** Stands at the end of the password field. The application's script shows it and makes it work. */
 const revealButton = (label: string): string =>
   `<button type="button" data-reveal aria-pressed="false" aria-label="${escapeHtml(label)}" title="${escapeHtml(label)}" hidden class="group/reveal absolute right-0 bottom-0 grid size-10 place-items-center rounded-md text-muted-foreground transition-colors hover:text-foreground">
 <svg aria-hidden="true" width="16" height="16" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">${eye}<path d="m3 3 18 18" class="group-aria-pressed/reveal:hidden"/></svg>
@@ -174,9 +180,9 @@ ${button(textOf("submit"))}`,
 }
 
 /**
- * Asks before a name that may just be mistyped becomes an account. The server doesn't say the password
- * again: the application's script shows what was typed, and whether the device has notes of that name. The
- * focus is on the question: on the button, a second press of Enter would answer what nobody has read yet.
+ * Asks whether to create an account, since the name could be mistyped. The password isn't sent back; the
+ * application's script shows what was typed, and whether the device has notes of that name. The question
+ * gets the focus and not the button, so that pressing Enter twice doesn't confirm it unread.
  */
 export const newAccountPage = (form: LoginForm & { readonly ticket: string }): string => {
   const { language, redirect, name = "", ticket } = form

@@ -2,7 +2,10 @@ import { type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto"
 import { promisify } from "node:util"
 import { hash, verify } from "@node-rs/argon2"
 
-/** Passwords are kept salted, and slow to guess: each takes some 20 ms. `memoryCost` is in KiB. */
+/**
+ * Passwords are stored as salted hashes that take some 20 ms each, so that guessing is slow. `memoryCost`
+ * is in KiB.
+ */
 const cost = { memoryCost: 19_456, timeCost: 5, parallelism: 1 }
 
 export const hashPassword = (password: string): Promise<string> =>
@@ -10,7 +13,7 @@ export const hashPassword = (password: string): Promise<string> =>
 
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
 
-/** Accounts of 2026 have a salt and a key made by scrypt, until their next sign-in. */
+/** Accounts of 2026 have hashes by scrypt until their next sign-in. */
 export const isOldHash = (stored: string): boolean => !stored.startsWith("$")
 
 const checkOldHash = async (password: string, stored: string): Promise<boolean> => {

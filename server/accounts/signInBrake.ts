@@ -1,23 +1,23 @@
 import { isIPv6 } from "node:net"
 import { createTurns } from "../fairness/fairShares.ts"
 
-/** Who tries a password. */
+/** An attempt to sign in. */
 export interface Guesser {
-  /** Of the account. */
+  /** The name of the account. */
   readonly name: string
   readonly address: string
-  /** The browser has signed in to the account before. */
+  /** Whether the browser has signed in to this account before. */
   readonly isKnown: boolean
 }
 
-/** What a check says of the password; null when it says nothing, as of an empty one. */
+/** The result of a check, or null if it says nothing about the password, as when the password was empty. */
 type Verdict = "right" | "wrong" | null
 
-/** Slows down whoever guesses passwords, and locks nobody out: the right one is only let in later. */
+/** Slows down people who guess passwords. It locks nobody out: a right password only has to wait. */
 export interface SignInBrake {
   /**
-   * Checks a password when its turn has come: after the attempts before it, and a pause that grows
-   * with the wrong ones. Null when too many are waiting already.
+   * Runs the check after all earlier attempts and after a pause that grows with each wrong one. Returns
+   * null if too many attempts are waiting.
    */
   attempt<T>(
     guesser: Guesser,
@@ -26,7 +26,7 @@ export interface SignInBrake {
   ): Promise<T | null>
 }
 
-/** How many wrong attempts cost no time: everyone mistypes now and then. */
+/** The number of wrong attempts without a pause, since everybody mistypes now and then. */
 const freeAttempts = { ofOne: 3, ofStrangers: 10 }
 const firstDelayMs = 500
 const longestDelayMs = 10_000
@@ -38,7 +38,10 @@ const delayAfter = (wrong: number, free: number): number =>
 
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms).unref())
 
-/** One connection has endless addresses of IPv6, which begin alike. */
+/**
+ * The network of an address. A single connection can have countless IPv6 addresses, all with the same
+ * beginning.
+ */
 export const networkOf = (address: string): string => {
   if (!isIPv6(address)) return address
   const withIPv4 = /^::ffff:([\d.]+)$/i.exec(address)
@@ -51,7 +54,7 @@ export const networkOf = (address: string): string => {
 }
 
 export const createSignInBrake = (): SignInBrake => {
-  /** The wrong attempts by what they have in common, the latest last. */
+  /** The number of wrong attempts by network and name. The latest attempt is at the end. */
   const attempts = new Map<string, { readonly wrong: number; readonly at: number }>()
   const guesses = createTurns()
   const checks = createTurns()
@@ -77,7 +80,8 @@ export const createSignInBrake = (): SignInBrake => {
       if (delay > 0) await pause(delay)
       const result = await check()
       const verdict = result === null ? null : judge(result)
-      // Otherwise an empty password between two guesses would make the next one free.
+      // Only a right password clears the wrong attempts. Otherwise an empty one between two guesses would
+      // do so, too.
       if (verdict) attempts.delete(key)
       if (verdict === "wrong") attempts.set(key, { wrong: wrong + 1, at: Date.now() })
       return result
@@ -88,10 +92,11 @@ export const createSignInBrake = (): SignInBrake => {
     attempt: (guesser, check, judge) => {
       const name = guesser.name.slice(0, 100)
       const network = networkOf(guesser.address)
-      // A check takes a processor for a while: one at a time for each network and each name.
+      // A check keeps a processor busy for a while, so there is only one at a time for each network and
+      // each name.
       const inTurn = () => checks.take(`from ${network}`, () => checks.take(`for ${name}`, check))
-      // Someone else's guesses must not keep the owner waiting, so the pauses are for one network, and those
-      // for all networks together only for browsers in which the owner has never been.
+      // Strangers' guesses must not keep the owner waiting. So pauses hold for one network, and those for
+      // all networks together only for browsers that the owner has never used.
       const isOwners = guesser.isKnown ? "known " : ""
       return slowDown(
         `${isOwners}${network} ${name}`,

@@ -6,10 +6,13 @@ import { type Texts, textIn } from "./accountLanguage.ts"
 
 const homeTitle: Texts = ["首页", "首頁", "Home"]
 
-/** Nobody has given the home note another name. */
+/** Whether the home note still has the title that the server gave it. */
 export const isHomeTitle = (title: unknown): boolean => homeTitle.some(usual => usual === title)
 
-/** What a new account finds: its user row, folded property tables, and a space with an empty home note. */
+/**
+ * Creates the first rows of an account: its user, its templates, a space with an empty home note, and
+ * settings that fold the property tables.
+ */
 export const createStarterSpace = (
   store: Store,
   account: { readonly id: string; readonly name: string },
@@ -36,7 +39,7 @@ export const createStarterSpace = (
     properties: "{}",
     ...stamps,
   })
-  // As a device would save it. What is there to write comes before what there is to fill in.
+  // In the form in which devices save it. Properties are folded, so that notes begin with their text.
   const editor = JSON.stringify({
     propertiesCollapsed: true,
     wide: false,

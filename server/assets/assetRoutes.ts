@@ -13,7 +13,7 @@ const readFields = async ({ request }: SignedInExchange) => {
   return { ...body, id: body.sha256 } as { id: string; size?: unknown; mime?: unknown }
 }
 
-/** Anything else in the path is no asset, and never reaches the file system. */
+/** Refuses all other texts, which must never be used as a path in the file system. */
 const assetId = ({ params }: SignedInExchange): string => {
   if (!isAssetId(params.id)) throw failure(404, "not_found")
   return params.id
@@ -36,7 +36,7 @@ const presign = async (exchange: SignedInExchange): Promise<Reply> => {
   return json({ exists, url: contentPath(id), headers })
 }
 
-/** Which of these files the server doesn't have, or no longer. */
+/** Answers which of these files the server lacks. */
 const missing = async ({ request, store, account }: SignedInExchange): Promise<Reply> => {
   const body = await readJson(request)
   const ids = isRecord(body) && Array.isArray(body.ids) ? body.ids : []
@@ -56,7 +56,8 @@ const receive = async (exchange: SignedInExchange): Promise<Reply> => {
     await assetsOf(store).receive(account.id, id, request)
   } catch (error) {
     if (error instanceof AssetTooLarge) throw failure(413, "too_large")
-    // The sender has gone, so nobody hears the answer. Any other fault is the server's own.
+    // The client has closed the connection, and won't read the answer. Other errors are the server's
+    // fault.
     if (gone.has((error as NodeJS.ErrnoException).code)) throw failure(400, "interrupted")
     throw error
   }
@@ -64,8 +65,8 @@ const receive = async (exchange: SignedInExchange): Promise<Reply> => {
 }
 
 /**
- * Whatever a file holds, it must not run as a page of ours: it is only for saving, has no type that
- * a browser would show, and would have neither scripts nor our origin if one showed it anyway.
+ * An uploaded file can be a web page. These headers make browsers save it instead of showing it, and keep
+ * its scripts from running with the application's rights.
  */
 const contentHeaders = {
   "Content-Type": "application/octet-stream",
@@ -83,7 +84,7 @@ const sendContent = async (exchange: SignedInExchange): Promise<undefined> => {
   return sendFile(exchange, asset, contentHeaders)
 }
 
-/** A file's digest, which the asset store looks up for the account. */
+/** The id is the digest of a file. The asset store finds it only if it belongs to the account. */
 const digest = { id: null }
 
 export const assetRoutes: readonly Route[] = [

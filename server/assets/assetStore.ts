@@ -21,25 +21,25 @@ export interface StoredAsset extends AssetInfo {
 }
 
 interface AssetRow extends AssetInfo {
-  /** 1 once this account has sent the right bytes. */
+  /** 1 once the account has sent bytes that match the id. */
   readonly received: number
   readonly completed_at: string | null
 }
 
 /**
- * Uploaded files, each stored once under the SHA-256 of its bytes. An account reaches only what it
- * has uploaded itself: knowing a digest is no proof of ever having had the file.
+ * Uploaded files, each stored once under the SHA-256 of its bytes. An account can only read files that it
+ * has uploaded itself, since a digest can be known without the file.
  */
 interface AssetStore {
   has(accountId: string, id: string): Promise<boolean>
-  /** Announces an upload. */
+  /** Announces an upload, which `receive` then expects. */
   expect(accountId: string, id: string, info: AssetInfo): void
   isExpected(accountId: string, id: string): boolean
-  /** Keeps the bytes if they are the announced file, and is silent if they are not. */
+  /** Stores the bytes if their digest is the id. Otherwise drops them without an error. */
   receive(accountId: string, id: string, bytes: Readable): Promise<void>
-  /** False when the announced file has not arrived whole. */
+  /** Ends an upload. False if the announced file hasn't arrived in full. */
   complete(accountId: string, id: string): Promise<boolean>
-  /** Every file of the account. */
+  /** All uploaded files of the account. */
   list(accountId: string): Promise<StoredAsset[]>
   find(accountId: string, id: string): Promise<(AssetInfo & { readonly path: string }) | null>
 }
@@ -47,7 +47,7 @@ interface AssetStore {
 const openAssetStore = ({ db }: Store): AssetStore => {
   const folder = join(dirname(db.name), "assets")
   const incoming = join(folder, "incoming")
-  // What is in there was on its way when the server ended.
+  // Files whose upload was interrupted when the server ended.
   rmSync(incoming, { recursive: true, force: true })
   mkdirSync(incoming, { recursive: true, mode: 0o700 })
   db.exec(`CREATE TABLE IF NOT EXISTS assets (
@@ -76,9 +76,12 @@ const openAssetStore = ({ db }: Store): AssetStore => {
     if (!isAssetId(id)) throw new Error("not an asset id")
     return join(folder, id)
   }
-  /** The database can outlive a power cut that takes the newest names of a folder. */
-  const keepNames = async () => {
-    // There folders can't be written to the disk, nor need they be.
+  /**
+   * Writes the folder's list of files to the disk. Otherwise a power cut could lose a new file that the
+   * database already names.
+   */
+  const flushFolder = async () => {
+    // Windows can't flush folders, and doesn't need it.
     if (process.platform === "win32") return
     const handle = await open(folder)
     await handle.sync().finally(() => handle.close())
@@ -120,11 +123,12 @@ const openAssetStore = ({ db }: Store): AssetStore => {
         }
       }
       try {
-        // On the disk before it counts, so that a power cut leaves no half file under a good name.
+        // Flushed to the disk before it gets its name, so that a power cut leaves no incomplete file under
+        // an id.
         await pipeline(bytes, measure, createWriteStream(part, { flush: true, mode: 0o600 }))
         if (hash.digest("hex") !== id) return
         await rename(part, pathOf(id))
-        await keepNames()
+        await flushFolder()
         markReceived.run(accountId, id)
       } finally {
         await rm(part, { force: true })

@@ -12,7 +12,7 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
 import type { LibraryPackage } from "./libraryPackage.ts"
 
-/** As long as there can be no newer one. */
+/** A package is kept until the next export is allowed. */
 const keptMs = exportPauseMs
 
 const exportsOf = perStore(({ db }) => {
@@ -41,7 +41,7 @@ const inTime = (ms: number): string => new Date(Date.now() + ms).toISOString()
 const writePackage = async (library: LibraryPackage): Promise<LibraryCounts> => {
   const thread = startThread(new URL("exportWorker.ts", import.meta.url), library)
   try {
-    // Also hears of whatever goes wrong there.
+    // Rejects if the thread fails.
     const [counts] = await once(thread, "message")
     return counts
   } finally {
@@ -77,14 +77,14 @@ const build = async (store: Store, id: string): Promise<void> => {
     })
   } catch (error) {
     await rm(part, { force: true })
-    // The server is ending, and goes on with it when it starts again.
+    // The server is ending. It builds the package again after its next start.
     if (!store.db.open) return
     console.error("export", id, error)
     change(store, id, { status: "failed", error: "server_error", finished_at: inTime(0) })
   }
 }
 
-/** One package at a time: they take the disk, and everyone else needs it too. */
+/** Packages are written one at a time, since they keep the disk busy for everybody. */
 const turns = createTurns()
 
 const enqueue = (store: Store, id: string): void => {
@@ -92,15 +92,15 @@ const enqueue = (store: Store, id: string): void => {
     .take("export", async () => {
       if (store.db.open) await build(store, id)
     })
-    // A disk can be too full to say that it is. Unheard, that would end the server.
+    // Writing "failed" can fail, too, as on a full disk. An uncaught error would end the server.
     .catch(error => console.error("export", id, error))
 }
 
 type ExportRefusal = "export_running" | "too_soon"
 
 /**
- * Null once the export has been started; devices hear of it by its row. `isIncomplete`: a device says
- * that it couldn't send everything.
+ * Starts an export and returns null, or a reason against it. Devices follow the export by its row.
+ * `isIncomplete`: the device couldn't upload everything before.
  */
 export const startExport = (
   store: Store,
@@ -124,16 +124,17 @@ export const startExport = (
   return refusal
 }
 
-/** Where the finished package lies; null when it is no longer kept. */
+/** The path of the finished package, or null if it isn't kept any more. */
 export const packageOf = (store: Store, job: Row): string | null =>
   job.status === "done" && String(job.expires_at) > inTime(0)
     ? exportsOf(store).pathOf(job.id)
     : null
 
-/** Goes on with what the last run of the server left. */
+/** Continues the exports that the last run of the server didn't finish. */
 export const resumeExports = (store: Store): void => {
   const { done, pathOf } = exportsOf(store)
-  // A backup has no packages, and nobody shall wait for the next one because of those.
+  // Backups contain no packages. Their rows are removed, so that the next export needn't wait because of
+  // them.
   for (const { id } of done.all()) if (!existsSync(pathOf(id))) store.removeRow("export_jobs", id)
   for (const { id } of exportsOf(store).unfinished.all()) enqueue(store, id)
 }

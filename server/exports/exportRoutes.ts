@@ -5,7 +5,7 @@ import { failure, json } from "../http/reply.ts"
 import { sendFile } from "../http/sendFile.ts"
 import { packageOf, startExport } from "./exportJobs.ts"
 
-/** The router has found the job among the account's own. */
+/** The router has checked that the export belongs to the account. */
 const requirePackage = ({ store, params }: SignedInExchange): string => {
   const path = packageOf(store, store.readRow("export_jobs", params.id!)!)
   if (path === null) throw failure(410, "expired")

@@ -1,4 +1,4 @@
-/** The thread that writes an export's package. */
+/** The thread that writes the package of an export. */
 import { parentPort, workerData } from "node:worker_threads"
 import { writeLibraryPackage } from "./libraryPackage.ts"
 

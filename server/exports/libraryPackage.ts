@@ -28,7 +28,7 @@ import { addMadeFile, type Library } from "./packageContent.ts"
 
 const chunkLength = 65_536
 
-/** Reads on only as fast as the file is written. */
+/** The rows as lines of JSON, in chunks. More rows are read only after a chunk was written. */
 function* toLines(groups: Iterable<readonly Row[]>, json: readonly string[]): Generator<Buffer> {
   let text = ""
   for (const rows of groups) {
@@ -52,11 +52,11 @@ const readObjects = (db: Database.Database, spaceId: string): Library["objects"]
       .map(object => [object.id, object]),
   )
 
-/** The library of one space as it is at this moment, whatever is written meanwhile. */
+/** Opens the database in its present state. Later writes don't show. */
 const openSnapshot = (file: string): Database.Database => {
   const db = new Database(file, { readonly: true })
   db.exec("BEGIN")
-  // Only the first read fixes what the others see.
+  // SQLite fixes the state at the first read and not at BEGIN.
   db.prepare("SELECT 1 FROM meta").get()
   return db
 }
@@ -77,7 +77,10 @@ const addTable = (
   addMadeFile(zip, `data/${table}.jsonl`, () => toLines(groups(), json))
 }
 
-/** A device that brings back what the server had lost, or once refused, no longer knows its type. */
+/**
+ * The file ending for an image by its first bytes. The stored type is missing for files that a device has
+ * uploaded again after a loss.
+ */
 const sniffedEnding = async (path: string): Promise<string> => {
   const file = await open(path)
   try {
@@ -119,16 +122,16 @@ const countMissing = ({ db, spaceId, files }: Library): number =>
     .all(spaceId, spaceId)
     .filter(id => isAssetId(id) && !files.has(id)).length
 
-/** What is to be written, as plain data for another thread. */
+/** The task of the export's thread, as plain data. */
 export interface LibraryPackage {
-  /** Where it is written to. */
+  /** The path of the new package. */
   readonly path: string
   readonly databaseFile: string
   readonly spaceId: string
   readonly assets: readonly StoredAsset[]
 }
 
-/** Writes the package of an account's library to a file, and answers what is in it. */
+/** Writes an account's library to a file and returns the numbers of its objects and files. */
 export const writeLibraryPackage = async (library: LibraryPackage): Promise<LibraryCounts> => {
   const { path, spaceId } = library
   const db = openSnapshot(library.databaseFile)
@@ -136,7 +139,7 @@ export const writeLibraryPackage = async (library: LibraryPackage): Promise<Libr
   const output = zip.outputStream as Readable
   zip.on("error", error => output.destroy(error))
   const written = pipeline(output, createWriteStream(path, { flush: true, mode: 0o600 }))
-  // Nobody waits for it yet, should something else fail first.
+  // If something fails before it is awaited, its own rejection must not end the server.
   written.catch(() => {})
   try {
     const files = await addAssets(zip, db, library)

@@ -5,10 +5,10 @@ import type { Row } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import { addMadeFile, type Library } from "./packageContent.ts"
 
-/** The notes that aren't in the trash as Markdown, each written when its turn comes. */
+/** Adds all notes outside of the trash as Markdown files. Each is written when the package has reached it. */
 export const addNoteFiles = (zip: ZipFile, library: Library): void => {
   const { db, spaceId, objects, files } = library
-  // There is no column for it: folds are each user's own.
+  // The server has no such column, since each device folds blocks for itself.
   const columns = blockColumns.filter(column => column !== "collapsed")
   const blocks = db.prepare<[string], Row>(
     `SELECT ${columns.join(", ")} FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY id`,

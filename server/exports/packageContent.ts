@@ -6,15 +6,15 @@ import type { LibraryNote } from "#exchange/library/libraryNotes.ts"
 export interface Library {
   readonly db: Database.Database
   readonly spaceId: string
-  /** By id, the first made first. */
+  /** By id, the oldest first. */
   readonly objects: ReadonlyMap<string, LibraryNote>
-  /** The names of the uploaded files by their ids. */
+  /** The names of the uploaded files in the package, by their ids. */
   readonly files: ReadonlyMap<string, string>
 }
 
 /**
- * Adds a file that is made when its turn comes. What goes wrong with it ends the package: left alone, a
- * stream or a callback that fails ends the whole server.
+ * Adds a file that is made when the package has reached it. An error in it ends the package; an uncaught
+ * one would end the whole server.
  */
 export const addMadeFile = (
   zip: ZipFile,

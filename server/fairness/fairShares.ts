@@ -1,12 +1,12 @@
 /**
- * What keeps one account from taking the server from all others, however much it asks for: breaks in long
- * work, turns, a share of the memory, and threads.
+ * Keeps a single account from slowing down all others, by breaks in long work, by turns, by limits for
+ * memory, and by threads.
  */
 
 import { Worker } from "node:worker_threads"
 import { createQueue, type Queue } from "#shared/lib/queue.ts"
 
-/** Those who wait for their next stretch. */
+/** Work that waits to go on after a break. */
 const waiting: (() => void)[] = []
 
 const continueNext = (): void => {
@@ -15,8 +15,8 @@ const continueNext = (): void => {
 }
 
 /**
- * Lets others have their answers. However many wait here, one goes on at a time, so that together
- * they hold up the server no longer than one of them.
+ * A break in long work, in which other requests are answered. Works that wait here go on one at a time, so
+ * that many of them slow down the server no more than one.
  */
 export const nextTurn = (): Promise<void> =>
   new Promise(resolve => {
@@ -25,7 +25,10 @@ export const nextTurn = (): Promise<void> =>
 
 const longestStretchMs = 10
 
-/** To be awaited now and then in long work: others get their answers in between. */
+/**
+ * Returns a function to be awaited now and then in long work. It takes a break if the last one was too
+ * long ago.
+ */
 export const createBreaks = (): (() => Promise<void>) => {
   let since = performance.now()
   return async () => {
@@ -35,10 +38,10 @@ export const createBreaks = (): (() => Promise<void>) => {
   }
 }
 
-/** Lets work of one key run one after another. */
+/** Runs works with the same key one after another. */
 interface Turns {
   take<T>(key: string, work: () => Promise<T>): Promise<T>
-  /** How many have taken a turn and aren't done. */
+  /** The number of works that are waiting or running. */
   waiting(key: string): number
 }
 
@@ -58,9 +61,9 @@ export const createTurns = (): Turns => {
   }
 }
 
-/** What each account may hold in memory of one kind of thing, however many of them it asks for. */
+/** Limits the bytes that each account can hold in memory for one purpose. */
 interface Allowances {
-  /** False, and nothing taken, when the account has too much already. */
+  /** False if the account would hold too much. It then gets nothing. */
   take(accountId: string, bytes: number): boolean
   leave(accountId: string, bytes: number): void
 }
@@ -83,11 +86,11 @@ export const createAllowances = (mostBytes: number): Allowances => {
 }
 
 /**
- * Counts the values of a JSON text without parsing it. A few megabytes of nothing but brackets take
- * many times as much memory as they are long, and seconds in which nobody else is answered.
+ * Counts the values in a JSON text without parsing it. Parsing a few megabytes of nothing but brackets
+ * would take many times their size in memory, and seconds in which nobody else is answered.
  */
 interface JsonSize {
-  /** Takes the next piece. False once there are too many values, or too many within each other. */
+  /** Adds the next piece of the text. False if there are too many values or they are nested too deep. */
   add(piece: Uint8Array): boolean
 }
 
@@ -95,7 +98,7 @@ const quote = 0x22
 const backslash = 0x5c
 const comma = 0x2c
 
-/** `[` and `{`, `]` and `}`: each pair differs in one bit, which no other character shares. */
+/** `[` and `{` differ in one bit, and so do `]` and `}`. No other character is taken for them. */
 const isOpening = (byte: number): boolean => (byte | 0x20) === 0x7b
 const isClosing = (byte: number): boolean => (byte | 0x20) === 0x7d
 
@@ -125,7 +128,7 @@ export const measureJson = (mostValues: number, deepest: number): JsonSize => {
   }
 }
 
-/** The sources run through a loader, which each thread has to start for itself. */
+/** The server's sources are TypeScript, for which each thread has to start a loader. */
 const loading = (file: string) => `import("tsx/esm/api").then(({ register }) => {
   register()
   return import(${JSON.stringify(file)})
@@ -134,14 +137,15 @@ const loading = (file: string) => `import("tsx/esm/api").then(({ register }) => 
 const mostMegabytes = 1024
 
 /**
- * Runs a file of the server beside it: whatever somebody's package takes, all others get their answers
- * meanwhile, and too much memory ends nothing but that thread. `file` stands in `scripts/buildServer.mjs`.
+ * Runs a file of the server in a thread. However large somebody's package is, other requests are answered
+ * meanwhile, and a lack of memory ends only the thread. `file` must be listed in
+ * `scripts/buildServer.mjs`.
  */
 export const startThread = (file: URL, workerData: unknown): Worker => {
   const options = { workerData, resourceLimits: { maxOldGenerationSizeMb: mostMegabytes } }
   return import.meta.url.endsWith(".ts")
     ? new Worker(loading(file.href), { ...options, eval: true })
-    : // The build puts them all side by side.
+    : // The build puts all files into one folder.
       new Worker(
         new URL(file.pathname.split("/").at(-1)!.replace(/ts$/, "js"), import.meta.url),
         options,

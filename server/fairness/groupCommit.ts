@@ -1,19 +1,19 @@
 import { perStore, type Store } from "../store/openStore.ts"
 
 /**
- * Long work that may pause wherever it yields. What it has written until then stays, so it has to be
- * safe to begin again from the start.
+ * Long work that can be interrupted at each `yield`. The changes before it are then stored already, so the
+ * work must be safe to begin again from the start.
  */
 export type Steps<T> = Generator<void, T, void>
 
-/** In one go. */
+/** Runs all steps without an interruption. */
 export const finish = <T>(steps: Steps<T>): T => {
   let step = steps.next()
   while (!step.done) step = steps.next()
   return step.value
 }
 
-/** False when it had to pause, because the time was up. */
+/** Runs steps until the time is up. The result says whether the work is done. */
 const advance = <T>(steps: Steps<T>, until: number): IteratorResult<void, T> => {
   let step = steps.next()
   while (!step.done && performance.now() < until) step = steps.next()
@@ -26,13 +26,19 @@ interface Write {
   readonly reject: (error: unknown) => void
 }
 
-/** Others wait for an answer meanwhile, and the first ones in the group for theirs. */
+/**
+ * The longest time for a group of writes. Other requests wait meanwhile, and so do the writes in the group
+ * that are done.
+ */
 const longestGroupMs = 20
 
 const queuesOf = perStore(() => ({
-  /** By account, whose writes come one after another: each knows the rows that the last one left. */
+  /**
+   * By account id. An account's writes run one after another, since each builds on the rows of the last
+   * one.
+   */
   waiting: new Map<string, Write[]>(),
-  /** Accounts whose first write has begun, and who hears when it has ended. */
+  /** The accounts whose first write is interrupted, with the functions to call when it has ended. */
   halfway: new Map<string, (() => void)[]>(),
 }))
 
@@ -41,7 +47,7 @@ const commitWaiting = (store: Store): void => {
   const until = performance.now() + longestGroupMs
   const taken = new Map<Write, string>()
   const answers: (() => void)[] = []
-  /** Each account has its turn, and the next one when all others had theirs. */
+  /** Ends an account's turn. Its next write comes after those of all other accounts. */
   const leave = (accountId: string, isDone: boolean) => {
     const writes = waiting.get(accountId)!
     waiting.delete(accountId)
@@ -65,7 +71,7 @@ const commitWaiting = (store: Store): void => {
           if (step.done) answers.push(() => write!.resolve(step.value as never))
           leave(accountId, step.done === true)
         } catch (error) {
-          // A full disk ends the transaction for all.
+          // An error such as a full disk undoes the whole group.
           if (!store.db.inTransaction) throw error
           answers.push(() => write!.reject(error))
           leave(accountId, true)
@@ -85,9 +91,9 @@ const commitWaiting = (store: Store): void => {
 }
 
 /**
- * Group commit: runs each work in a transaction of its own, and brings those that come at about the
- * same time to the disk together, where each way takes milliseconds. Resolves once it is there. Long
- * work takes several transactions, between which other accounts have their turn.
+ * Runs work in a transaction of its own and resolves once it is on the disk. Writes that come at about the
+ * same time are flushed together, since each flush takes milliseconds. Long work is split into several
+ * transactions, with those of other accounts in between.
  */
 export const commitInSteps = <T>(store: Store, accountId: string, steps: Steps<T>): Promise<T> =>
   new Promise<T>((resolve, reject) => {
@@ -109,7 +115,9 @@ export const commitTogether = <T>(store: Store, accountId: string, work: () => T
     })(),
   )
 
-/** Waits while something of the account is written halfway: nobody else may change its rows then. */
+/**
+ * Resolves once no write of the account is interrupted halfway. Its rows may only be read or changed then.
+ */
 export const whenWhole = async (store: Store, accountId: string): Promise<void> => {
   const { halfway } = queuesOf(store)
   while (halfway.has(accountId)) {

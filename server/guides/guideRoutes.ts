@@ -56,7 +56,7 @@ const isThere = (store: Store, userId: string, objectId: unknown): objectId is s
   typeof objectId === "string" &&
   findOwnRow(store, userId, "objects", objectId)?.deleted_at === null
 
-/** The note that the account has already, unless it was thrown away, or a new one. */
+/** Opens the guide's note, or makes a new one if the account has none or has deleted it. */
 const startGuide = (store: Store, userId: string, guide: GuideTexts, preferred: string[]) =>
   store.transaction(() => {
     const rows = progressRows(store, userId, guide.id)

@@ -1,12 +1,12 @@
-/** The guides that every account gets, in its language. */
+/** The guides that every account gets, in all languages. */
 import type { Guide, GuideLanding, GuideStep } from "#exchange/parseGuides.ts"
 import type { Texts } from "../accounts/accountLanguage.ts"
 
 interface NoteStep extends GuideStep {
-  /** What to do, in a few words, and how. */
+  /** The instruction in a few words. `text` follows and explains it. */
   readonly lead: Texts
   readonly text: Texts
-  /** An empty line follows, to try it on. */
+  /** Adds an empty line below the step, to try it out. */
   readonly hasLine?: true
 }
 
@@ -21,9 +21,9 @@ export interface GuideTexts extends Pick<Guide, "id" | "priority"> {
     readonly skip: Texts
   }
   readonly landing: GuideLanding
-  /** Only newcomers find it in the sidebar. */
+  /** Only offered in the sidebar to new accounts. */
   readonly isForNewcomers?: true
-  /** What the note of the guide says above its steps. */
+  /** The text above the steps in the guide's note. */
   readonly intro?: readonly Texts[]
   readonly steps: readonly NoteStep[]
   readonly outro?: readonly Texts[]

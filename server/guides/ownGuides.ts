@@ -1,4 +1,4 @@
-/** Gives each account the guides in its language, and says when one is completed. */
+/** Writes the guides for each account in its language, and records when the user has completed one. */
 import { dayMs } from "#model/dates/dayMath.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -9,7 +9,7 @@ import { perStore, type Store } from "../store/openStore.ts"
 import type { Upload } from "../upload/uploadSession.ts"
 import { type GuideTexts, guideTexts } from "./guideTexts.ts"
 
-/** Before anyone had them. */
+/** Earlier than any account, so that the guides are on offer for all. */
 const startsAt = "2020-01-01T00:00:00.000Z"
 
 const newcomerMs = 30 * dayMs
@@ -22,7 +22,7 @@ const statements = perStore(({ db }) => ({
   ),
 }))
 
-/** The rows of one account's way through a guide, the latest first. */
+/** The stored progress of an account in a guide, the latest row first. */
 export const progressRows = (store: Store, userId: string, guideId: string): readonly Row[] =>
   statements(store).progress.all(userId, guideId)
 
@@ -71,10 +71,10 @@ const writeGuides = (store: Store, userId: string, language: Language): void => 
   })
 }
 
-/** To be called when somebody opens the application. */
+/** Writes the guides of an account. Must be called when somebody opens the application. */
 export const offerGuides = (store: Store, userId: string, language: Language): void => {
   writeGuides(store, userId, language)
-  // What was only to be looked at is done by the next visit.
+  // A guide without steps counts as completed when the application is opened again.
   for (const { id, steps } of guideTexts) {
     if (steps.length > 0) continue
     for (const row of progressRows(store, userId, id)) {
@@ -86,7 +86,7 @@ export const offerGuides = (store: Store, userId: string, language: Language): v
 
 const stepsOf = (row: Row | undefined): unknown => parseJsonText(String(row?.steps ?? null))
 
-/** A guide is completed with the last step that isn't optional. */
+/** Marks a guide as completed once all steps are done that aren't optional. */
 const completeGuide = (store: Store, userId: string, guideId: string, now: string): void => {
   const guide =
     store.readRow("guides", ownRowId(guideId, userId)) ?? store.readRow("guides", guideId)
@@ -106,7 +106,7 @@ const completeGuide = (store: Store, userId: string, guideId: string, now: strin
   }
 }
 
-/** After an upload was written: steps may have been the last ones, and guides follow the language. */
+/** Must be called after an upload was written. It can have finished a guide, or changed the language. */
 export const settleGuides = (upload: Upload): void => {
   const { store, userId, rows, now } = upload
   const changed = new Set(rows.changes("user_guides").map(({ after }) => String(after.guide_id)))

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from "vitest"
 import { longestAwayDays } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { openTestStore, SimulatedDevice, type TestStore } from "../../harness/simulatedDevice.ts"
-import { giveRoomBack, mayGiveRoomBack } from "../store/spareRoom.ts"
+import { shrinkDatabase, shrinkOldDatabase } from "../store/spareRoom.ts"
 import { eraseDeletedNotes } from "./eraseDeleted.ts"
 
 let server: TestStore
@@ -84,7 +84,7 @@ test.each(["new", "old"])("a %s database file gets smaller with what is erased",
   const full = size()
   a.remove("objects", "note").sync()
   eraseAfter(longestAwayDays + 1)
-  mayGiveRoomBack(store)
-  for (let call = 0; call < 100; call++) giveRoomBack(store)
+  shrinkOldDatabase(store)
+  for (let call = 0; call < 100; call++) shrinkDatabase(store)
   expect(size()).toBeLessThan(full / 2)
 })

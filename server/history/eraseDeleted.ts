@@ -1,7 +1,6 @@
 /**
- * A note that was deleted for good keeps its text on the server, with its history, for as long as a device
- * may come that has yet to hear of it: somebody may have written on there. After that it is erased, and
- * only the note's id stays.
+ * Erases the text and history of notes that were deleted for good, once no offline device can bring edits
+ * of them any more. Until then such an edit needs them. The note's id stays.
  */
 import { longestAwayDays } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
@@ -10,7 +9,7 @@ import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { isObjectThere } from "../upload/uploadSession.ts"
 
-/** The last note that was looked at. They come in the order in which they were deleted. */
+/** The place of the last note that was erased. Notes are erased in the order in which they were deleted. */
 const placeKey = "erased_until"
 
 const statements = perStore(({ db }) => {
@@ -45,13 +44,13 @@ const statements = perStore(({ db }) => {
   }
 })
 
-/** It was merged, and lives on in another one, with all of its lines. */
+/** Whether the note was merged into another one, which has its lines now. */
 const isMerged = (store: Store, noteId: string): boolean => {
   const target = redirectTarget({ read: store.readRow }, noteId)
   return target !== null && isObjectThere(store.readRow("objects", target))
 }
 
-/** False while there is more of the note. */
+/** Erases a part of the note. Returns false while there is more to erase. */
 const eraseSome = (store: Store, noteId: string): boolean => {
   const sql = statements(store)
   const lines = sql.lines.all(noteId)
@@ -72,10 +71,10 @@ const eraseSome = (store: Store, noteId: string): boolean => {
   return true
 }
 
-/** Others wait for an answer meanwhile. */
+/** How long one call may take while other requests wait. */
 const sliceMs = 20
 
-/** To be called again and again: thousands of notes may have been deleted together. */
+/** Must be called repeatedly: each call erases only what fits into its time. */
 export const eraseDeletedNotes = (store: Store, at: Date): void => {
   const sql = statements(store)
   const until = new Date(at.getTime() - longestAwayDays * dayMs).toISOString()

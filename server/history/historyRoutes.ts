@@ -17,7 +17,7 @@ import { isRowThere, isSet } from "../upload/uploadSession.ts"
 import type { PastRow } from "./journal.ts"
 import { historyPoints, noteAfterPoint, pointAt, restoreNote, takeConflict } from "./pastNotes.ts"
 
-/** The router has found the note among the account's own. */
+/** The router has checked that the note belongs to the account. */
 const noteId = ({ params }: SignedInExchange): string => params.id!
 
 const requirePoint = (exchange: SignedInExchange, at: unknown): number => {
@@ -30,7 +30,7 @@ const requirePoint = (exchange: SignedInExchange, at: unknown): number => {
   return point
 }
 
-/** What is in the trash is restored from there first. */
+/** A note in the trash must be restored from there first. */
 const requireLive = (exchange: SignedInExchange): void => {
   const note = exchange.store.readRow("objects", noteId(exchange))
   if (isSet(note?.deleted_at)) throw failure(409, "in_trash")
@@ -38,7 +38,7 @@ const requireLive = (exchange: SignedInExchange): void => {
 
 const parsed = (text: unknown): unknown => (typeof text === "string" ? JSON.parse(text) : null)
 
-/** A text block has no kind. */
+/** Devices know text blocks by a missing kind. */
 const kindOf = (kind: unknown) => (kind && kind !== "text" ? { kind } : {})
 
 const blockOf = ([id, block]: readonly [string, PastRow]) => ({
@@ -68,7 +68,7 @@ const conflictView = (store: Store, { id, objectId, rowId, at, changes }: Confli
   }
 }
 
-/** As many as an answer takes with what stands in their places now. */
+/** As many conflicts as fit into an answer, together with the present texts. */
 const conflictTexts = (store: Store, objectId: string): readonly string[] => {
   const texts: string[] = []
   let characters = 0
@@ -81,7 +81,7 @@ const conflictTexts = (store: Store, objectId: string): readonly string[] => {
   return texts
 }
 
-/** As JSON text, made line by line. */
+/** The note after a point of its history, as JSON text. It is built in steps, as notes can be long. */
 function* snapshot(store: Store, objectId: string, point: number): Steps<string> {
   const { object, blocks } = yield* noteAfterPoint(store, objectId, point)
   const { title, properties } = object
@@ -103,7 +103,7 @@ const requireConflict = (exchange: SignedInExchange): Conflict => {
 
 const note = { id: "objects" } as const
 
-/** A conflict is looked for among those of the note. */
+/** The handler itself looks for the conflict, among those of the note. */
 const ofNote = { ...note, target: null, conflict: null } as const
 
 export const historyRoutes: readonly Route[] = [
@@ -130,7 +130,7 @@ export const historyRoutes: readonly Route[] = [
     handle: async exchange => {
       const { store, account } = exchange
       const point = requirePoint(exchange, exchange.url.searchParams.get("at"))
-      // Among the account's writes, so that none of them changes the note halfway.
+      // Takes its turn among the account's writes, so that none of them changes the note halfway.
       const steps = snapshot(store, noteId(exchange), point)
       return jsonText(await commitInSteps(store, account.id, steps))
     },

@@ -5,18 +5,21 @@ import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 
 /**
- * The history of every object, kept backwards: each point holds the rows that changed as they were
- * before. The past is read by taking the points back from the present, and old points can go
+ * The history of all objects, stored backwards: a point has the rows that it changed, as they were before.
+ * To read a past state, the later points are undone one by one. So the oldest points can be deleted
  * without harm to the others.
  *
- * Edits of one device within a few minutes are one point, so that an hour of typing leaves a dozen
- * old texts and not a thousand.
+ * All edits of one device within a few minutes are one point. An hour of typing then leaves a dozen states
+ * and not a thousand.
  */
 
-/** `seed`: nobody typed it. `upkeep`: the server's own, such as links that follow a merge. */
+/**
+ * `seed`: content that nobody typed, such as a template. `upkeep`: a change by the server, such as links
+ * that follow a merged note.
+ */
 export type HistoryKind = "edit" | "merge" | "restore" | "import" | "seed" | "upkeep"
 
-/** What history keeps of a row. */
+/** The columns that the history stores of a changed row. */
 const keptColumns = {
   objects: ["title", "class_id", "properties", "deleted_at"],
   blocks: ["parent_id", "sort_key", "part", "kind", "content", "props"],
@@ -26,36 +29,36 @@ export type PastRow = Readonly<Record<string, SqlValue>>
 
 export interface HistoryEntry {
   readonly table: keyof typeof keptColumns
-  /** A block that moves between two objects changes both. */
+  /** The object whose history gets the entry. A block that moves to another object is in both histories. */
   readonly objectId: string
   readonly rowId: string
-  /** Null when the row was no part of the object. */
+  /** The row before the change. Null if it didn't exist or was in another object. */
   readonly before: Row | null
   readonly version: number
-  /** Of what a restored server gets back: the version that it had. */
+  /** For rows that a restored server gets back: their version before the loss. */
   readonly oldVersion?: number
-  /** What the row says changed, and not only its place. */
+  /** Whether the text of the row changed, and not only its place. */
   readonly isText: boolean
-  /** Nobody changed the row now: only what it once was has become known. */
+  /** The row doesn't change now: a device has told of an earlier state of it. */
   readonly isPast?: true
 }
 
 /**
- * Versions come back as if another device had written them: what somebody types meanwhile into the
- * text that stood there is set aside and doesn't undo the restoring. Each is a point of its own, since
- * what it takes the place of is nowhere else.
+ * The device that restored versions are written as. If somebody edits the replaced text at the same time,
+ * that becomes a conflict and doesn't undo the restoring. Each restored version is a point of its own,
+ * since nothing else stores the state that it replaced.
  */
 export const restoringClient = "history"
 
-/** The device that imports write as. */
+/** The device that imported notes are written as. */
 export const importClient = "import"
 
 export interface HistoryAuthor {
-  /** Empty for the server itself. */
+  /** Empty for changes by the server. */
   readonly clientId: string
   readonly kind: HistoryKind
   readonly now: string
-  /** Objects whose last point is over, whoever made it. */
+  /** Objects whose next change begins a new point in any case. */
   readonly anew?: Set<string>
 }
 
@@ -82,18 +85,18 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
     `UPDATE history_points SET ended_at = ?, blocks = blocks + ?, object = max(object, ?)
      WHERE id = ?`,
   ),
-  // The first state within a point is the one to go back to.
+  // Within a point only the first state of a row is kept.
   keepRow: db.prepare<[number, string, number, string | null]>(
     "INSERT OR IGNORE INTO history_rows (point_id, row_id, version, before) VALUES (?, ?, ?, ?)",
   ),
-  noteEdit: db.prepare<[string, string, number]>(
+  setWriter: db.prepare<[string, string, number]>(
     `INSERT INTO row_writers (row_id, client_id, version) VALUES (?, ?, ?)
      ON CONFLICT (row_id) DO UPDATE SET
        other_id = iif(client_id = excluded.client_id, other_id, client_id),
        other_version = iif(client_id = excluded.client_id, other_version, version),
        client_id = excluded.client_id, version = max(ifnull(version, 0), excluded.version)`,
   ),
-  noteText: db.prepare<[string, string]>(
+  setTextWriter: db.prepare<[string, string]>(
     `INSERT INTO row_writers (row_id, text_client_id) VALUES (?, ?)
      ON CONFLICT (row_id) DO UPDATE SET text_client_id = excluded.text_client_id`,
   ),
@@ -121,7 +124,7 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
        ORDER BY id LIMIT 1`,
     )
     .pluck(),
-  // Each with the first point that changed it.
+  // The rows that changed after a point, each with the first later point that has it.
   changedSince: db.prepare<[string, number], { row_id: string; point_id: number }>(
     `SELECT row_id, min(point_id) AS point_id FROM history_points JOIN history_rows ON point_id = id
      WHERE object_id = ? AND id > ? GROUP BY row_id`,
@@ -133,7 +136,7 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
     .pluck(),
 }))
 
-/** The last point of an object, when what this author changes now still belongs to it. */
+/** The last point of an object, if changes by this author still belong to it. */
 export const openPointOf = (
   store: Store,
   { clientId, kind, now }: HistoryAuthor,
@@ -148,7 +151,10 @@ export const openPointOf = (
   return goesOn ? last : undefined
 }
 
-/** The row as it was before a point: null when it was no part of the object, undefined when it stayed. */
+/**
+ * The row as it was before a point. Null if it wasn't part of the object, undefined if the point didn't
+ * change it.
+ */
 export const rowBeforePoint = (
   store: Store,
   pointId: number,
@@ -175,7 +181,7 @@ export const recordHistory = (
   const points = new Map<string, PointInWork>()
   const openPoint = ({ table, objectId, before }: HistoryEntry): PointInWork => {
     const last = anew?.delete(objectId) ? undefined : openPointOf(store, author, objectId)
-    // The object of a new note comes before its blocks.
+    // A new note's object is written before its blocks, and begins its history.
     const isStart = last ? last.is_start === 1 : table === "objects" && before === null
     const id = last
       ? last.id
@@ -195,20 +201,23 @@ export const recordHistory = (
     else if (isFirst) point.blocks++
     if (isPast) continue
     if (clientId !== "" && kind !== "seed") {
-      sql.noteEdit.run(rowId, clientId, oldVersion ?? version)
+      sql.setWriter.run(rowId, clientId, oldVersion ?? version)
     }
-    if (isText) sql.noteText.run(rowId, clientId)
+    if (isText) sql.setTextWriter.run(rowId, clientId)
   }
   for (const { id, blocks, object } of points.values()) sql.endPoint.run(now, blocks, object, id)
 }
 
-/** What a row of an object had been before it changed last, as far as the history has that. */
+/** The row as it was before its last change. Undefined if the history doesn't have that. */
 export const lastKept = (store: Store, objectId: string, rowId: string): PastRow | undefined => {
   const before = statements(store).lastBefore.get(objectId, rowId)
   return before ? JSON.parse(before) : undefined
 }
 
-/** What a row of an object was before somebody changed it after this version, as far as the history has that. */
+/**
+ * The row as it was before the first change after this version. Undefined if the history doesn't have
+ * that.
+ */
 export const keptBefore = (
   store: Store,
   objectId: string,
@@ -220,9 +229,9 @@ export const keptBefore = (
 }
 
 /**
- * A line can be written, and cut, within one point of a note, whose history then never had it. That is
- * fine for a line that goes, and not for one that goes on to another note: whoever loses it there looks
- * for it here, too.
+ * Whether the history of a line's note has the line with its present text. It doesn't if the line was both
+ * written and cut within one point. That matters if the line is moved and then lost in the other note,
+ * since people look for it in both.
  */
 export const isLineKept = (
   store: Store,
@@ -231,7 +240,8 @@ export const isLineKept = (
 ): boolean => {
   const sql = statements(store)
   const last = sql.lastPoint.get(String(objectId))
-  // One that is there is noted as it goes, unless the last point has it as it was before.
+  // The history gets a line's present state when the line is removed, unless the last point has an earlier
+  // one.
   const before = isThere
     ? last && sql.before.get(last.id, id)
     : sql.lastBefore.get(String(objectId), id)
@@ -239,19 +249,19 @@ export const isLineKept = (
   return before !== null && JSON.parse(before).content === content
 }
 
-/** Settings and the like have no history, only somebody who changed them last. */
+/** Stores which device has changed a row last. Used for rows without a history, such as settings. */
 export const noteWriter = (
   store: Store,
   rowId: string,
   clientId: string,
   version: number,
 ): void => {
-  if (clientId !== "") statements(store).noteEdit.run(rowId, clientId, version)
+  if (clientId !== "") statements(store).setWriter.run(rowId, clientId, version)
 }
 
 /**
- * Another device changed the row after the version that this one knew; or another page of this one,
- * for an edit that knew of no version.
+ * Whether another device has changed the row since the version that this device knew. If it knew none,
+ * changes by another page of this device count, too.
  */
 export const isRowEditedElsewhere = (
   store: Store,
@@ -264,13 +274,13 @@ export const isRowEditedElsewhere = (
   return statements(store).isEditedByOther.get(question) !== undefined
 }
 
-/** The device that wrote what a block says now; others may have moved it since. */
+/** The device that wrote the block's present text. Others may have moved the block since. */
 export const textWriterOf = (store: Pick<Store, "db">, blockId: string): string | undefined =>
   statements(store).textWriter.get(blockId) ?? undefined
 
 /**
- * The rows of an object that changed after a point, as they were right after it; null where there
- * was no row. All others are as they are now.
+ * The rows of an object that changed after the point, as they were right after it, or null for rows that
+ * weren't there. All other rows are as they are now.
  */
 export function* rowsAfterPoint(
   store: Store,

@@ -16,19 +16,19 @@ import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isRowThere, pickColumns, type Upload } from "../upload/uploadSession.ts"
 import { type HistoryKind, type PastRow, restoringClient, rowsAfterPoint } from "./journal.ts"
 
-/** A moment of a note's history; the note as it was right after it can be had back. */
+/** A moment in a note's history. The note can be restored as it was right after it. */
 interface HistoryPoint {
   readonly id: number
   readonly at: string
   readonly kind: HistoryKind
-  /** How many blocks changed. */
+  /** The number of changed blocks. */
   readonly blocks: number
-  /** Its title or properties changed. */
+  /** 1 if the title or properties changed. */
   readonly object: 0 | 1
 }
 
 const statements = perStore(({ db }) => ({
-  // Nobody looks for what the server did by itself, unless there is nothing older.
+  // Points that the server made by itself are only listed if the history begins with one.
   points: db.prepare<[string], HistoryPoint>(
     `SELECT id, ended_at AS at, kind, blocks, object FROM history_points
      WHERE object_id = ? AND (is_start = 1 OR kind NOT IN ('seed', 'upkeep'))
@@ -43,7 +43,8 @@ const statements = perStore(({ db }) => ({
   blockIds: db
     .prepare<[string], string>("SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NULL")
     .pluck(),
-  // One that a slow clock has dated too early would take along all that came before it.
+  // Leaves out a point that a slow clock dated too early, since all points before it would be deleted,
+  // too.
   agedPoints: db.prepare<{ oldest: string }, { id: number; object_id: string }>(
     `SELECT id, object_id FROM history_points AS point WHERE is_start = 0 AND ended_at < @oldest
        AND NOT EXISTS (
@@ -69,22 +70,22 @@ const statements = perStore(({ db }) => ({
   ),
 }))
 
-/** The newest first. */
+/** The points of a note's history, the newest first. */
 export const historyPoints = (store: Store, objectId: string): HistoryPoint[] =>
   statements(store).points.all(objectId)
 
-/** Null when the note isn't known so far back. */
+/** The last point until the given time. Null if the history doesn't go back so far. */
 export const pointAt = (store: Store, objectId: string, at: string): number | null =>
   statements(store).pointAt.get(objectId, at) ?? null
 
 interface PastNote {
-  /** Its title, class and properties. */
+  /** The note's title, class and properties. */
   readonly object: PastRow
-  /** By id. */
+  /** The note's blocks by their ids. */
   readonly blocks: ReadonlyMap<string, PastRow>
 }
 
-/** In characters. Twenty thick books; what is longer would take the memory of everyone. */
+/** The longest note that is put together, in characters: twenty thick books. */
 const longestNote = 20_000_000
 
 const createRoom = () => {
@@ -95,7 +96,7 @@ const createRoom = () => {
   }
 }
 
-/** The note as it was right after a point. */
+/** The note as it was right after the point. */
 export function* noteAfterPoint(store: Store, objectId: string, pointId: number): Steps<PastNote> {
   const takeRoom = createRoom()
   const changed = yield* rowsAfterPoint(store, objectId, pointId, takeRoom)
@@ -113,7 +114,7 @@ export function* noteAfterPoint(store: Store, objectId: string, pointId: number)
   return { object, blocks }
 }
 
-/** Another object may have the title by now, which then stays as it is. */
+/** Writes old values of a note. If another note has the old title by now, the present title stays. */
 const writeObject = (upload: Upload, object: Row, values: Values): void => {
   upload.rows.write("objects", { ...object, ...values, id: object.id })
   if (values.title === undefined || values.title === object.title) return
@@ -132,7 +133,7 @@ function* restoreBlocks(upload: Upload, object: Row, past: PastNote["blocks"]): 
   for (const block of rows.blocksBy("object_id", object.id)) {
     if (!past.has(block.id)) rows.write("blocks", { ...block, deleted_at: now })
   }
-  // A block that has gone to another note since stays there; this one gets a copy.
+  // A block that was moved to another note stays there, and this note gets a copy.
   const isElsewhere = (row: Row | undefined) => isRowThere(row) && row.object_id !== object.id
   const ids = new Map(
     Array.from(past.keys(), id => [id, isElsewhere(rows.read("blocks", id)) ? randomUUID() : id]),
@@ -162,7 +163,7 @@ const startUpload = (store: Store, account: Account, historyKind: "restore" | "e
     ...reachOf(store, account.id),
   })
 
-/** Makes the note what it was right after a point of its history, for all devices. */
+/** Restores a note as it was right after the point, on all devices. */
 export function* restoreNote(
   store: Store,
   account: Account,
@@ -185,7 +186,7 @@ const withProperties = (object: Row, changes: Conflict["changes"]): Values => {
   return { ...(values as Values), properties: JSON.stringify(merged) }
 }
 
-/** Puts a version that was set aside in the place of the present one, which the history keeps. */
+/** Replaces the present text or properties by those of a conflict. The history keeps the present ones. */
 export const takeConflict = (store: Store, account: Account, conflict: Conflict): void =>
   store.transaction(() => {
     const { objectId, rowId, changes } = conflict
@@ -200,12 +201,12 @@ export const takeConflict = (store: Store, account: Account, conflict: Conflict)
       writeObject(upload, object, withProperties(object, changes))
     }
     finish(settleUpload(upload))
-    // All of the version or nothing.
+    // If the title can't be restored, nothing of the conflict is.
     if (isTitleRefused(upload)) throw failure(409, "restore_rejected")
     dropConflict(store, conflict.id)
   })
 
-/** Forgets what is older than the version history goes back, some points at a time. */
+/** Deletes points that are older than `historyRetentionDays`, a few at a time. */
 export const pruneHistory = (store: Store, at: Date): void => {
   const oldest = new Date(at.getTime() - historyRetentionDays * dayMs).toISOString()
   const sql = statements(store)
@@ -213,7 +214,7 @@ export const pruneHistory = (store: Store, at: Date): void => {
   if (points.length === 0) return
   store.transaction(() => {
     for (const { id, object_id: objectId } of points) {
-      // The state after it is the oldest that one can go back to.
+      // The state after this point becomes the oldest that can be restored.
       sql.dropRows.run(objectId, id)
       sql.dropPoints.run(objectId, id)
       sql.makeStart.run(id)

@@ -1,6 +1,6 @@
 /**
- * What somebody writes and deletes within one point of the history would be in no version. So a deletion
- * of text that the last point has brought begins a new one.
+ * A point of the history keeps the state before its edits. Text that is written and deleted again within
+ * one point would be in no version, so a deletion of such text begins a new point.
  */
 import { isUnitKind } from "#model/blocks/blockKinds.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
@@ -10,7 +10,7 @@ import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { type HistoryAuthor, openPointOf, type PastRow, rowBeforePoint } from "./journal.ts"
 
-/** In characters. Within a line, less than this is how one looks for a word. */
+/** In characters. Shorter deletions within a line belong to the search for words and get no version. */
 const shortText = 30
 
 interface BlockChange {
@@ -21,17 +21,17 @@ interface BlockChange {
 const wordsOf = ({ content }: PastRow): string =>
   typeof content === "string" ? contentPlainText(readStoredContent(content)) : ""
 
-/** A picture or a file says which one it is. */
+/** The text of a line. A picture or a file is told by its props. */
 const textOf = (row: PastRow): string =>
   (isUnitKind(row.kind as string | null) ? String(row.props ?? "") : "") + wordsOf(row)
 
-/** In characters. So many in a row hardly ever stand in a line twice. */
+/** The length of compared pieces, in characters: long enough to stand only once in most lines. */
 const pieceLength = 6
 
-/** In characters. Of more than that nobody compares the pieces while others wait for an answer. */
+/** Longer changes, in characters, aren't compared piece by piece, since other requests would have to wait. */
 const longText = 20_000
 
-/** What `text` has that `next` lacks. One may change a line in several places at once. */
+/** The pieces of `text` that are missing in `next`. An edit can change several places of a line. */
 const lostPieces = (text: string, next: string): readonly string[] => {
   const shorter = Math.min(text.length, next.length)
   let start = 0
@@ -65,7 +65,7 @@ const takenText = ({ before, after }: BlockChange): string => {
   return length < shortText ? "" : lost.reduce((a, b) => (b.length > a.length ? b : a))
 }
 
-/** The objects whose last point has brought text that the changes take away. */
+/** The objects that need a new point, because the changes delete text that the last point has brought. */
 export function* findTakenBack(
   store: Store,
   author: HistoryAuthor,
@@ -74,7 +74,7 @@ export function* findTakenBack(
   const found = new Set<string>()
   const points = new Map<string, ReturnType<typeof openPointOf>>()
   let written: string | undefined
-  /** A line that is joined to the one above goes, and its text stays. */
+  /** Whether another line has the text now, as after two lines were joined. */
   const isStillThere = (text: string): boolean => {
     written ??= changes.flatMap(({ after }) => (isThere(after) ? textOf(after) : [])).join("\n")
     return written.includes(text)
@@ -88,7 +88,7 @@ export function* findTakenBack(
     const text = point && takenText(change)
     if (!text?.trim()) continue
     const past = point!.is_start ? null : rowBeforePoint(store, point!.id, change.before.id)
-    // What the point hasn't touched yet, it keeps now.
+    // If the point has no earlier state of the row, it gets the present one, with the text.
     const isKept = past === undefined || (past !== null && textOf(past).includes(text))
     if (!isKept && !isStillThere(text)) found.add(objectId)
   }

@@ -5,38 +5,38 @@ import type { Store } from "../store/openStore.ts"
 import type { SyncService } from "../sync/syncService.ts"
 import type { Reply } from "./reply.ts"
 
-/** One request on its way through the server, with what its handler needs. */
+/** A request with everything that its handler needs. */
 export interface Exchange {
   readonly request: IncomingMessage
   readonly response: ServerResponse
   readonly url: URL
-  /** The parts of the path that the route names. */
+  /** The values of the names in the route's path. */
   readonly params: Readonly<Record<string, string>>
   readonly store: Store
   readonly sync: SyncService
-  /** The page that the application starts from. */
+  /** Reads the application's index page. */
   readonly readAppPage: () => Promise<string>
 }
 
-/** An exchange of someone who is signed in. */
+/** The exchange of a user who is signed in. */
 export interface SignedInExchange extends Exchange {
   readonly account: Account
 }
 
-/** A reply, or nothing when the handler has answered by itself. */
+/** A reply, or undefined if the handler has written the response itself. */
 type Handled = Reply | undefined | Promise<Reply | undefined>
 
 /**
- * One line of the route table. A path may hold names (`/api/assets/:id`), each for one segment,
- * and end in `/*` for whatever follows. Only signed-in users pass, unless the route is open to all.
+ * An entry in the table of routes. The path can have names for single segments (`/api/assets/:id`) and end
+ * in `/*` for any rest. Only signed-in users get through, unless `open` is true.
  */
 export type Route = { readonly method: string; readonly path: string } & (
   | {
       readonly handle: (exchange: SignedInExchange) => Handled
       readonly open?: false
       /**
-       * For each name in the path the table that it names a row of, or null when it names none.
-       * Whoever asks for a row that isn't theirs hears that there is none.
+       * The table to which each id in the path belongs, or null if it is no row's id. The router answers
+       * 404 for rows of other accounts.
        */
       readonly names?: Readonly<Record<string, SyncedTable | null>>
     }
@@ -68,7 +68,10 @@ const decodeSegments = (path: string): string[] | null => {
   }
 }
 
-/** Forgetting to say what a path names would open other people's rows. */
+/**
+ * Throws if a route doesn't say what the ids in its path are, since rows of other accounts would be open
+ * then.
+ */
 const requireNames = (route: Route, pattern: readonly string[]): void => {
   if (route.open) return
   for (const part of pattern) {

@@ -4,21 +4,21 @@ import { failure } from "./reply.ts"
 
 const defaultLimit = 1024 * 1024
 
-/** Whoever sends nothing for so long has gone, and what came of it takes memory. */
+/** The longest time without new data. After it the client is taken for gone and the request is ended. */
 const longestPauseMs = 60_000
 
 /**
- * In bytes. What has arrived is there at once, and all of many large bodies would be read before
- * anybody gets an answer.
+ * The bytes that are read before other requests get their turn. Without such breaks, several large bodies
+ * that have arrived would all be read first.
  */
 const longestStretch = 128 * 1024
 
-/** Throws away what is still to come. */
+/** Reads the rest of a body and drops it. */
 const drain = async (request: IncomingMessage): Promise<void> => {
   try {
     for await (const _ of request) await nextTurn()
   } catch {
-    // Whoever sends it has gone.
+    // The client has closed the connection.
   }
 }
 
@@ -42,7 +42,7 @@ export const readChunks = async (
       stretch = 0
     }
   } catch (error) {
-    // Browsers read an answer only when they have sent everything.
+    // Browsers read an answer only after they have sent the whole body.
     void drain(request)
     throw error
   } finally {
@@ -64,10 +64,10 @@ interface JsonLimits {
   readonly values: number
 }
 
-/** Requests hold records of texts and lists of them. */
+/** The deepest nesting in a request. Real ones hold records with lists of texts. */
 const deepest = 50
 
-/** Refuses what is too large while it arrives, before anything is made of it. */
+/** Reads a JSON body. One that is too large is refused while it arrives, before it is parsed. */
 export const readJson = async (
   request: IncomingMessage,
   { bytes, values }: JsonLimits = { bytes: defaultLimit, values: 100_000 },

@@ -20,7 +20,7 @@ export const redirect = (location: string, headers?: Reply["headers"]): Reply =>
   headers: { Location: location, ...headers },
 })
 
-/** A refusal that a handler throws instead of returning its reply. */
+/** A reply that a handler throws, to refuse a request. */
 export class HttpError extends Error {
   readonly reply: Reply
 
@@ -33,7 +33,7 @@ export class HttpError extends Error {
 export const failure = (status: number, error: string): HttpError =>
   new HttpError(json({ error }, status))
 
-/** Asks the client to come again after some seconds. */
+/** Refuses a request and asks the client to repeat it after some seconds. */
 export const busy = (seconds: number): HttpError => {
   const reply = json({ error: "busy" }, 429)
   return new HttpError({ ...reply, headers: { ...reply.headers, "Retry-After": String(seconds) } })

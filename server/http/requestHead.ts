@@ -1,15 +1,15 @@
-/** What the head of a request tells: who sends it, from where, and whom it means. */
+/** Reads the head of a request: its cookies, its origin, and the names of server and client. */
 import type { IncomingMessage } from "node:http"
 import { isIP } from "node:net"
 import { sessionDays } from "../accounts/accounts.ts"
 
 const cookieName = "morvi-session"
 
-/** Whether the browser came over https, directly or through a proxy that says so. */
+/** Whether the browser uses HTTPS, also if a proxy in between speaks HTTP with the server. */
 export const isSecure = (request: IncomingMessage): boolean =>
   request.headers["x-forwarded-proto"] === "https"
 
-/** Where the browser believes to be: behind a proxy the request itself names another host. */
+/** The host in the browser's address bar. A proxy may send another one as `Host`. */
 export const hostOf = ({ headers }: IncomingMessage): string =>
   String(headers["x-forwarded-host"] ?? headers.host ?? "")
 
@@ -23,7 +23,7 @@ export const cookieOf = ({ headers }: IncomingMessage, wanted: string): string |
 
 export const sessionOf = (request: IncomingMessage): string | null => cookieOf(request, cookieName)
 
-/** One that no script can read. `maxAge` is in seconds. */
+/** A cookie that scripts can't read. `maxAge` is in seconds. */
 export const serverCookie = (
   request: IncomingMessage,
   name: string,
@@ -49,11 +49,11 @@ export const clearedCookie = (request: IncomingMessage): string =>
   serverCookie(request, cookieName, { value: "", path: "/", maxAge: 0 })
 
 /**
- * Whether another site's page sent a request that changes something. Browsers always name the
- * page's origin there; a request without one comes from a program. The browser's own word for it counts
- * first: a proxy may not say which host was asked.
+ * Whether a request for a change comes from another site's page. Browsers say so in `Sec-Fetch-Site` or at
+ * least name the page's origin; programs send neither. The first is trusted more, since a proxy can hide
+ * the host to which the origin is compared.
  */
-export const isForeign = (request: IncomingMessage): boolean => {
+export const isCrossSite = (request: IncomingMessage): boolean => {
   const { method, headers } = request
   if (method === "GET" || method === "HEAD") return false
   const { origin, "sec-fetch-site": site } = headers
@@ -65,8 +65,8 @@ export const isForeign = (request: IncomingMessage): boolean => {
 const thisMachine = /^(?:::1|(?:::ffff:)?127\.)/
 
 /**
- * Where a request comes from. All that a proxy on this machine passes on come from here; it puts the
- * sender's address behind those that the sender may have made up.
+ * The address of the client. Behind a proxy on this machine that is the last one in `X-Forwarded-For`,
+ * since the client may have made up those before it.
  */
 export const addressOf = ({ socket, headers }: IncomingMessage): string => {
   const address = socket.remoteAddress ?? ""
@@ -80,8 +80,9 @@ export const addressOf = ({ socket, headers }: IncomingMessage): string => {
 }
 
 /**
- * Whether the server goes by this name. Any site can point a name of its own to this machine, and its
- * pages would then count as the server's own; an address or `localhost` can't be pointed elsewhere.
+ * Whether the server may be reached under this host. Another site can point its own name at this machine,
+ * and its pages would then pass as the server's own. IP addresses and `localhost` can't be abused like
+ * that.
  */
 export const isOwnHost = (header: string | undefined, names: readonly string[]): boolean => {
   const base = `http://${header}`
@@ -95,6 +96,6 @@ export const isOwnHost = (header: string | undefined, names: readonly string[]):
   )
 }
 
-/** The languages that the browser asks for, the dearest first. */
+/** The languages that the browser prefers, the best first. */
 export const languagesOf = ({ headers }: IncomingMessage): string[] =>
   (headers["accept-language"] ?? "").split(",").map(tag => tag.split(";")[0]!.trim())

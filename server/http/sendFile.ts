@@ -5,7 +5,7 @@ import { pipeline } from "node:stream/promises"
 import type { Exchange } from "./exchange.ts"
 import type { Reply } from "./reply.ts"
 
-/** Answers with a file as it lies on the disk, a `HEAD` request with its headers alone. */
+/** Answers with a file. A `HEAD` request gets only the headers. */
 export const sendFile = async (
   { request, response }: Pick<Exchange, "request" | "response">,
   file: { readonly path: string; readonly size: number },
@@ -13,7 +13,7 @@ export const sendFile = async (
 ): Promise<undefined> => {
   response.writeHead(200, { ...headers, "Content-Length": file.size })
   if (request.method === "HEAD") response.end()
-  // A reader who leaves early is no fault.
+  // The client may close the connection early.
   else await pipeline(createReadStream(file.path), response).catch(() => {})
 }
 
@@ -37,13 +37,13 @@ const mimeTypes: Readonly<Record<string, string>> = {
   ".woff2": "font/woff2",
 }
 
-/** The names below `assets/` hold a hash of the content, and a changed font gets a new name. */
+/** Files in `assets/` have a hash in their names, and a changed font gets a new name. */
 const cacheControl = (path: string): string => {
   if (/^(?:assets|fonts)\//.test(path)) return "public, max-age=31536000, immutable"
   return path === "version.json" ? "no-store" : "no-cache"
 }
 
-/** The path as a file below a folder; null when it could lead out of it or names a hidden file. */
+/** The path of a file within a folder, or null if it could lead out of the folder or to a hidden file. */
 const safeRelativePath = (path: string): string | null => {
   let decoded: string
   try {
@@ -56,7 +56,7 @@ const safeRelativePath = (path: string): string | null => {
   return safe ? parts.join("/") : null
 }
 
-/** Serves the built application. A missing file is missing: never the index page in its place. */
+/** Serves the built application. A missing file is answered with 404 and not with the index page. */
 export const serveStatic =
   (root: string, prefix: string) =>
   async (exchange: Exchange): Promise<Reply | undefined> => {
@@ -67,7 +67,7 @@ export const serveStatic =
     const plain = join(root, path)
     const plainFound = await stat(plain).catch(() => null)
     if (!plainFound?.isFile()) return notFound
-    // The build leaves compressed copies beside its files.
+    // The build makes compressed copies of its files.
     const takesBrotli = /\bbr\b/.test(String(request.headers["accept-encoding"]))
     const packed = takesBrotli ? await stat(`${plain}.br`).catch(() => null) : null
     const { size, mtimeMs } = packed ?? plainFound

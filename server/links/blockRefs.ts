@@ -1,7 +1,6 @@
 /**
- * What blocks link to, and the index of that from which devices read backlinks and the graph. Any change
- * of the index makes every open view read again, so only real differences are written, under ids that
- * stay.
+ * The links in blocks, and the index of them (`refs`) from which devices read backlinks and the graph.
+ * Every change of the index makes open views read it again, so equal rows aren't written anew.
  */
 import { createHash } from "node:crypto"
 import { contentRefs } from "#model/content/contentText.ts"
@@ -12,9 +11,9 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { isRowThere } from "../upload/uploadSession.ts"
 
 interface ContentLinks {
-  /** Ids of linked objects, each once. */
+  /** The ids of linked objects, without duplicates. */
   readonly objects: readonly string[]
-  /** Ids of referenced blocks, each once. */
+  /** The ids of referenced blocks, without duplicates. */
   readonly blocks: readonly string[]
 }
 
@@ -27,11 +26,11 @@ const isLink = (node: unknown): boolean =>
   typeof node.attrs.id === "string" &&
   node.attrs.id !== ""
 
-/** Most blocks link to nothing, which shows without parsing them. */
+/** A quick test that spares most blocks from being parsed. */
 const mayHoldLinks = (content: Row[string] | undefined): content is string =>
   typeof content === "string" && /"(?:wikiLink|blockRef)"/.test(content)
 
-/** What a block's stored content links to. */
+/** The objects and blocks that a stored content links to. */
 export const linksOf = (content: Row[string] | undefined): ContentLinks => {
   if (!mayHoldLinks(content)) return none
   const nodes: unknown = JSON.parse(content)
@@ -39,8 +38,8 @@ export const linksOf = (content: Row[string] | undefined): ContentLinks => {
 }
 
 /**
- * The value with the ids of its object links changed. It finds links at any depth, so that the cells
- * of a table change with the content that repeats them.
+ * Changes the ids of object links in a value. It finds links at any depth, as in the cells of a table,
+ * which stand in both the content and the props.
  */
 export const mapObjectLinks = (value: unknown, change: (id: string) => string): unknown => {
   if (Array.isArray(value)) return value.map(item => mapObjectLinks(item, change))
@@ -81,7 +80,7 @@ const refIdOf = (blockId: string, type: string, targetId: string): string => {
   ].join("-")
 }
 
-/** Of one line. They are written in one go with it, and nobody else is answered meanwhile. */
+/** The most links of one block in the index. They are written in one go, while other requests wait. */
 const mostRefs = 10_000
 
 const refsFor = (store: Store, block: Row): Row[] => {
@@ -107,7 +106,7 @@ const refsFor = (store: Store, block: Row): Row[] => {
 
 const isSame = (a: Row, b: Row): boolean => Object.keys(b).every(column => a[column] === b[column])
 
-/** Brings the index in step with one block that has been written. */
+/** Updates the index after a block was written. */
 export const updateRefs = (store: Store, before: Row | undefined, after: Row): void => {
   const sql = statements(store)
   const old = isRowThere(before) ? before : null

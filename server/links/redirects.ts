@@ -7,12 +7,12 @@ import { isObjectThere, isRowThere, type Upload } from "../upload/uploadSession.
 import { linksOf, mapObjectLinks } from "./blockRefs.ts"
 
 /**
- * Links follow an object that was merged into another. The device that merges changes the two notes
- * and the properties that it knows; the server changes the rest, and keeps of each row what it takes
- * to undo that when the merge is taken back.
+ * Makes links follow a note that was merged into another one. The device that merges changes both notes
+ * and the properties that it has. The server changes the rest, and keeps for each changed row a trace by
+ * which the links are changed back if the merge is undone.
  */
 
-/** One step of the way: the object that took the place of one that is gone. */
+/** The object that a missing one was merged into, or null. */
 const nextObject = (rows: Pick<RowDraft, "read">, id: string): string | null => {
   const redirect = rows.read("object_redirects", id)
   if (!isRowThere(redirect) || isObjectThere(rows.read("objects", id))) return null
@@ -20,15 +20,15 @@ const nextObject = (rows: Pick<RowDraft, "read">, id: string): string | null => 
   return target && target.space_id === redirect.space_id ? target.id : null
 }
 
-/** So many merges are followed at once. Nobody makes more, and endless ways would hold everyone up. */
-const longestWay = 1000
+/** The most merges that are followed in a row. Nobody makes so many, and a cycle would never end. */
+const mostMerges = 1000
 
-/** Where an object that was merged away is now, through all merges; null when it wasn't. */
+/** The object in which a merged one is now, after all further merges. Null if it wasn't merged. */
 export const redirectTarget = (rows: Pick<RowDraft, "read">, objectId: string): string | null => {
   const seen = new Set([objectId])
   let target: string | null = null
   for (let next = nextObject(rows, objectId); next !== null; next = nextObject(rows, next)) {
-    if (seen.has(next) || seen.size > longestWay) return null
+    if (seen.has(next) || seen.size > mostMerges) return null
     seen.add(next)
     target = next
   }
@@ -58,7 +58,10 @@ const statements = perStore(({ db }) => ({
 const jsonOf = (value: Row[string] | undefined): unknown =>
   typeof value === "string" ? JSON.parse(value) : null
 
-/** A block with its links changed, in reading order: the content first, then the props. */
+/**
+ * The block with its links changed. `change` gets them in reading order: first those of the content, then
+ * those of the props.
+ */
 const mapBlockLinks = (block: Row, change: (id: string) => string): Row => {
   const content = JSON.stringify(mapObjectLinks(jsonOf(block.content), change))
   const props = String(block.props).includes('"wikiLink"')
@@ -67,18 +70,18 @@ const mapBlockLinks = (block: Row, change: (id: string) => string): Row => {
   return { ...block, content, props }
 }
 
-/** All merges at once: a long text is read and written a single time. */
+/** Follows all merges at once, so that a long text is parsed and written only once. */
 function* followInBlock(upload: Upload, id: string): Steps<void> {
   const { rows, store } = upload
   const block = rows.read("blocks", id)
   if (!isRowThere(block)) return
   const targets = new Set(linksOf(block.content).objects)
   let followed = 0
-  /** Where the links lead, in reading order. */
+  /** The ids of the linked objects, in reading order. */
   const links: string[] = []
   for (const from of targets) {
     const to = nextObject(rows, from)
-    if (to === null || followed === longestWay) continue
+    if (to === null || followed === mostMerges) continue
     yield
     if (followed++ === 0) {
       mapBlockLinks(block, link => {
@@ -86,7 +89,8 @@ function* followInBlock(upload: Upload, id: string): Steps<void> {
         return link
       })
     }
-    // One digit for each link that leads to the target afterwards: 1 where it led elsewhere before.
+    // The trace has one digit for each link to the target: 1 if this merge has changed it, 0 if it led
+    // there before.
     let trace = ""
     links.forEach((link, at) => {
       if (link === from) {
@@ -95,7 +99,7 @@ function* followInBlock(upload: Upload, id: string): Steps<void> {
       } else if (link === to) trace += "0"
     })
     statements(store).keepTrace.run(from, id, trace)
-    // It may have been merged itself, and then comes last.
+    // The target can be merged, too, and is then followed next.
     targets.add(to)
   }
   if (followed === 0) return
@@ -126,7 +130,7 @@ const replaceId = (value: unknown, from: string, to: string): unknown => {
   )
 }
 
-/** By property: the value before and after. */
+/** The old and the new value of each changed property. */
 type PropertyTrace = Record<string, [before: unknown, after: unknown]>
 
 const followInObject = (upload: Upload, id: string, from: string): void => {
@@ -165,7 +169,8 @@ const takeBack = (upload: Upload, redirect: Row): void => {
     const block = rows.read("blocks", id)
     const object = block ? undefined : rows.read("objects", id)
     const stored = rows.readStored(block ? "blocks" : "objects", id)
-    // What the device restored by itself is right already. A block may only have moved.
+    // The device that undid the merge has changed some rows back already. A block may also just have
+    // moved.
     if (isRowThere(block) && block.content === stored?.content && block.props === stored?.props) {
       takeBackInBlock(upload, block, redirect.id, present, trace)
     } else if (isObjectThere(object) && object === stored) {
@@ -177,14 +182,17 @@ const takeBack = (upload: Upload, redirect: Row): void => {
 
 const idPattern = /[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}/g
 
-/** What names a note that the upload merged into another one. */
+/** The rows that link to a merged note. */
 export interface StaleLinks {
   readonly redirectId: string
   readonly blockIds: readonly string[]
   readonly objectIds: readonly string[]
 }
 
-/** Takes a look at all notes for each merge, which has to be over when an atomic upload is written. */
+/**
+ * Finds the links to notes that the upload has merged. This searches all notes, so it comes before the
+ * part that must be written in one go.
+ */
 export function* findStaleLinks({ rows, store }: Upload): Steps<readonly StaleLinks[]> {
   const sql = statements(store)
   const found: StaleLinks[] = []
@@ -200,7 +208,7 @@ export function* findStaleLinks({ rows, store }: Upload): Steps<readonly StaleLi
   return found
 }
 
-/** Brings the links in step with the merges that an upload made, took back or did not know of. */
+/** Changes links after an upload: to notes that were merged, and back if a merge was undone. */
 export function* settleLinks(upload: Upload, stale: readonly StaleLinks[]): Steps<void> {
   const { rows } = upload
   yield

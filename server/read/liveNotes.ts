@@ -3,13 +3,13 @@ import type { Account } from "../accounts/accounts.ts"
 import { createBreaks } from "../fairness/fairShares.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 
-/** Whose notes are read, and from where. */
+/** The account whose notes are read. */
 export interface Reader {
   readonly store: Store
   readonly account: Account
 }
 
-/** An object that is neither in the trash nor deleted, in a space of the reader's. */
+/** An object of the account that is neither deleted nor in the trash. */
 export interface LiveNote {
   readonly id: string
   readonly title: string
@@ -21,7 +21,7 @@ interface StoredNote extends LiveNote {
   readonly updated_at: string
 }
 
-/** As many as are read while nobody else is answered. */
+/** The number of notes that are read at a time. Other requests are answered in between. */
 const pieceNotes = 5000
 
 const statements = perStore(({ db }) => ({
@@ -36,7 +36,10 @@ const statements = perStore(({ db }) => ({
 const byLastEdit = (a: StoredNote, b: StoredNote): number =>
   a.updated_at > b.updated_at || (a.updated_at === b.updated_at && a.id < b.id) ? -1 : 1
 
-/** Merge sort of lists that are in order already: to sort a hundred thousand notes at once takes long. */
+/**
+ * Merges lists that are sorted already. Sorting a hundred thousand notes at once would keep other requests
+ * waiting.
+ */
 const mergeSorted = async (lists: StoredNote[][]): Promise<readonly StoredNote[]> => {
   const takeBreak = createBreaks()
   while (lists.length > 1) {
@@ -54,7 +57,7 @@ const mergeSorted = async (lists: StoredNote[][]): Promise<readonly StoredNote[]
   return lists[0] ?? []
 }
 
-/** The last edited first. */
+/** All notes of the account, the last edited first. */
 export const liveNotesOf = async ({ store, account }: Reader): Promise<readonly LiveNote[]> => {
   const sql = statements(store)
   const takeBreak = createBreaks()
@@ -70,7 +73,7 @@ export const liveNotesOf = async ({ store, account }: Reader): Promise<readonly 
   return mergeSorted(pieces)
 }
 
-/** For links between the notes, which show the titles. */
+/** Returns a function that finds the title of a note by its id. */
 export const titlesOf = async (notes: readonly LiveNote[]): Promise<TitleOf> => {
   const takeBreak = createBreaks()
   const titles = new Map<string, string>()

@@ -18,18 +18,18 @@ const statements = perStore(({ db }) => {
     WHERE object_id = ? AND deleted_at IS NULL AND coalesce(part, 'notes') = 'notes'`
   return {
     any: db.prepare<[string], Row>(`SELECT id, kind, content ${ofNote}`),
-    // A preview needs the text of a few.
+    // Without the content, since a preview needs that of a few blocks only.
     inOrder: db.prepare<[string], Row>(`SELECT id, parent_id, kind ${ofNote} ORDER BY sort_key`),
     content: db.prepare<[string], string>("SELECT content FROM blocks WHERE id = ?").pluck(),
   }
 })
 
-/** More than any card shows of a line. */
+/** In characters. No card shows more of a line. */
 const longestLine = 300
 
 const kindOf = ({ kind }: Row): string => (typeof kind === "string" ? kind : "text")
 
-/** The note's text as read from the top, links by the titles of what they lead to. */
+/** The first lines of a note, with links as the titles of the linked notes. */
 export const previewLines = async (
   store: Store,
   objectId: string,
@@ -42,7 +42,7 @@ export const previewLines = async (
   const spaceId = store.readRow("objects", objectId)?.space_id
   const titleOf = (id: string) => {
     const object = store.readRow("objects", id)
-    // A link may name any id, also one of somebody else's.
+    // A link can have any id, also that of another account's note.
     return object?.space_id === spaceId ? String(object?.title) : undefined
   }
   const labelled = (content: InlineContent): InlineContent =>
@@ -77,7 +77,7 @@ const hasNotes = (store: Store, objectId: string): boolean => {
   return false
 }
 
-/** Those of the notes in which something is written. */
+/** The ids of the notes that have any content. */
 export const writtenNotes = async (store: Store, notes: readonly LiveNote[]): Promise<string[]> => {
   const takeBreak = createBreaks()
   const written: string[] = []

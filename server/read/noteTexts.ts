@@ -11,26 +11,35 @@ import { bodyBucket, type SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 
-/** What a block's stored content says, whatever state it is in. */
+/** The content of a stored block. Broken content is repaired. */
 export const readContent = (content: SqlValue | undefined): InlineContent =>
   typeof content === "string" ? readStoredContent(content) : []
 
-/** Only of blocks that show some of it as text: the settings of a table hold all that is in it. */
+/**
+ * The props of blocks whose file name or title is searched, and null for others. Those of tables are large
+ * and aren't needed.
+ */
 export const mediaProps = (kind: SqlValue | undefined, props: SqlValue | undefined): unknown =>
   hasMediaName(kind) ? parseJsonText(textOf(props)) : null
 
-/** A block that reads as something: its text as it is searched, on one line. */
+/** The searchable text of a block. */
 export interface BlockText {
   readonly id: string
-  /** Without the titles of what it links to. */
+  /** Doesn't have the titles of linked notes. */
   readonly text: string
-  /** The text without accents, if it has any. */
+  /** The text without accents, if it had any. */
   readonly plain?: string
-  /** As people read it, for a block that shows such titles. They may change at any time. */
+  /**
+   * The text with the titles of linked notes, which can change at any time. Only for blocks that show such
+   * titles.
+   */
   readonly textWithTitles?: (titleOf: TitleOf) => string
 }
 
-/** Every search asks for the text, but few titles change in between. */
+/**
+ * Builds the text with the titles of linked notes. It is kept until one of the titles changes, since each
+ * search needs it.
+ */
 const textWithTitles = (
   content: InlineContent,
   read: (titleOf: TitleOf) => string,
@@ -70,16 +79,17 @@ const toText = ({ id, content, kind, props }: StoredText): BlockText[] => {
 }
 
 /**
- * In characters, of one or two bytes. Ten years of notes have some millions; whoever has more waits for
- * the disk, and nobody else does. Longer notes than `ofNote` are read again each time, in pieces.
+ * How many characters are kept in memory. Ten years of notes have some millions. Searches in larger
+ * accounts read from the disk. Notes beyond `ofNote` aren't kept, but read in pieces of `ofPiece` each
+ * time.
  */
 const limits = { ofAccount: 40_000_000, ofAll: 120_000_000, ofNote: 1_000_000, ofPiece: 200_000 }
 
-/** What a text takes beside its characters, and once more for the titles in it. */
+/** The memory for a text, in characters, with some for its objects and for the version with titles. */
 const sizeOf = ({ text, plain = "", textWithTitles: withTitles }: BlockText): number =>
   (withTitles ? 4 : 1) * text.length + plain.length + 100
 
-/** What is kept of one account. */
+/** The notes of one account that are in memory. */
 interface Holding {
   readonly objectIds: Set<string>
   size: number
@@ -92,13 +102,12 @@ interface Kept {
 }
 
 /**
- * The texts of notes, held in memory. Looking through a hundred thousand blocks this way takes some
- * milliseconds whatever is looked for. A full-text index takes ten times as long for what stands in
- * most of them, and makes every write dearer.
+ * The texts of notes in memory. A search through a hundred thousand blocks takes some milliseconds here. A
+ * full-text index would take ten times as long for common words and slow down each write.
  */
 const cacheOf = perStore(store => {
   const kept = new Map<string, Kept>()
-  /** By account, the one that was in use last at the end. */
+  /** By account id. The account that was used last is at the end. */
   const holdings = new Map<string, Holding>()
   let total = 0
 
@@ -129,12 +138,15 @@ const cacheOf = perStore(store => {
   return {
     forget,
     get: (objectId: string) => kept.get(objectId)?.texts,
-    noteUse: (accountId: string): void => {
+    markUsed: (accountId: string): void => {
       const holding = holdingOf(accountId)
       holdings.delete(accountId)
       holdings.set(accountId, holding)
     },
-    /** Unless the account has as much as it may. */
+    /**
+     * Keeps the texts of a note, unless the account already has as much as it may. Drops the texts of
+     * other accounts when all together take too much.
+     */
     keep: (accountId: string, objectId: string, texts: readonly BlockText[]): void => {
       const holding = holdingOf(accountId)
       const size = texts.reduce((sum, text) => sum + sizeOf(text), 100)
@@ -154,11 +166,11 @@ const cacheOf = perStore(store => {
 
 const statements = perStore(({ db }) => {
   const ofNote = "FROM blocks WHERE object_id = ? AND deleted_at IS NULL"
-  // The settings of a table hold all its cells once more, and stay on the disk.
+  // Props of tables repeat all their cells and aren't read.
   const kinds = namedMediaKinds.map(kind => `'${kind}'`).join()
   const columns = `id, content, kind, iif(kind IN (${kinds}), props, NULL) AS props`
   return {
-    // A note that is long anyway needn't be measured to its end.
+    // Measures a note only up to the limit.
     size: db
       .prepare<[string], number>(
         `SELECT total(size) FROM (
@@ -177,8 +189,8 @@ const statements = perStore(({ db }) => {
 })
 
 /**
- * Of one object, the block that was changed last first. Hardly any note is so long that its texts come in
- * pieces, between which others can have their answers: these begin with the block that was made last.
+ * The texts of a note's blocks, the last changed first. Very long notes come in several pieces, so that
+ * other requests are answered in between; there the newest block is first.
  */
 export function* textsOf(
   { store, account }: Reader,
@@ -217,7 +229,7 @@ export function* textsOf(
   yield piece
 }
 
-/** Devices that are open come at least once an hour, for a new token. */
+/** The time after which an account's texts are dropped. Open devices ask for a new token every hour. */
 const unusedMs = 2 * 3_600_000
 
 const usersOf = perStore(store => {
@@ -230,7 +242,7 @@ const usersOf = perStore(store => {
   return { lastUses, turns, forget }
 })
 
-/** As much as is kept of the account. */
+/** Reads an account's notes into memory until the limit is reached. */
 const readAhead = async (reader: Reader): Promise<void> => {
   const { store } = reader
   const takeBreak = createBreaks()
@@ -245,21 +257,24 @@ const readAhead = async (reader: Reader): Promise<void> => {
   }
 }
 
-/** Reads the texts of an account that is in use before it searches, and drops them after its last use. */
+/**
+ * Reads the texts of an account into memory when it is used, so that its first search is fast. Drops them
+ * some time after the last use.
+ */
 export const keepTextsFor = (store: Store, account: Account): void => {
   const { lastUses, turns, forget } = usersOf(store)
-  cacheOf(store).noteUse(account.id)
+  cacheOf(store).markUsed(account.id)
   const lastUse = lastUses.get(account.id)
   if (lastUse) {
     lastUse.refresh()
     return
   }
   lastUses.set(account.id, setTimeout(forget, unusedMs, account.id).unref())
-  // One after another: after a restart all devices come at once.
+  // One account after another, since all devices return at once after a restart.
   turns
     .take("reading", async () => {
       if (store.db.open) await readAhead({ store, account })
     })
-    // A search meets the fault again and answers it. Unheard, it would end the server.
+    // A search that meets the same error reports it. Uncaught, it would end the server.
     .catch(error => console.error("texts", account.id, error))
 }

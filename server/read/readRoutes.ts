@@ -9,7 +9,7 @@ import { relatedNotes } from "./relatedNotes.ts"
 import { countHits, searchBlocks, searchInNotes } from "./searchNotes.ts"
 import { unlinkedMentions } from "./unlinkedMentions.ts"
 
-/** The members of a question, which must be what they are asked for as. */
+/** Reads the members of a request. Throws a reply if one has the wrong type. */
 class Question {
   private readonly members: Readonly<Record<string, unknown>>
 
@@ -42,12 +42,12 @@ class Question {
   }
 }
 
-/** A device asks about the notes that it shows, of which a calendar has the most. */
+/** The most notes in a request. A device asks for those that it shows, and a year's calendar has the most. */
 const mostNotes = 5000
-/** A title and its aliases. */
+/** The most names of a note: its title and aliases. */
 const mostNames = 500
 
-/** What devices ask about notes that they don't hold. Only live notes of the account answer. */
+/** The answers to questions about notes that aren't on the device. They only use the account's live notes. */
 const answers: Readonly<Record<string, (reader: Reader, question: Question) => unknown>> = {
   search: async (reader, question) => ({
     rows: await searchBlocks(reader, question.text("query"), question.count("limit", 500)),
@@ -89,7 +89,7 @@ const answers: Readonly<Record<string, (reader: Reader, question: Question) => u
   }),
 }
 
-/** However many questions an account asks at once, others wait for one of a kind. */
+/** An account's requests of one kind are answered one after another, so that they can't hold up others. */
 const turns = createTurns()
 
 export const readRoutes: readonly Route[] = Object.entries(answers).map(([name, answer]) => ({

@@ -16,7 +16,7 @@ interface RelatedAnswer {
   }[]
 }
 
-/** They have pages of their own that gather what belongs to them. */
+/** Notes of these classes aren't suggested: their own pages list the notes that belong to them. */
 const unrelatedClasses: ReadonlySet<string> = new Set([
   ...datedKeys.keys(),
   ...Object.values(legacyPeriodClassIds),
@@ -54,15 +54,15 @@ const statements = perStore(({ db }) => ({
 
 const segmenter = new Intl.Segmenter("zh", { granularity: "word" })
 
-/** How much of a note is read for its words, the latest changes first. */
+/** The part of a note that is read for its words, in characters. The latest changes come first. */
 const longestText = 10_000
 const mostWords = 24
 
-/** Long enough to mean something by itself. */
+/** Whether a word is long enough to have a meaning of its own. */
 const isTelling = (word: string): boolean =>
   /\p{L}/u.test(word) && word.length >= (beginsSpaced(word) ? 4 : 2)
 
-/** The words of a note that may tell its subject, the frequent ones first. */
+/** The words that may tell what a note is about, the most frequent first. */
 const wordsOf = (reader: Reader, note: LiveNote): string[] => {
   let text = searchKey(note.title)
   const [latest = []] = textsOf(reader, note.id)
@@ -77,13 +77,16 @@ const wordsOf = (reader: Reader, note: LiveNote): string[] => {
   return [...counts].sort((a, b) => b[1] - a[1]).map(([word]) => word)
 }
 
-/** With fewer words, and neither links nor tags, a note has no subject yet. */
+/** With fewer words and no links or tags, nothing can be said about a note's subject. */
 const fewestWords = 5
 
-/** One word in common may be chance; two are enough, and so is a link or a tag. */
+/**
+ * The number of shared words that make two notes related. One could be chance. A link or tag counts as
+ * much as this.
+ */
 const enoughShared = 2
 
-/** For each word the notes that have it. */
+/** For each word, the ids of the notes with it. */
 const notesWith = async (
   reader: Reader,
   notes: readonly LiveNote[],
@@ -103,8 +106,8 @@ const notesWith = async (
 }
 
 /**
- * Notes have to do with each other when they link to each other, or share links, tags or words. What
- * is shared counts the more the fewer notes have it, and not at all when many have it.
+ * The notes that are linked with this one or share links, tags or words with it. What they share counts
+ * more if few notes have it, and not at all if many do.
  */
 export const relatedNotes = async (
   reader: Reader,

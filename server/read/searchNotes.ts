@@ -8,14 +8,14 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 import { mediaProps, readContent, textsOf } from "./noteTexts.ts"
 
-/** A block that matched: its row, its text as people read it, and the note that it stands in. */
+/** A matching block: its row, its text as people read it, and the title and class of its note. */
 export type BlockHit = Row & {
   readonly text: string
   readonly title: string
   readonly object_class_id: string
 }
 
-/** Hits, and for each the blocks above it: its parent with `depth` 1, and so on to the top. */
+/** Matching blocks, and for each the blocks around it. `depth` is 1 for its parent and rises to the top. */
 export interface HitsInContext {
   readonly rows: readonly BlockHit[]
   readonly ancestors: readonly (Row & { readonly hit: string; readonly depth: number })[]
@@ -42,7 +42,7 @@ export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit
   return { ...row, text, title: note.title, object_class_id: note.class_id }
 }
 
-/** An answer has room for some thousand blocks. More would take the time and memory of everyone. */
+/** The size of an answer, in characters. There is room for some thousand blocks. */
 const mostCharacters = 4_000_000
 
 const createRoom = () => {
@@ -54,7 +54,7 @@ const createRoom = () => {
   }
 }
 
-/** Those that fit into an answer. A block that has gone since it was found is left out. */
+/** The found blocks that fit into an answer. Blocks that were deleted since are left out. */
 const readHits = (
   { store }: Reader,
   found: readonly (readonly [blockId: string, note: LiveNote])[],
@@ -70,7 +70,9 @@ const readHits = (
   return hits
 }
 
-/** Nobody nests deeper; endless ways up would take all memory, once for each hit. */
+/**
+ * The most ancestors that are read for a hit. Nobody nests deeper, and a cycle of parents would never end.
+ */
 const mostAbove = 100
 
 export const withAncestors = ({ store }: Reader, rows: readonly BlockHit[]): HitsInContext => {
@@ -94,15 +96,18 @@ export const withAncestors = ({ store }: Reader, rows: readonly BlockHit[]): Hit
   return { rows, ancestors: rows.flatMap(ancestorsOf) }
 }
 
-/** Whoever looks for a whole paragraph finds it by its beginning; each word takes a look at all texts. */
+/**
+ * In characters. The beginning of a paragraph is enough to find it, and each further word costs a look at
+ * all texts.
+ */
 const longestPhrase = 200
 
 const phraseOf = (query: string): string =>
   collapseSpace(searchKey(query)).slice(0, longestPhrase).trim()
 
 /**
- * A block matches when its text holds the query, or else all words of it. Devices mark the hits by the
- * same rule. The titles that its links show are part of the text, as for whoever reads it.
+ * The words of a query. A block matches if its text has all of them. The text includes the titles of
+ * linked notes. Devices mark the matches by the same rule.
  */
 const wordsOf = (query: string): string[] =>
   [...new Set(phraseOf(query).split(" "))].filter(word => word !== "")
@@ -114,7 +119,10 @@ type FindHits = (
   isExact?: boolean,
 ) => Promise<string[]>
 
-/** Finds the blocks of a note that hold all the words, the last changed first; exactly, or but for accents. */
+/**
+ * Returns a function that finds the blocks of a note with all the words, the last changed first. Unless
+ * `isExact`, accents don't matter.
+ */
 const hitFinder = (reader: Reader, titleOf: TitleOf): FindHits => {
   const takeBreak = createBreaks()
   return async (note, wanted, most, isExact = false) => {
@@ -140,12 +148,15 @@ const hitFinder = (reader: Reader, titleOf: TitleOf): FindHits => {
 }
 
 /**
- * So many hits of a note stand before those of older notes. The device leaves out the note that is
- * open, which often is the last edited and could fill the whole list.
+ * How many hits of a note are listed before those of older notes. The open note is often the last edited;
+ * without this limit its hits, which the device leaves out, could fill the whole list.
  */
 const firstHits = 3
 
-/** The query as it stands comes before its words apart, and a note before those edited earlier. */
+/**
+ * Finds blocks for a query. Blocks with the exact query come before those with its words, and recently
+ * edited notes come first.
+ */
 export const searchBlocks = async (
   reader: Reader,
   query: string,
@@ -154,7 +165,7 @@ export const searchBlocks = async (
   const notes = await liveNotesOf(reader)
   const hitsIn = hitFinder(reader, await titlesOf(notes))
   const chosen = new Map<string, LiveNote>()
-  /** Answers the notes that may have more. */
+  /** Adds up to `perNote` hits of each note. Returns the notes that may have more. */
   const choose = async (
     words: readonly string[],
     among: readonly LiveNote[],

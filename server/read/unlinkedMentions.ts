@@ -7,7 +7,7 @@ import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { type BlockText, readContent, textsOf } from "./noteTexts.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./searchNotes.ts"
 
-/** Scripts without blanks between words, where a word may begin at any character. */
+/** Scripts without blanks between words. A word can begin at any character there. */
 const unspaced = ["Han", "Hiragana", "Katakana", "Hangul", "Thai", "Lao", "Khmer", "Myanmar"]
 
 const pattern = new RegExp(
@@ -15,15 +15,15 @@ const pattern = new RegExp(
   "u",
 )
 
-/** Whether the text begins with a letter or digit whose neighbours belong to the same word. */
+/** Whether the text begins with a letter or digit of a script that has blanks between words. */
 export const beginsSpaced = (text: string): boolean => pattern.test(text)
 
 const isWithinWord = (text: string, at: number): boolean =>
   at > 0 && beginsSpaced(text[at - 1]!) && beginsSpaced(text.slice(at))
 
 /**
- * Whether the name stands in the content as plain text. Linking it takes the first place where its
- * letters occur, so that place must be the name and no part of a longer word.
+ * Whether the content has the name as plain text. Only the first occurrence counts, because that is the
+ * one that gets the link. It must not be part of a longer word.
  */
 const isMentioned = (content: InlineContent, name: string): boolean => {
   for (const node of content) {
@@ -37,16 +37,16 @@ const isMentioned = (content: InlineContent, name: string): boolean => {
 
 const longText = 10_000
 
-/** Nobody names a note by a whole paragraph, and looking for one can take a thousand times as long. */
+/** In characters. Longer names are skipped: searching for one can take a thousand times as long. */
 const longestName = 200
 
-/** Blocks of other notes that name a note without a link to it, each with the name that it has. */
+/** Blocks of other notes that mention a note without linking to it, each with the mentioned name. */
 export const unlinkedMentions = async (
   reader: Reader,
   { objectId, names, limit }: { objectId: string; names: readonly string[]; limit: number },
 ): Promise<HitsInContext> => {
   const { store } = reader
-  // Of two names that overlap the longer is meant.
+  // If two names overlap in a text, the longer one is meant.
   const wanted = [...new Set(names)]
     .map(name => ({ name, text: searchKey(collapseSpace(name)) }))
     .filter(({ text }) => text !== "" && text.length <= longestName)
@@ -57,7 +57,7 @@ export const unlinkedMentions = async (
     let hit: BlockHit | null = null
     let content: InlineContent = []
     for (const { name, text: key } of wanted) {
-      // Hundreds of names take seconds in a text of some megabytes.
+      // In a text of some megabytes, hundreds of names take seconds.
       if (text.length > longText) await takeBreak()
       if (!text.includes(key)) continue
       if (!hit) {

@@ -23,23 +23,23 @@ import {
   restoringIn,
 } from "./dataFolder.ts"
 
-/** Only for whoever runs the server. */
+/** Makes a folder that only the server's user can open. */
 const makeFolder = (path: string) => mkdir(path, { mode: 0o700 })
 
-/** Names a folder by the local time, in which people look for it. */
+/** Names a folder by the local time, so that people find it. */
 const datedName = (now = new Date()): string => {
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
   return local.toISOString().slice(0, 19).replace("T", "_").replaceAll(":", "-")
 }
 
-/** Another one may be of the same second. */
+/** Adds a number to the name if there is such a folder, made within the same second. */
 const freeName = (folder: string, start: string): string => {
   let name = start
   for (let count = 2; existsSync(join(folder, name)); count++) name = `${start}_${count}`
   return name
 }
 
-/** A network share may know no such rights, and refuse. */
+/** Keeps other users from reading a file. Network shares can lack such rights and refuse. */
 const closeToOthers = (file: string) => chmod(file, 0o600).catch(() => {})
 
 const copyClosed = async (from: string, to: string): Promise<void> => {
@@ -59,14 +59,17 @@ const filesIn = async (folder: string): Promise<string[]> => {
   }
 }
 
-/** What is gone when its turn comes was on its way, or no longer needed. */
+/**
+ * Copies the files of a folder. With `earlier`, files that the last backup has are linked and take no
+ * space. A file that disappears meanwhile isn't needed.
+ */
 const copyFiles = async (from: string, to: string, earlier?: string): Promise<void> => {
   await makeFolder(to)
   for (const name of await filesIn(from)) {
     const [source, copy] = [join(from, name), join(to, name)]
     try {
       if (earlier && (await isSameSize(source, join(earlier, name)))) {
-        // Not every disk has links.
+        // Not every file system has links.
         const isLinked = await link(join(earlier, name), copy).then(
           () => true,
           () => false,
@@ -83,10 +86,13 @@ const copyFiles = async (from: string, to: string, earlier?: string): Promise<vo
 const isSameSize = async (source: string, other: string): Promise<boolean> =>
   (await stat(other).catch(() => null))?.size === (await stat(source)).size
 
-/** In one step, or each change that the server makes meanwhile would begin it anew. */
+/**
+ * All pages are copied in one step. Between smaller steps, each change by the running server would make
+ * SQLite begin again.
+ */
 const allPages = 2 ** 31 - 1
 
-/** With what may still stand in the log beside it. */
+/** Copies the database with the changes that are still in its log. */
 const copyDatabase = async (from: string, to: string): Promise<void> => {
   const db = new Database(from, { readonly: true, fileMustExist: true, timeout: 10_000 })
   try {
@@ -95,7 +101,7 @@ const copyDatabase = async (from: string, to: string): Promise<void> => {
     db.close()
   }
   const copy = new Database(to)
-  // All in one file, so that nothing of it can be left behind.
+  // Puts the copy into one file without a log, so that no part of it can be forgotten.
   copy.pragma("journal_mode = DELETE")
   copy.close()
   await closeToOthers(to)
@@ -110,8 +116,8 @@ const lastBackupIn = async (folder: string): Promise<string | undefined> =>
     .at(-1)
 
 /**
- * Copies all that the server keeps into a new folder in `target`, and answers that. The server may run: the
- * files come after the database that names them, and a file of a note never changes nor goes.
+ * Copies all data of the server into a new folder in `target` and returns its path. The server can be
+ * running: files are copied after the database that names them, and they never change.
  */
 export const backUp = async (dataDir: string, target: string): Promise<string> => {
   if (!existsSync(databaseIn(dataDir))) {
@@ -120,7 +126,7 @@ export const backUp = async (dataDir: string, target: string): Promise<string> =
   await mkdir(target, { recursive: true, mode: 0o700 })
   const last = await lastBackupIn(target)
   const start = datedName()
-  // What was broken off must not look like a backup.
+  // A backup that was interrupted must not look like a complete one.
   const unfinished = await mkdtemp(join(target, `${start}.unfinished-`))
   try {
     await copyDatabase(databaseIn(dataDir), databaseIn(unfinished))
@@ -130,7 +136,7 @@ export const backUp = async (dataDir: string, target: string): Promise<string> =
       )
     }
     for (const folder of fileFolders) {
-      // Only these are named by what is in them.
+      // Only these files have the digest of their content as a name, so that files of one name are equal.
       const earlier = last && folder === "assets" ? join(target, last, folder) : undefined
       await copyFiles(join(dataDir, folder), join(unfinished, folder), earlier)
     }
@@ -143,21 +149,24 @@ export const backUp = async (dataDir: string, target: string): Promise<string> =
   }
 }
 
-/** The user that the server runs as couldn't open what root has restored. */
+/** Gives files that root has written to the owner of the data folder, as whom the server runs. */
 const giveToOwner = async (dataDir: string, ...paths: readonly string[]): Promise<void> => {
   if (process.getuid?.() !== 0) return
   const { uid, gid } = await stat(dataDir)
   for (const path of paths) await lchown(path, uid, gid)
 }
 
-/** All that may lie in the folder of a server, with what a crashed one has left. */
+/** All that a server can have in its data folder, with the logs that a crashed one doesn't remove. */
 const keptNames = [
   ...["", "-wal", "-shm", "-journal"].map(ending => `notes.sqlite${ending}`),
   ...fileFolders,
   "exports",
 ]
 
-/** Puts a backup in the place of the server's data. Answers where those are now, if there were any. */
+/**
+ * Replaces the server's data by a backup. Returns the folder with the earlier data, or null if there were
+ * none.
+ */
 export const restore = async (backup: string, dataDir: string): Promise<string | null> => {
   const source = databaseIn(backup)
   if (!existsSync(source)) {
@@ -182,7 +191,7 @@ export const restore = async (backup: string, dataDir: string): Promise<string |
     const copied = await readdir(copy, { recursive: true })
     await giveToOwner(dataDir, lockIn(dataDir), ...copied.map(name => join(copy, name)))
 
-    // From here to the end no server may start.
+    // While the folder `restoring` exists, no server starts.
     await rm(restoring, { recursive: true, force: true })
     await rename(copy, restoring)
     const present = keptNames.filter(name => existsSync(join(dataDir, name)))

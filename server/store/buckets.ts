@@ -1,6 +1,6 @@
 import type { SyncedTable, syncedTables } from "#exchange/syncedTables.ts"
 
-/** A value of a column, as SQLite keeps it. */
+/** A value in a column, as SQLite returns it. */
 export type SqlValue = string | number | null
 
 export interface Row {
@@ -8,14 +8,14 @@ export interface Row {
   readonly [column: string]: SqlValue
 }
 
-/** Rows travel in buckets: a device holds each of its buckets whole or not at all. */
+/** Buckets are the groups in which rows are synced: a device has a bucket either completely or not at all. */
 export const userBucket = (userId: string): string => `user:${userId}`
 export const spaceBucket = (spaceId: string): string => `space:${spaceId}`
-/** The blocks of one object, which a device asks for when it needs them. */
+/** The blocks of one object. Devices only ask for those that they need. */
 export const bodyBucket = (objectId: string): string => `body:${objectId}`
 export const globalBucket = "global"
 
-/** A column that holds the id of another row, apart from the one that says whose the row is. */
+/** A column with the id of another row, except for the columns that name the owner. */
 type NamingColumn<T extends SyncedTable> = Exclude<
   Extract<(typeof syncedTables)[T]["columns"][number], `${string}_id`>,
   "space_id" | "user_id"
@@ -23,17 +23,16 @@ type NamingColumn<T extends SyncedTable> = Exclude<
 
 interface TableRule<T extends SyncedTable = SyncedTable> {
   readonly bucket: (row: Row) => string
-  /** Under which id devices know the row, where each account has one of its own under the same id. */
+  /** The id under which devices know the row, if each account has its own row of that id. */
   readonly deviceId?: (id: string) => string
-  /** A row whose value here isn't null stands in the table and not in the stream. */
+  /** A row with a value in this column is deleted for devices. The server keeps it. */
   readonly hiddenBy: string
-  /** Columns that only the server has. */
   readonly serverColumns?: readonly string[]
-  /** Whose the row is, and the column that says so; null for rows that everyone has. */
+  /** The kind of owner and the column with the owner's id. Null for rows that everyone has. */
   readonly owner: readonly ["space" | "user", column: string] | null
   /**
-   * The table in which a column names a row, which must then belong to the same account. Null for a
-   * column that names no row, or one that the server never looks up.
+   * For each column with an id, the table of the row that it names. That row must belong to the same
+   * account. Null for ids that name no row or are never looked up.
    */
   readonly names: Readonly<Record<NamingColumn<T>, SyncedTable | null>> & {
     readonly id?: SyncedTable
@@ -48,7 +47,7 @@ const byUser = {
   bucket: (row: Row) => userBucket(String(row.user_id)),
   owner: ["user", "user_id"],
 } as const
-/** Some are in the language of one user. */
+/** Rows with a `user_id` are in the language of that user. The others are for everyone. */
 const byEveryone = {
   bucket: (row: Row) => (row.user_id ? userBucket(String(row.user_id)) : globalBucket),
   owner: null,
@@ -57,12 +56,12 @@ const byEveryone = {
   names: {},
 } as const
 
-/** The id of one account's own row where `deviceId` says how devices call it. */
+/** The server's id for a row that each account has for itself. Devices know it by `id` (see `deviceId`). */
 export const ownRowId = (id: string, userId: string): string => `${id}:${userId}`
 
 /**
- * How the rows of each table travel, whose they are and what they name. Every upload and every
- * request is held to this (see `ownRows.ts`), so a new table needs no checks of its own.
+ * For each table: how its rows are synced, who owns them and which rows they name. All uploads and
+ * requests are checked against this (see `ownRows.ts`), so a new table needs no checks of its own.
  */
 export const tableRules: { readonly [T in SyncedTable]: TableRule<T> } = {
   spaces: {
@@ -79,7 +78,7 @@ export const tableRules: { readonly [T in SyncedTable]: TableRule<T> } = {
     serverColumns: ["deleted_at"],
     names: {},
   },
-  // `deleted_at` of an object only means that it lies in the trash.
+  // `deleted_at` of an object means that it is in the trash.
   objects: {
     ...bySpace,
     hiddenBy: "purged_at",
@@ -96,7 +95,7 @@ export const tableRules: { readonly [T in SyncedTable]: TableRule<T> } = {
     ...bySpace,
     hiddenBy: "deleted_at",
     serverColumns: ["space_id", "deleted_at"],
-    // A copied link may lead to somebody else's note, and leads nowhere then.
+    // Somebody can paste a link to another account's note. It then leads nowhere.
     names: { object_id: "objects", block_id: "blocks", target_id: null, target_object_id: null },
   },
   object_redirects: {

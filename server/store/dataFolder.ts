@@ -1,33 +1,36 @@
-/** The folder with all that the server keeps, which only one process may write to. */
+/** The folder with all data of the server. Only one process may write to it. */
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join, resolve } from "node:path"
 import Database from "better-sqlite3"
 
 export const databaseIn = (dataDir: string): string => join(dataDir, "notes.sqlite")
 
-/** Beside the database: what it names, and what comes with a backup. */
+/** The folders with files that the database names. They belong to a backup. */
 export const fileFolders = ["assets", "imports"] as const
 
-/** Is there as long as a backup is being put in the place of the earlier data. */
+/** A folder that exists while a backup is being restored. */
 export const restoringIn = (dataDir: string): string => join(dataDir, "restoring")
 
-/** Whoever runs the server has to do something first, which the message says. */
+/** A fault that the person who runs the server has to mend first. The message says how. */
 export class DataFolderError extends Error {}
 
 export const restoreCommand = "npm run restore -- <folder of the backup>"
 
 export const lockIn = (dataDir: string): string => join(dataDir, "server.lock")
 
-/** For a server that is just about to end. */
+/** How long to wait for a server that is just ending. */
 const patienceMs = 3000
 
-/** Returns the way to leave the folder to others, which also happens when the process ends in any way. */
+/**
+ * Locks the folder for this process and returns the function that unlocks it. The lock also ends with the
+ * process.
+ */
 export const lockDataFolder = (dataDir: string): (() => void) => {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
-  // The system lets go of SQLite's locks together with the process.
+  // The system releases SQLite's locks when a process ends, even after a crash.
   const lock = new Database(lockIn(dataDir), { timeout: patienceMs })
   try {
-    // Nothing is ever written there, not even beside it.
+    // Keeps SQLite from creating a journal file beside the lock.
     lock.pragma("journal_mode = MEMORY")
     lock.exec("BEGIN EXCLUSIVE")
   } catch (error) {
@@ -43,7 +46,7 @@ export const lockDataFolder = (dataDir: string): (() => void) => {
 const isDamage = (error: unknown): boolean =>
   /^SQLITE_(?:CORRUPT|NOTADB)/.test(String((error as { code?: unknown }).code))
 
-/** Only reads: whatever else is in the folder stays for a closer look. */
+/** Only reads, so that a damaged database stays as it is for a closer look. */
 export const isDatabaseSound = (file: string): boolean => {
   const db = new Database(file, { readonly: true, timeout: patienceMs })
   try {
@@ -63,23 +66,26 @@ const stateOf = (file: string): string => {
   return `${ino} ${size} ${mtimeMs}`
 }
 
-/** To be called once the database is closed: a large one takes minutes to check. */
-export const noteSoundEnd = (dataDir: string): void => {
+/**
+ * Records the state of the closed database. The next start then needn't check it, which takes minutes for
+ * a large one.
+ */
+export const recordCleanClose = (dataDir: string): void => {
   try {
     writeFileSync(closedIn(dataDir), stateOf(databaseIn(dataDir)), { mode: 0o600 })
   } catch {
-    // On a full disk, for example. The next start checks it.
+    // The disk can be full. The next start then checks the database.
   }
 }
 
-/** Nobody has touched it since, and no log is left that would change it. */
-const isAsItWasClosed = (dataDir: string): boolean => {
-  const [file, note] = [databaseIn(dataDir), closedIn(dataDir)]
-  if (existsSync(`${file}-wal`) || !existsSync(note)) return false
-  return readFileSync(note, "utf8") === stateOf(file)
+/** Whether the database is as the last server closed it: unchanged since, and without a log. */
+const isUnchangedSinceClose = (dataDir: string): boolean => {
+  const [file, record] = [databaseIn(dataDir), closedIn(dataDir)]
+  if (existsSync(`${file}-wal`) || !existsSync(record)) return false
+  return readFileSync(record, "utf8") === stateOf(file)
 }
 
-/** A server that ran on a damaged database would lose what it is sent, and tell nobody. */
+/** Throws if the data can't be used. A server with a damaged database would lose new edits without a sign. */
 export const checkDataFolder = (dataDir: string): void => {
   if (existsSync(restoringIn(dataDir))) {
     throw new DataFolderError(
@@ -87,7 +93,7 @@ export const checkDataFolder = (dataDir: string): void => {
     )
   }
   const file = databaseIn(dataDir)
-  if (!existsSync(file) || isAsItWasClosed(dataDir) || isDatabaseSound(file)) return
+  if (!existsSync(file) || isUnchangedSinceClose(dataDir) || isDatabaseSound(file)) return
   throw new DataFolderError(
     `the database in ${resolve(dataDir)} is damaged. Restore the last backup: ${restoreCommand}
 Without a backup, move that folder aside and start again: devices bring back the notes that they have.`,

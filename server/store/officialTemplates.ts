@@ -1,4 +1,4 @@
-/** What notes begin with, written for every account in its language. */
+/** The templates and headings with which notes begin, written for every account in its language. */
 import { headingSpec } from "#model/blocks/blockSpecs.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -9,13 +9,13 @@ import type { Store } from "./openStore.ts"
 
 interface PageTemplate {
   readonly id: string
-  /** The template key that it serves. */
+  /** The template key of the notes that can begin with it. */
   readonly scope: string
   readonly name: Texts
   readonly headings: readonly Texts[]
 }
 
-/** The journal day has none: it would mark every day of the calendar as written in. */
+/** There is none for daily notes: the calendar would show every day as written. */
 const pageTemplates: readonly PageTemplate[] = [
   {
     id: "concept",
@@ -62,7 +62,7 @@ const pageTemplates: readonly PageTemplate[] = [
 type Part = keyof typeof partTemplates
 type Skeletons = Partial<typeof partTemplates>
 
-/** What parts begin with for an account in another language, where that differs. */
+/** The headings with which a note's parts begin in other languages. Missing parts are the same in all. */
 const skeletonsIn: Readonly<Record<Language, Skeletons>> = {
   "zh-CN": {},
   "zh-TW": {
@@ -101,7 +101,10 @@ const writeTemplate = (store: Store, id: string, values: TemplateValues): void =
   })
 }
 
-/** Those of a user come after everyone's and hold in their place. */
+/**
+ * Writes the headings of parts for one user, or for everyone (null). A user's own are sorted behind those
+ * for everyone, and devices prefer them.
+ */
 const writeSkeletons = (store: Store, skeletons: Skeletons, userId: string | null): void => {
   Object.entries(skeletons).forEach(([part, specs], index) => {
     const id = `skeleton:${part as Part}`
@@ -116,11 +119,14 @@ const writeSkeletons = (store: Store, skeletons: Skeletons, userId: string | nul
   })
 }
 
-/** Writes what every account has, where it is missing or differs. */
+/** Writes the headings for everyone, if they are missing or have changed. */
 export const installOfficialTemplates = (store: Store): void =>
   writeSkeletons(store, partTemplates, null)
 
-/** To be called when somebody opens the application, and after another choice of language. */
+/**
+ * Writes the templates of an account. Must be called when somebody opens the application and when the
+ * language changes.
+ */
 export const offerTemplates = (store: Store, userId: string, language: Language): void => {
   const text = textIn(language)
   pageTemplates.forEach(({ id, scope, name, headings }, index) => {
@@ -135,7 +141,7 @@ export const offerTemplates = (store: Store, userId: string, language: Language)
   })
 }
 
-/** To be called for a new account. What parts begin with doesn't change later. */
+/** Must be called for a new account. Its headings of parts stay as they are when the language changes. */
 export const installOwnTemplates = (store: Store, userId: string, language: Language): void => {
   writeSkeletons(store, skeletonsIn[language], userId)
   offerTemplates(store, userId, language)

@@ -7,7 +7,7 @@ import {
   databaseIn,
   fileFolders,
   lockDataFolder,
-  noteSoundEnd,
+  recordCleanClose,
 } from "./dataFolder.ts"
 import {
   accountSchema,
@@ -19,27 +19,33 @@ import {
 import { addNewColumns, createRowStore, type RowStore, rowStoreSchema } from "./rowStore.ts"
 
 /**
- * Everything that the server keeps, in one SQLite file. What a transaction wrote is on the disk
- * when it returns, so an answered request outlives a kill or a power cut.
+ * All data of the server in one SQLite file. A transaction is on the disk when it returns, so no answered
+ * request is lost by a crash or a power cut.
  */
 export interface Store extends RowStore {
-  /** For reading, and for tables of one's own. The synced tables are written by `writeRow` only. */
+  /**
+   * For reads, and for tables that aren't synced. Synced tables must be changed by `writeRow` and
+   * `removeRow`.
+   */
   readonly db: Database.Database
-  /** Made with the database file: tells devices of a server that was set up afresh. */
+  /** Created with the database file. Devices learn by it that a server was set up anew. */
   readonly databaseId: string
   /**
-   * Runs `work` in one transaction and returns its result; a throw undoes all of it. A call within
-   * a transaction joins it, and a throw that is caught outside the inner call undoes the inner part.
+   * Runs `work` in a transaction and returns its result. If it throws, all of its changes are undone. A
+   * call inside of a transaction becomes a part of it, which is undone alone if the error is caught.
    */
   transaction<T>(work: () => T): T
   /**
-   * The next number for the `version` column. One counter per space, or per user for rows that
-   * belong to a user.
+   * The next number for a `version` column. Spaces have their own counters, and so have users for rows
+   * that belong to a user.
    */
   nextVersion(ownerId: string): number
-  /** Hears after each commit the buckets that changed (see `buckets.ts`). Returns the way out. */
+  /**
+   * Calls the listener after each commit with the changed buckets (see `buckets.ts`). Returns the function
+   * that removes it.
+   */
   onCommit(listener: (buckets: ReadonlySet<string>) => void): () => void
-  /** Hears when a transaction, or a part of one, is undone: what was read in it may never have been. */
+  /** Calls the listener when changes are undone. Values that were read in between may be wrong. */
   onRollback(listener: () => void): void
   close(): void
 }
@@ -50,7 +56,7 @@ const schema = `
 `
 
 const prepareTables = (db: Database.Database): void => {
-  // Holds for a new file only.
+  // Only has an effect on a new file.
   db.pragma("auto_vacuum = INCREMENTAL")
   db.pragma("journal_mode = WAL")
   db.pragma("synchronous = FULL")
@@ -96,7 +102,7 @@ export const openStore = (dataDir: string): Store => {
     return result
   }
 
-  // After a loss of data devices may know higher ones, and mustn't take new edits for known.
+  // Devices can know higher versions from before a loss of data. New edits must not look like those.
   const raiseVersion = db
     .prepare<[string, number], number>(
       `INSERT INTO versions (owner_id, version) VALUES (?, ?)
@@ -127,7 +133,10 @@ export const openStore = (dataDir: string): Store => {
   }
 }
 
-/** For a server, which must be the only one there. Fails with a `DataFolderError` for whoever started it. */
+/**
+ * Opens the store for a server, which must be the only one with this folder. Throws a `DataFolderError` if
+ * it can't be used.
+ */
 export const openOwnStore = (dataDir: string): Store => {
   const unlock = lockDataFolder(dataDir)
   try {
@@ -135,7 +144,7 @@ export const openOwnStore = (dataDir: string): Store => {
     const store = openStore(dataDir)
     const close = () => {
       store.close()
-      noteSoundEnd(dataDir)
+      recordCleanClose(dataDir)
       unlock()
     }
     return { ...store, close }
@@ -145,7 +154,7 @@ export const openOwnStore = (dataDir: string): Store => {
   }
 }
 
-/** Something made once for each store: prepared statements, or what is remembered of it. */
+/** Makes a value once for each store, such as prepared statements or a cache. */
 export const perStore = <T, S extends object = Store>(make: (store: S) => T): ((store: S) => T) => {
   const made = new WeakMap<S, T>()
   return store => {

@@ -3,16 +3,15 @@ import { type Row, type SqlValue, tableRules } from "./buckets.ts"
 import type { Store } from "./openStore.ts"
 
 /**
- * The border between accounts. Ids are no secret: they stand in copied links, and some can be
- * computed. So a row is found for its own account only, whoever names it, and `tableRules` says which
- * columns name one.
+ * The border between accounts. Ids are no secret: copied links contain them, and some can be computed. So
+ * every row that a request names must belong to the account. `tableRules` says which columns name rows.
  */
 export interface Reach {
   readonly userId: string
   readonly spaces: ReadonlySet<string>
 }
 
-/** The spaces that a user may read and write. */
+/** The spaces that a user can read and write. */
 export const spacesOfUser = (store: Store, userId: string): string[] =>
   store.db
     .prepare<[string], string>("SELECT id FROM spaces WHERE created_by = ? ORDER BY created_at, id")
@@ -31,7 +30,7 @@ export const isOwnRow = ({ userId, spaces }: Reach, table: SyncedTable, row: Row
   return kind === "user" ? row[column] === userId : spaces.has(String(row[column]))
 }
 
-/** A row that the account's devices see, too; null for all others. */
+/** The row, if it belongs to the user and devices can see it. Otherwise null. */
 export const findOwnRow = (
   store: Store,
   userId: string,
@@ -48,12 +47,15 @@ interface RowName {
   readonly id: string
 }
 
-/** History and conflicts know the rows of these by their ids alone, so an id belongs to one account. */
+/**
+ * History and conflicts store ids of these tables without the table's name. So one id can't be an object
+ * of one account and a block of another.
+ */
 const withCommonIds: readonly SyncedTable[] = ["objects", "blocks"]
 
 /**
- * The rows that must be the writer's for a change to be allowed: those that its values name, and the
- * changed row itself. Where the id of a row is the id of another, whoever has that one has both.
+ * All rows that must belong to the writer of a change: the changed row and the rows that its values name.
+ * A row that has the id of another one, such as a redirect, belongs to that one's owner.
  */
 export const touchedRows = (
   table: SyncedTable,

@@ -1,4 +1,4 @@
-/** What the server keeps for itself, beside the synced tables. */
+/** The tables that only the server has, besides the synced ones. */
 import type { Database } from "better-sqlite3"
 
 export const accountSchema = `
@@ -11,9 +11,8 @@ export const accountSchema = `
   ) WITHOUT ROWID;
 `
 
-/** About uploads. */
 export const uploadSchema = `
-  -- Answers already given, for a device that didn't hear one.
+  -- Answers to uploads, for devices that upload the same again because they missed the answer.
   CREATE TABLE IF NOT EXISTS uploads (
     user_id TEXT NOT NULL, operation_id TEXT NOT NULL, digest TEXT NOT NULL,
     outcomes TEXT NOT NULL, at TEXT NOT NULL,
@@ -21,13 +20,13 @@ export const uploadSchema = `
   ) WITHOUT ROWID;
   CREATE INDEX IF NOT EXISTS uploads_at ON uploads (at);
 
-  -- The latest version of a row of which devices have told after a loss.
+  -- The latest version of each row that devices have sent back after a loss of data.
   CREATE TABLE IF NOT EXISTS told_versions (
     user_id TEXT NOT NULL, row_id TEXT NOT NULL, version INTEGER NOT NULL,
     PRIMARY KEY (user_id, row_id)
   ) WITHOUT ROWID;
 
-  -- Values that lost against another device's, until someone picks or drops them.
+  -- Values that gave way to another device's, until the user restores or discards them.
   CREATE TABLE IF NOT EXISTS conflicts (
     id TEXT PRIMARY KEY, object_id TEXT NOT NULL, row_id TEXT NOT NULL, client_id TEXT NOT NULL,
     at TEXT NOT NULL, changes TEXT NOT NULL
@@ -40,13 +39,13 @@ export const uploadSchema = `
     object_id TEXT PRIMARY KEY, client_id TEXT NOT NULL
   ) WITHOUT ROWID;
 
-  -- What the server changed to follow a merge, as it must be known to take the merge back.
+  -- The links that the server changed after a merge of notes, to change them back if it is undone.
   CREATE TABLE IF NOT EXISTS redirected_links (
     redirect_id TEXT NOT NULL, row_id TEXT NOT NULL, trace TEXT NOT NULL,
     PRIMARY KEY (redirect_id, row_id)
   ) WITHOUT ROWID;
 
-  -- Second notes of a day or period that go away again if they stay empty.
+  -- Further notes of a day or period, which are soon merged into the first one.
   CREATE TABLE IF NOT EXISTS dated_duplicates (
     object_id TEXT PRIMARY KEY, due_at TEXT NOT NULL
   ) WITHOUT ROWID;
@@ -55,25 +54,24 @@ export const uploadSchema = `
 `
 
 const rowWriters = `
-  -- The device that edited an object or block last, and the last other one. The server isn't one.
+  -- The device that edited a row last, and the last other device. The server doesn't count as one.
   CREATE TABLE IF NOT EXISTS row_writers (
     row_id TEXT PRIMARY KEY, client_id TEXT, version INTEGER, other_id TEXT, other_version INTEGER,
     text_client_id TEXT
   ) WITHOUT ROWID;
 `
 
-/** About imports. */
 export const importSchema = `
-  -- When an object or block of a library had been changed last where it came from.
+  -- The time at which an imported row was last changed before the import.
   CREATE TABLE IF NOT EXISTS imported_rows (
     row_id TEXT PRIMARY KEY, changed_at TEXT NOT NULL
   ) WITHOUT ROWID;
 `
 
-/** The version history of the objects, and who wrote what last. */
+/** The history of all objects, and the devices that wrote their rows last. */
 export const historySchema = `
-  -- What changed in an object within a few minutes on one device. \`is_start\`: the oldest state that
-  -- there is of the object, with nothing kept of what was before.
+  -- The edits of one object by one device within a few minutes. \`is_start\`: the oldest point of the
+  -- object, which has no earlier states of its rows.
   CREATE TABLE IF NOT EXISTS history_points (
     id INTEGER PRIMARY KEY, object_id TEXT NOT NULL, client_id TEXT NOT NULL, kind TEXT NOT NULL,
     started_at TEXT NOT NULL, ended_at TEXT NOT NULL, is_start INTEGER NOT NULL DEFAULT 0,
@@ -82,7 +80,7 @@ export const historySchema = `
   CREATE INDEX IF NOT EXISTS history_points_object ON history_points (object_id, id);
   CREATE INDEX IF NOT EXISTS history_points_age ON history_points (ended_at) WHERE is_start = 0;
 
-  -- The rows that changed, as they were before.
+  -- The rows that a point has changed, as they were before.
   CREATE TABLE IF NOT EXISTS history_rows (
     point_id INTEGER NOT NULL, row_id TEXT NOT NULL, version INTEGER NOT NULL, before TEXT,
     PRIMARY KEY (point_id, row_id)
@@ -90,7 +88,9 @@ export const historySchema = `
   ${rowWriters}
 `
 
-/** An earlier version of the server looked for the last writers in the history itself. */
+/**
+ * Makes the table of last writers from the history, where an earlier version of the server looked them up.
+ */
 export const upgradeHistory = (db: Database): void => {
   const columns = db.prepare("SELECT name FROM pragma_table_info('history_rows')").pluck().all()
   if (columns.includes("text_version")) db.transaction(() => db.exec(upgrade))()

@@ -7,38 +7,41 @@ import { dayMs } from "#model/dates/dayMath.ts"
 import { type Row, type SqlValue, tableRules } from "./buckets.ts"
 
 /**
- * The rows of the synced tables, each with its place in the stream to the devices.
+ * The rows of the synced tables, and the stream of operations that brings them to devices.
  *
- * Every change appends an operation to the log of the row's bucket, ready to be sent: a PUT with
- * the whole row, or a REMOVE. It replaces the operation that stood for the row before, of which
- * only the checksum stays. A bucket keeps the sum of all its checksums, by which a device proves
- * that it missed nothing, and the number of operations that still hold something.
+ * Every change of a row appends an operation to the log of the row's bucket: PUT with the whole row, or
+ * REMOVE. The row's earlier operation is emptied, and only its checksum stays. Each bucket has the sum of
+ * its checksums, by which a device knows that it missed nothing, and the number of operations that aren't
+ * empty.
  */
 export interface RowStore {
-  /** The row with all its columns, a tombstone too; undefined when there is none. */
+  /** The row with all its columns, even if it is deleted. Undefined if there is none. */
   readRow(table: SyncedTable, id: string): Row | undefined
   /**
-   * Inserts or replaces the whole row; a column that is left out becomes null. With `deleted_at`
-   * set (`purged_at` for an object) devices lose the row and its tombstone stays readable here.
+   * Inserts or replaces the whole row. Missing columns become null. With `deleted_at` (for objects:
+   * `purged_at`) devices delete the row, and the server can still read it.
    */
   writeRow(table: SyncedTable, row: Row): void
-  /** Deletes the row without a trace in the table. */
+  /** Deletes the row here and on devices. */
   removeRow(table: SyncedTable, id: string): void
   readonly start: ServerStart
-  /** The lowest number for the `version` of a row that this start may give. */
+  /** The lowest `version` that a row can get in this run of the server. */
   firstVersion(): number
-  /** Gives no number of an operation again that devices know from a server whose data were lost. */
+  /**
+   * Makes sure that new operations get higher numbers than `lastOfDevice`, the last one that a device
+   * knows from before a loss of data.
+   */
   passOver(lastOfDevice: number): void
 }
 
 /** One run of the server. */
 export interface ServerStart {
   readonly id: string
-  /** The last operation before it. */
+  /** The number of the last operation before this run. */
   readonly after: number
 }
 
-/** Every column of a table on the server after `id`: the synced ones, then the server's own. */
+/** All columns of a table on the server except `id`: first the synced ones, then the server's own. */
 export const storedColumns = (table: SyncedTable): readonly string[] => [
   ...syncedTables[table].columns,
   ...(tableRules[table].serverColumns ?? []),
@@ -54,7 +57,7 @@ export const rowStoreSchema = `
     replaced_by INTEGER, entry BLOB
   );
   CREATE INDEX IF NOT EXISTS ops_bucket ON ops (bucket, op_id);
-  -- Those that have written anything.
+  -- The runs of the server that have written anything.
   CREATE TABLE IF NOT EXISTS server_starts (id TEXT PRIMARY KEY, after INTEGER NOT NULL);
   ${syncedTableEntries
     .map(
@@ -63,7 +66,7 @@ export const rowStoreSchema = `
     )
     .join("\n")}
   CREATE INDEX IF NOT EXISTS objects_space ON objects (space_id);
-  -- Passes over what was deleted, which in a long-lived note can be most.
+  -- Finds live blocks without a look at deleted ones, which can be most of an old note.
   CREATE INDEX IF NOT EXISTS blocks_of_object ON blocks (object_id, deleted_at);
   DROP INDEX IF EXISTS blocks_object;
   CREATE INDEX IF NOT EXISTS blocks_parent ON blocks (parent_id);
@@ -80,7 +83,7 @@ export const rowStoreSchema = `
   CREATE INDEX IF NOT EXISTS spaces_owner ON spaces (created_by);
 `
 
-/** Tables that an earlier version made lack the columns that have come since. */
+/** Adds columns to tables that an earlier version of the server has made without them. */
 export const addNewColumns = (db: Database): void => {
   for (const [table] of syncedTableEntries) {
     const present = new Set(
@@ -93,21 +96,27 @@ export const addNewColumns = (db: Database): void => {
   }
 }
 
-/** Operations and versions are both counted from the clock, so that neither comes again after a loss. */
+/**
+ * Operations and versions are numbered by the clock, so that no number is given twice after a loss of
+ * data.
+ */
 const opsPerMs = 1000
 
-/** How far versions may have run ahead of the operations: nobody edits as often in one run of a server. */
+/**
+ * Added to the numbers that devices know, because versions can be ahead of operations. No server makes so
+ * many edits in one run.
+ */
 const marginMs = 30 * dayMs
 
-/** Far from any clock, and from where numbers lose their last digits. Devices may say anything. */
+/** Larger numbers from devices are ignored: no clock leads there, and numbers soon lose their last digits. */
 const highestOp = 2 ** 52
 
-/** `bucketChanged` hears the bucket of every operation that is appended. */
+/** `bucketChanged` is called with the bucket of every new operation. */
 export const createRowStore = (db: Database, bucketChanged: (bucket: string) => void): RowStore => {
   const lastOp = db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()
   const start: ServerStart = { id: randomBytes(6).toString("hex"), after: lastOp.get() ?? 0 }
-  // A server that was restored from a backup, or begins anew, doesn't give numbers again that devices
-  // know already, unless its clock is behind.
+  // Devices can know operations that a restored or new server has lost. Counting from the clock passes
+  // those numbers over, unless the clock is behind.
   let firstOp = Math.max(start.after + 1, Date.now() * opsPerMs)
   const nameStart = db.prepare<[string, number]>(
     "INSERT OR REPLACE INTO server_starts (id, after) VALUES (?, ?)",
@@ -130,7 +139,7 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
     )
     .pluck()
 
-  /** `data` is the row as JSON text, or null when the devices are to drop it. */
+  /** `data` is the row as JSON text, or null if devices have to delete the row. */
   const appendOp = (
     bucket: string,
     table: SyncedTable,
@@ -161,7 +170,8 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
     syncedTableEntries.map(([table]) => {
       const columns = ["id", ...storedColumns(table)]
       const { owner, names } = tableRules[table]
-      // Whatever asks for it, a row never goes to another owner, unless its id is that owner's.
+      // A row never gets another owner, whoever writes it. A row that has the id of another one, as a
+      // redirect has that of its note, belongs to that one's owner.
       const keepsOwner =
         owner && !names.id ? `WHERE ${table}.${owner[1]} IS excluded.${owner[1]}` : ""
       return [
@@ -194,7 +204,10 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
     return JSON.stringify(data)
   }
 
-  /** Tells the devices, and returns the operation that now stands for the row, if they see it. */
+  /**
+   * Appends the operations that tell devices of a change. Returns the one with the row's present state, or
+   * null if devices don't see the row.
+   */
   const stream = (table: SyncedTable, id: string, row: Row | null): number | null => {
     const rule = tableRules[table]
     const deviceId = rule.deviceId?.(id) ?? id

@@ -1,10 +1,13 @@
-/** What was erased leaves room in the database file. New text takes it; what is more goes back to the disk. */
+/**
+ * Erased rows leave free space in the database file. New rows use it again, and what is more than a tenth
+ * of the file is given back to the disk.
+ */
 import type { Store } from "./openStore.ts"
 
-/** In pages of 4 KB. Moving them keeps everybody waiting for some milliseconds. */
+/** In pages of 4 KB. Other requests wait for some milliseconds while they are moved. */
 const pagesAtOnce = 500
 
-/** How much of the file may stay free for what comes next. */
+/** The part of the file that can stay free for new rows. */
 const spareShare = 0.1
 
 const numberOf = ({ db }: Store, pragma: string): number =>
@@ -13,22 +16,22 @@ const numberOf = ({ db }: Store, pragma: string): number =>
 const spare = (store: Store): number =>
   numberOf(store, "freelist_count") / numberOf(store, "page_count")
 
-/** To be called again and again. */
-export const giveRoomBack = (store: Store): void => {
+/** Gives a part of the free space back to the disk. Must be called repeatedly. */
+export const shrinkDatabase = (store: Store): void => {
   if (spare(store) > spareShare) store.db.pragma(`incremental_vacuum(${pagesAtOnce})`)
 }
 
 /**
- * An earlier version of the server made files that only get smaller when they are written anew. That takes
- * its time, so it is done at the start, once most of the file is free.
+ * Shrinks a database file by writing it anew, which takes a while. Files of earlier versions of the server
+ * can't be shrunk in parts. Only done when most of the file is free.
  */
-export const mayGiveRoomBack = (store: Store): void => {
+export const shrinkOldDatabase = (store: Store): void => {
   const isOld = numberOf(store, "auto_vacuum") === 0
   if (!isOld || spare(store) < 0.5) return
   try {
     store.db.exec("PRAGMA auto_vacuum = INCREMENTAL; VACUUM")
   } catch (error) {
-    // A full disk, for example. The file is as it was.
+    // The disk can be full. The file then stays as it is.
     console.error("vacuum", error)
   }
 }
