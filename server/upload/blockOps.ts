@@ -10,7 +10,6 @@ import { isFromAside, setAside } from "./conflicts.ts"
 import { type Reached, reachObject, reviveBranch } from "./deletedElsewhere.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
 import { emptyRow, placeColumns } from "./rowDraft.ts"
-import { isNoteTold } from "./toldVersions.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
 import {
   AtomicRefusal,
@@ -60,12 +59,9 @@ const asPatch = (op: RowOp): RowOp => ({
   ),
 })
 
-/**
- * A line that a restored server gets back doesn't bring its note back when whoever removed that knew of the
- * line: it joins the note in the trash.
- */
+/** What a restored server gets back brings no note back: that has a latest state of its own. */
 const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
-  const way = isNoteTold(upload, op, objectId) ? "into the trash" : "among the notes"
+  const way = upload.oldVersions.has(op.id) ? "into the trash" : "among the notes"
   return reachObject(upload, objectId, op.index, way)
 }
 
@@ -222,8 +218,7 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
     return rejected("edited_elsewhere")
   }
   upload.deletedBy.set(op.id, op)
-  const way = upload.isReturned ? "nowhere" : "among the notes"
-  const reached = reachObject(upload, String(row.object_id), op.index, way)
+  const reached = reachObject(upload, String(row.object_id), op.index, "nowhere")
   rows.write("blocks", { ...row, deleted_at: upload.now })
   return outcomeOf("applied", typeof reached === "string" ? {} : reached)
 }

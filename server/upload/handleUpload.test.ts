@@ -207,6 +207,13 @@ const cases: readonly Case[] = [
     rows: { "objects/note": { deleted_at: null }, "blocks/one": { content: textContent("uno") } },
   },
   {
+    name: "deleting a line of a note that another device trashed leaves it in the trash",
+    first: () => a.update("objects", "note", { deleted_at: "2025-01-01T00:00:00.000Z" }),
+    second: () => b.remove("blocks", "two"),
+    outcomes: [deleted],
+    rows: { "objects/note": { deleted_at: "2025-01-01T00:00:00.000Z" }, "blocks/two": null },
+  },
+  {
     name: "typing in a note that another device deleted for good brings all of it back",
     first: () => a.remove("objects", "note"),
     second: () => b.type("one", "uno"),

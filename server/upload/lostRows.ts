@@ -1,6 +1,7 @@
 /**
  * What a server that was restored from a backup gets back first: the rows as a device had received them,
- * and what it had deleted.
+ * and what it had deleted. Devices come in any order. Of each row the latest state holds that one of them
+ * has told, and earlier ones go into the history of its note.
  */
 import { mergeRow, sameColumn, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
@@ -14,11 +15,28 @@ import {
   recordHistory,
 } from "../history/journal.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
+import { perStore } from "../store/openStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { emptyRow } from "./rowDraft.ts"
-import { isTold, noteTold, versionTold } from "./toldVersions.ts"
 import { type Outcome, unchanged } from "./uploadProtocol.ts"
 import { isRowThere, namesForeign, pickColumns, type Upload } from "./uploadSession.ts"
+
+/** The row itself doesn't say which state was told: the backup may have the same, and others go on from it. */
+const latestTold = perStore(({ db }) => ({
+  read: db
+    .prepare<[string, string], number>(
+      "SELECT version FROM told_versions WHERE user_id = ? AND row_id = ?",
+    )
+    .pluck(),
+  note: db.prepare<[string, string, number]>(
+    `INSERT INTO told_versions (user_id, row_id, version) VALUES (?, ?, ?)
+     ON CONFLICT (user_id, row_id) DO UPDATE SET version = max(version, excluded.version)`,
+  ),
+}))
+
+/** A deletion comes after the state that was deleted. */
+const versionOf = ({ kind, baseVersion }: RowOp): number =>
+  kind === "DELETE" && baseVersion > 0 ? baseVersion + 1 : baseVersion
 
 /**
  * What no line says: all of the state counts then, also where it is blank. What the device writes next it
@@ -124,29 +142,31 @@ export const createLostRows = (
   applyOp: (upload: Upload, op: RowOp) => Outcome,
 ): LostRows | null => {
   if (tx !== receivedTx && tx !== deletionsTx) return null
-  const { rows, now } = upload
+  const { store, rows, userId, now, oldVersions } = upload
+  const latest = latestTold(store)
   const told: RowOp[] = []
   const outdated: RowOp[] = []
 
   const apply = (op: RowOp): Outcome => {
+    const version = versionOf(op)
     const row = rows.read(op.table, op.id)
-    const isKnown = isTold(upload, op)
-    if (isKnown && op.table === "objects" && op.kind !== "DELETE" && !row) {
+    const known = latest.read.get(userId, op.id) ?? 0
+    if (version <= 0 || version > known) {
+      return applyOp(upload, row && op.kind !== "DELETE" ? asChange(upload, op, row) : op)
+    }
+    if (op.table === "objects" && op.kind !== "DELETE" && !row) {
       // A note that was deleted, and that the backup lacks, may be the last to have some words.
       const deletedAt = op.values.deleted_at ?? now
       return applyOp(upload, { ...op, values: { ...op.values, deleted_at: deletedAt } })
     }
-    if (isKnown) {
-      // The same state has been here since the loss, and the history has it.
-      if (isTold(upload, op, "more") && !namesForeign(upload, op)) outdated.push(op)
-      return unchanged
-    }
-    return applyOp(upload, row && op.kind !== "DELETE" ? asChange(upload, op, row) : op)
+    // The same state has been here since the loss, and the history has it.
+    if (version < known && !namesForeign(upload, op)) outdated.push(op)
+    return unchanged
   }
 
   return {
     apply: op => {
-      upload.oldVersions.set(op.id, versionTold(op))
+      oldVersions.set(op.id, versionOf(op))
       const outcome = apply(op)
       if (outcome.status !== "rejected") told.push(op)
       return outcome
@@ -154,7 +174,10 @@ export const createLostRows = (
     *finish() {
       yield* keepPast(upload, outdated)
       yield* keepDeleted(upload, outdated)
-      yield* noteTold(upload, told)
+      for (const op of told) {
+        if (versionOf(op) > 0) latest.note.run(userId, op.id, versionOf(op))
+        yield
+      }
     },
   }
 }
