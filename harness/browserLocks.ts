@@ -10,7 +10,8 @@ export const createBrowserLocks = () => {
       if (before && "ifAvailable" in options) return run(null)
       const held = (async () => {
         await before
-        return isAlive() ? run({ name }) : null
+        // A page that is gone hears no answer, else it would ask again for ever.
+        return isAlive() ? run({ name }) : new Promise<never>(() => {})
       })()
       const end = Promise.all([before, Promise.race([held.catch(() => {}), pageEnd])])
       ends.set(name, end)
