@@ -8,6 +8,7 @@ import { perStore } from "../store/openStore.ts"
 import { checkRowOp, type JsonTest, type RowOp, type Values } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
 import { type Reached, reachObject, reviveBranch } from "./deletedElsewhere.ts"
+import { noBlock } from "./lostRows.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
 import { emptyRow, placeColumns } from "./rowDraft.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
@@ -69,7 +70,10 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const { values } = op
   const row = rows.read("blocks", op.id)
-  if (row && "content" in op.before) return patch(upload, asPatch(op))
+  // Others may have brought back a new line by now, and written on in it.
+  const isUnseen = upload.isReturned && Object.keys(op.before).length === 0
+  const before = isUnseen ? noBlock : op.before
+  if (row && "content" in before) return patch(upload, asPatch({ ...op, before }))
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
   const reached = reachNote(upload, op, String(values.object_id))
   // Nobody misses the first body of a note that is gone.

@@ -42,7 +42,7 @@ const versionOf = ({ kind, baseVersion }: RowOp): number =>
  * What no line says: all of the state counts then, also where it is blank. What the device writes next it
  * has made from that.
  */
-const noBlock: Values = {
+export const noBlock: Values = {
   ...{ kind: "", content: "[{}]", props: "{}" },
   ...{ object_id: "", part: "", parent_id: "" },
 }

@@ -254,22 +254,10 @@ const queueDeletions = (restoredFrom: number, untold: string) => [
   ),
 ]
 
-/**
- * Values that no block has. They make the server merge the row by its version if the block exists
- * already.
- */
-const noBlock = `json_object('kind', '', 'content', '[{}]', 'props', '{}', 'object_id', '', 'part', '',
-  'parent_id', '')`
-
-/**
- * Queues the accepted changes again. A new block among them may already have been restored by
- * another device and edited there.
- */
+/** Queues the accepted changes again, as they were sent at first. */
 const queueUploaded = [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
-  SELECT -2 * abs(tx_id), iif(data ->> 'op' = 'PUT' AND data ->> 'type' = 'blocks',
-    json_insert(data, '$.data.base_version', 0, '$.data.__before', ${noBlock}), data)
-  FROM ${uploadedTable} ORDER BY id`,
+  SELECT -2 * abs(tx_id), data FROM ${uploadedTable} ORDER BY id`,
   ...["atomic", "quiet"].map(
     mark => `INSERT OR IGNORE INTO local_${mark}_tx (tx_id)
     SELECT -2 * abs(tx_id) FROM ${uploadedTable} WHERE ${mark}`,
