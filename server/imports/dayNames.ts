@@ -1,7 +1,7 @@
-/** Reads the dates by which other applications call their journals. */
+/** Reads dates in the names of other applications' daily notes. */
 import { isDayString } from "#model/dates/dayMath.ts"
 
-/** The day as "2024-01-05"; null for a name that is no date. */
+/** Returns the day as "2024-01-05", or null if the name isn't a date. */
 export type ReadDay = (name: string) => string | null
 
 const months = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ")
@@ -13,7 +13,7 @@ const dayOf = (year = "", month: string | number = "", day = ""): string | null 
 
 const monthOf = (name = ""): number => months.indexOf(name.slice(0, 3).toLowerCase()) + 1
 
-/** "2024-01-05", "2024_01_05" or "Jan 5th, 2024". */
+/** Reads "2024-01-05", "2024_01_05" and "Jan 5th, 2024". */
 export const readUsualDay: ReadDay = name => {
   const numbers = /^(\d{4})[-_/.年](\d{1,2})[-_/.月](\d{1,2})日?$/.exec(name)
   if (numbers) return dayOf(numbers[1], numbers[2], numbers[3])
@@ -21,7 +21,7 @@ export const readUsualDay: ReadDay = name => {
   return words && dayOf(words[3], monthOf(words[1]), words[2])
 }
 
-/** What each part of a written format stands for in a name. */
+/** The pattern for each part of a date format. */
 const patterns: Readonly<Record<string, string>> = {
   YYYY: "(?<year>\\d{4})",
   MMMM: "(?<monthName>[a-z]{3,9})",
@@ -44,7 +44,7 @@ const readByFormat = (format: string): ReadDay => {
     const pattern = patterns[part]
     if (pattern === undefined) return (literal ?? part).replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")
     const name = /<(\w+)>/.exec(pattern)?.[1] ?? ""
-    // The year of a folder comes again in the names within.
+    // Formats can repeat a part, such as the year in both the folder and the file name.
     if (seen.has(name)) return `\\k<${name}>`
     if (name) seen.add(name)
     return pattern
@@ -56,7 +56,7 @@ const readByFormat = (format: string): ReadDay => {
   }
 }
 
-/** In the formats that somebody chose, as "DD.MM.YYYY" or "dddd, MMMM Do YYYY", or else as usual. */
+/** Reads dates in the given formats, such as "DD.MM.YYYY" or "dddd, MMMM Do YYYY", and in the usual ones. */
 export const dayReader = (formats: readonly string[]): ReadDay => {
   const readers = [...formats.map(readByFormat), readUsualDay]
   return name => {

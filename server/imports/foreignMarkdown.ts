@@ -1,17 +1,17 @@
-/** What only other applications write in a Markdown text, as it is written here. */
+/** Rewrites forms of Markdown that only outliners use. */
 import { beginsBlock } from "#exchange/markdown/quotedLines.ts"
 import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
 
-/** What outliners write, and what stands for it. */
+/** Markup of outliners, and the text that replaces it. */
 const marks: readonly (readonly [RegExp, string])[] = [
   [/^(\s*(?:-|1\.) )(?:TODO|LATER|WAITING|WAIT|DOING|NOW|IN-PROGRESS) /, "$1[ ] "],
   [/^(\s*(?:-|1\.) )(?:DONE|CANCELED|CANCELLED) /, "$1[x] "],
-  // What would look like tags.
+  // These would be read as tags.
   [/#(?=\+(?:BEGIN|END)_\w)/i, "\\#"],
   [/\[#(?=[A-C]\])/, "[\\#"],
   [/\{\{embed (\(\([\da-f-]+\)\))\}\}/gi, "$1"],
   [/\{\{(?:video|youtube|vimeo|bilibili|tweet|twitter) (https?:[^\s{}]+)\}\}/g, "$1"],
-  // The size of a picture, of which only the width can be kept.
+  // Images here have a width but no height.
   [/\]\(([^()\s]+)\)\{:(?:height [^,{}]*, :)?width (\d+)[^{}]*\}/g, "|$2]($1)"],
   [/(\]\([^()\s]+\))\{:(?:height|width) [^{}]*\}/g, "$1"],
 ]
@@ -20,19 +20,19 @@ const isListItem = /^\s*- /
 const isNumbered = /^logseq\.order-list-type:: number$/
 const frameStart = /^(\s*- )#\+BEGIN_(\w+)\s*$/i
 
-/** Quotes and callouts stand between two lines of their own. */
+/** The markup for a quote or callout, which outliners put between two lines such as "#+BEGIN_QUOTE". */
 const quoteMark = (frame: string): string | null => {
   if (frame === "quote") return "> "
   return calloutAliases.has(frame) ? `> [!${frame}] ` : null
 }
 
-/** The lines of an outliner's page. */
+/** The text of an outliner's page, without the lines that only the outliner needs. */
 export const outlineText = (lines: readonly string[]): string => {
   const shown: string[] = []
   let item = -1
   let isLog = false
   let frame: string | null = null
-  /** What the first line in the frame begins with. */
+  /** The markup that is put before the first line in the frame. */
   let head = ""
   for (const line of lines) {
     const text = line.trim()
@@ -49,7 +49,7 @@ export const outlineText = (lines: readonly string[]): string => {
       frame = null
       head = ""
     } else if (isNumbered.test(text) && item !== -1) {
-      // It says so of the item above.
+      // The line belongs to the item above and makes it a numbered one.
       shown[item] = shown[item]!.replace("- ", "1. ")
     } else {
       if (head || isListItem.test(line)) item = shown.length

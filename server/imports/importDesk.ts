@@ -1,4 +1,7 @@
-/** What an import's thread has done for it: only the server's own thread writes into the database. */
+/**
+ * The functions of the server's main thread that an import's thread calls, since only the main thread
+ * writes to the database.
+ */
 import { Readable } from "node:stream"
 import type { ImportProgress } from "#exchange/importSources.ts"
 import { assetsOf } from "../assets/assetStore.ts"
@@ -12,17 +15,17 @@ import {
   writePlainRows,
   writeUnsent,
 } from "./writeLibrary.ts"
-import { type ImportBatch, noteSteps } from "./writeNotes.ts"
+import { type ImportBatch, writeNotesInSteps } from "./writeNotes.ts"
 
 const pieceBytes = 1024 * 1024
 
-/** Others are answered between two pieces. */
+/** Splits the bytes of a file. Other requests are answered between two pieces. */
 function* inPieces(bytes: Uint8Array): Generator<Uint8Array> {
   for (let at = 0; at < bytes.length; at += pieceBytes) yield bytes.subarray(at, at + pieceBytes)
 }
 
 interface ImportedAsset {
-  /** The SHA-256 of its bytes. */
+  /** The SHA-256 of the bytes. */
   readonly id: string
   readonly mime: string
   readonly bytes: Uint8Array
@@ -42,7 +45,7 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
       if (!(await assets.complete(userId, id))) throw new Error("A file was not stored")
     },
     writeNotes: (batch: Pick<ImportBatch, "notes" | "bodies">) =>
-      write(noteSteps(store, userId, { jobId, spaceId, ...batch })),
+      write(writeNotesInSteps(store, userId, { jobId, spaceId, ...batch })),
     writeLibraryObjects: (batch: readonly LibraryObject[]) =>
       write(writeLibraryObjects(target, batch)),
     writeLibraryLines: (batch: readonly LibraryLine[]) => write(writeLibraryLines(target, batch)),
@@ -54,7 +57,7 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
 
 export type ImportDesk = ReturnType<typeof createImportDesk>
 
-/** How the thread asks for it, one thing after another. */
+/** Calls a function of the desk from the import's thread. Only one call may run at a time. */
 export type Ask = <Name extends keyof ImportDesk>(
   name: Name,
   value: Parameters<ImportDesk[Name]>[0],

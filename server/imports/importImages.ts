@@ -1,7 +1,4 @@
-/**
- * Puts the pictures and drawings of a package among the account's files, and finds pictures by how notes
- * name them.
- */
+/** Stores the pictures and drawings of a package, and finds a picture by the path in a note. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
 import lzString from "lz-string"
@@ -24,14 +21,14 @@ import { fieldsAsCode } from "./noteFields.ts"
 import { type Drawing, type NoteText, readMarkdownNote } from "./noteText.ts"
 import { type PackageFile, parsePackedJson } from "./openPackage.ts"
 
-/** Answers its id. */
+/** Stores a file and returns its id. */
 const storeAsset = async (ask: Ask, bytes: Buffer, mime: string): Promise<string> => {
   const id = createHash("sha256").update(bytes).digest("hex")
   if (!(await ask("hasAsset", id))) await ask("storeAsset", { id, mime, bytes })
   return id
 }
 
-/** Null for a file that is no picture, whatever it is called. */
+/** Stores a picture. Null if the file isn't one, whatever its name says. */
 export const storeImage = async (ask: Ask, file: PackageFile): Promise<ImportedImage | null> => {
   const content = await file.read()
   const mime = sniffImageMime(content)
@@ -41,7 +38,7 @@ export const storeImage = async (ask: Ask, file: PackageFile): Promise<ImportedI
 
 export const isImageTooLarge = ({ size }: PackageFile): boolean => size > maxImageBytes
 
-/** By the path from the note, by that from the top, or by the bare name of the file. */
+/** Finds a picture by its path from the note, by its path in the package, or by its file name alone. */
 export const imageFinder = <T>(images: ReadonlyMap<string, T>) => {
   const byName = new Map<string, T>()
   for (const [path, image] of images) {
@@ -66,7 +63,7 @@ const sceneInMarkdown = (text: string): string => {
     : (lzString.decompressFromBase64(content.replace(/\s/g, "")) ?? "")
 }
 
-/** The text above the drawing's own data is the note's. */
+/** Reads the file of a drawing. Text above the drawing's data belongs to the note. */
 export const readDrawingNote = (path: string, text: string): NoteText => {
   const title = posix.basename(path).replace(/\.excalidraw(?:\.md)?$/i, "")
   const plain = { title, aliases: [], tags: [], day: null, body: "" }
@@ -77,7 +74,7 @@ export const readDrawingNote = (path: string, text: string): NoteText => {
   const pictures = new Map(
     Array.from(text.matchAll(pictureLine), ([, id, target]) => [id!, target!] as const),
   )
-  // What the plugin tells its users of the other view is nothing that they wrote.
+  // Removes the hints that the drawing plugin adds for its users.
   const written = (fieldsAsCode(fields ?? []) + body)
     .replace(/^```yaml\n(?:excalidraw-\S+: .*\n)+```\n/, "")
     .replace(/^==⚠.*$/gm, "")
@@ -92,7 +89,7 @@ export const readDrawingNote = (path: string, text: string): NoteText => {
   }
 }
 
-/** Null for a file that holds no drawing. */
+/** Stores a drawing and returns its block. Null if the file has no drawing. */
 export const storeDrawing = async (
   ask: Ask,
   { scene, pictures }: Drawing,

@@ -1,6 +1,6 @@
 /**
- * The imports of each account: the rows by which its devices follow them, which only the server writes,
- * and their packages, on the disk while they arrive in parts and until they are imported.
+ * The imports of each account: the rows by which devices follow them, and the uploaded packages, which
+ * arrive in parts and are deleted after the import.
  */
 import { createHash, randomUUID } from "node:crypto"
 import { constants, readdirSync, rmSync } from "node:fs"
@@ -59,7 +59,7 @@ const jobOf = (row: Row): StoredJob => {
 export const jobsOf = (store: Store, userId: string): StoredJob[] =>
   statements(store).ofUser.all(userId).map(jobOf)
 
-/** Those that the server was busy with, also when it ended. */
+/** The imports that are being checked or written, or were so when the server ended. */
 export const workingJobs = (store: Store): StoredJob[] => statements(store).working.all().map(jobOf)
 
 export const readJob = (store: Store, id: string): StoredJob | null => {
@@ -95,7 +95,7 @@ interface JobChange {
 
 const ended = new Set<ImportJobStatus | undefined>(["done", "failed", "rejected"])
 
-/** Does nothing for a job that was cancelled meanwhile. */
+/** Changes an import's row. Does nothing if the import was cancelled. */
 export const changeJob = (store: Store, id: string, change: JobChange): void =>
   store.transaction(() => {
     const row = store.readRow("import_jobs", id)
@@ -116,7 +116,7 @@ export const changeJob = (store: Store, id: string, change: JobChange): void =>
 
 export const removeJob = (store: Store, id: string): void => store.removeRow("import_jobs", id)
 
-/** What nginx lets through unless it is told otherwise. */
+/** The largest part. By default nginx refuses larger requests. */
 export const partBytes = 1_000_000
 
 interface ReceivedPart {
@@ -138,18 +138,18 @@ export const packagesOf = perStore(store => {
   const list = db.prepare<[string], ReceivedPart>(
     "SELECT part AS partNumber, etag FROM import_parts WHERE job_id = ? ORDER BY part",
   )
-  const note = db.prepare(
+  const storePart = db.prepare(
     "INSERT OR REPLACE INTO import_parts (job_id, part, etag) VALUES (?, ?, ?)",
   )
   const forgetPart = db.prepare("DELETE FROM import_parts WHERE job_id = ? AND part = ?")
   const forget = db.prepare("DELETE FROM import_parts WHERE job_id = ?")
-  /** The id is one that the server made: it is looked up before it comes here. */
+  /** The id must be that of a stored import, since it becomes part of a path. */
   const pathOf = (jobId: string) => join(folder, `${jobId}.package`)
 
   return {
     pathOf,
     parts: (jobId: string): readonly ReceivedPart[] => list.all(jobId),
-    /** Writes a part at its place. Null when it isn't as long as it has to be. */
+    /** Writes a part of the package at its place. Null if the part has the wrong length. */
     receive: async (
       jobId: string,
       size: number,
@@ -167,22 +167,26 @@ export const packagesOf = perStore(store => {
           yield chunk
         }
       }
-      // One handle, since an import that is cancelled takes the file away while parts arrive.
+      // One handle for the whole part. Cancelling the import deletes the file, and a second handle would
+      // create it again.
       const file = await open(pathOf(jobId), constants.O_WRONLY | constants.O_CREAT, 0o600)
-      // What stood there is gone from the first byte on.
+      // From the first byte on, an earlier version of the part is overwritten.
       forgetPart.run(jobId, partNumber)
       const start = (partNumber - 1) * partBytes
       await pipeline(bytes, measure, file.createWriteStream({ start, flush: true }))
       if (length !== expected) return null
       const etag = `"${hash.digest("hex")}"`
-      note.run(jobId, partNumber, etag)
+      storePart.run(jobId, partNumber, etag)
       return etag
     },
     remove: async (jobId: string): Promise<void> => {
       forget.run(jobId)
       await rm(pathOf(jobId), { force: true })
     },
-    /** Those whose import was done, or given up, right before the server ended or in a backup. */
+    /**
+     * Deletes packages whose import was finished or cancelled right before the server ended, or before a
+     * backup.
+     */
     removeUnneeded: (): void => {
       for (const file of readdirSync(folder)) {
         const job = readJob(store, basename(file, ".package"))

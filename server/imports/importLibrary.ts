@@ -1,4 +1,4 @@
-/** Takes a whole exported library into another one, or back into its own. */
+/** Imports an exported library into another one, or back into the same one. */
 import { createHash } from "node:crypto"
 import { sniffImageMime } from "#exchange/imageType.ts"
 import { fileSizeLimit } from "#exchange/serverTerms.ts"
@@ -53,7 +53,7 @@ const storeAsset = async (
   await ask("storeAsset", { id, mime: mimeOf(bytes, mime), bytes })
 }
 
-/** The server writes each batch in one go, and answers nobody meanwhile. */
+/** The largest batch, in characters. The server writes a batch in one go, while other requests wait. */
 const mostCharacters = 4 * 1024 ** 2
 
 const lengthOf = ({ values, before }: RowOp): number =>

@@ -1,4 +1,7 @@
-/** Which object a name in an imported text means: one of the package, one that was here, or a new one. */
+/**
+ * Finds the object that a name in an imported text means: one of the package, an existing one, or a new
+ * one.
+ */
 import { posix } from "node:path"
 import { dailyNoteIdIn, deterministicId } from "#exchange/deterministicIds.ts"
 import { namesFile } from "#exchange/markdown/linkTitles.ts"
@@ -15,11 +18,11 @@ import type { ReadStore } from "./readStore.ts"
 
 const namespace = "5b0c7a52-3e0f-4f0e-9a86-6a4b1d1d7f0e"
 
-/** The same thing gets the same id each time, so that a second import adds nothing twice. */
+/** An id that is the same in each import of the same thing, so that a second import adds nothing twice. */
 export const importedId = (spaceId: string, ...parts: readonly string[]): string =>
   deterministicId(JSON.stringify([spaceId, ...parts]), namespace)
 
-/** An object that an import makes because something names it. */
+/** An object that an import creates because a note names it. */
 export interface NamedObject {
   readonly id: string
   readonly title: string
@@ -28,18 +31,18 @@ export interface NamedObject {
 }
 
 export interface ImportNames {
-  /** Names that lead to a note; of two notes with one name the first has it. */
+  /** Gives a name to a note. False if another note of the import has it already. */
   claim(name: string, noteId: string, title: string): boolean
   claimFile(path: string, noteId: string): void
-  /** The blocks that links lead to: the id of the note with the mark behind the block. */
+  /** The blocks that links lead to, each as the id of its note and the mark behind the block. */
   readonly markedBlocks: Set<string>
   file(target: string, from: string): string | null
-  /** One that isn't there is made, of that class. */
+  /** The note of that name. If there is none, it is created with the given class. */
   note(name: string, from: string, classId?: string): string | null
   tag(name: string): string | null
   day(date: string): string
   titleOf(noteId: string): string | undefined
-  /** What was named and isn't there yet; each once. */
+  /** Returns the objects that were created since the last call. */
   takeNew(): NamedObject[]
 }
 
@@ -52,11 +55,11 @@ const decodeTarget = (target: string): string => {
   }
 }
 
-/** A path in the package, read from the folder of a note. */
+/** The path in the package that a note at `from` means by `target`. */
 export const pathFrom = (from: string, target: string): string =>
   posix.join(posix.dirname(from), decodeTarget(target)).normalize("NFC")
 
-/** How many folders lie between two files. */
+/** The number of folders between two files. */
 const distance = (from: string, to: string): number => {
   const [a, b] = [from, to].map(path => path.toLowerCase().split("/").slice(0, -1)) as [
     string[],
@@ -72,7 +75,7 @@ export const createImportNames = (
   readDay: ReadDay,
 ): ImportNames => {
   const files = new Map<string, string>()
-  /** The paths of all files of one name, in lower case. */
+  /** The paths of all files by their bare name, in lower case. */
   const pathsByName = new Map<string, string[]>()
   const own = new Map<string, string>()
   const there = new Map<string, string>()
@@ -106,7 +109,7 @@ export const createImportNames = (
     let id = days.get(date)
     if (id === undefined) {
       const usual = dailyNoteIdIn(spaceId, date)
-      // The id of a day whose note was deleted for good is used up.
+      // The usual id isn't free if the day's note was deleted for good.
       const isFree = !store.readRow("objects", usual)
       id = add(date, classIds.dailyNote, { date }, isFree ? usual : undefined)
       days.set(date, id)
@@ -117,7 +120,7 @@ export const createImportNames = (
   const findFile = (path: string): string | undefined =>
     files.get(withoutExtension(path).toLowerCase())
 
-  /** Of several files of that name, or with that end of their paths, the one that lies nearest. */
+  /** The nearest file with this name, or with this end of its path. */
   const findNearest = (name: string, from: string): string | undefined => {
     const wanted = withoutExtension(name).toLowerCase()
     const [nearest] = (pathsByName.get(posix.basename(wanted)) ?? [])
@@ -164,7 +167,7 @@ export const createImportNames = (
     note: (name, from, classId = classIds.concept) => {
       const found = find(name, from)
       if (found !== undefined) return found
-      // A heading or a line of a note leads to the note.
+      // A link to a heading or a line of a note leads to the note.
       const [title = ""] = name.split(/[#^]/, 1)
       const trimmed = title.trim()
       if (!trimmed && name.startsWith("#")) return findFile(from) ?? null
@@ -184,7 +187,7 @@ export const createImportNames = (
         .filter(Boolean)
         .join("/")
       if (!titleKey(path)) return null
-      // From the top down, since a tag lies below the others of its path.
+      // Creates the tags above it first.
       for (const step of titlePathSteps(path)) {
         const key = titleKey(step.path)
         if (!tags.has(key)) tags.set(key, add(step.path, classIds.tag))

@@ -1,4 +1,7 @@
-/** Reads the notes of another application: first to say what they would bring, then to write them. */
+/**
+ * Imports the notes of another application. Before that, the same reading tells the user what the import
+ * would bring.
+ */
 import { blockIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { Ask } from "./importDesk.ts"
@@ -17,10 +20,13 @@ import type { NewBody, NewNote } from "./writeNotes.ts"
 
 type NotesTask = ImportTask & { readonly store: ReadStore }
 
-/** Each device gets them again with every step of the import. */
+/** The most entries of a list in the report, which is synced to each device at every step. */
 const mostListed = 1000
 
-/** A longer note would keep everybody waiting while it is written, and nobody could edit it. */
+/**
+ * The most blocks in a note. Writing a longer one would keep other requests waiting, and nobody could edit
+ * it.
+ */
 const mostBlocks = 10_000
 
 const countBlocks = (specs: readonly BlockSpec[]): number =>
@@ -35,7 +41,7 @@ const countWebImages = (specs: readonly BlockSpec[]): number =>
 
 const html = /<(?:div|span|table|iframe|details|font|img|video|audio|center|sup|sub)\b/i
 
-/** Reads every note, so that a damaged package is refused before anything of it is written. */
+/** Reads every note without writing anything, so that a damaged package is refused as a whole. */
 export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: SourceContent) => {
   const { source } = job
   const plan = await planImport(store, spaceId, job, content)
@@ -108,13 +114,16 @@ const storeImages = async (
   return stored
 }
 
-/** An earlier version of the server imported this very text, with ids by the places of its lines. */
+/**
+ * Whether an earlier version of the server has imported the same text. It made the ids of lines from their
+ * places.
+ */
 const isSettled = (store: ReadStore, objectId: string, oldId: string): boolean => {
   const context = { objectId, part: "notes", templateLabel: "import", salt: oldId }
   return store.readRow("blocks", blockIdFor(context, "0")) !== undefined
 }
 
-/** Nobody else is answered while a batch is written. */
+/** The size of a batch. Other requests wait while it is written. */
 const blocksPerBatch = 200
 const notesPerBatch = 50
 
@@ -137,7 +146,7 @@ export const importNotes = async (
   let blocks = 0
   let blocksDone = 0
   const flush = async (): Promise<void> => {
-    // One note can name thousands of others.
+    // A single note can name thousands of new ones.
     const named = names.takeNew().map(object => ({ ...object, changedAt: now }))
     for (let at = 0; at < named.length; at += notesPerBatch) {
       const batch = { notes: named.slice(at, at + notesPerBatch), bodies: [] }

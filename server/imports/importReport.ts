@@ -1,11 +1,11 @@
-/** What the owner of an import hears of it: how far it is, and what became of the notes. */
+/** Reports on an import to its owner: its progress, and the notes that were renamed. */
 import type { ImportProgress } from "#exchange/importSources.ts"
 import type { Ask } from "./importDesk.ts"
 import type { ReadStore } from "./readStore.ts"
 
 export type ImportReport = Readonly<Record<string, unknown>>
 
-/** Devices needn't hear of every single note. */
+/** The shortest time between two reports. Devices needn't hear of every note. */
 const pauseMs = 700
 
 export const progressTeller = (ask: Ask) => {
@@ -19,7 +19,7 @@ export const progressTeller = (ask: Ask) => {
   }
 }
 
-/** As many as anybody looks through. Each device has them all. */
+/** The most renamed notes in a report, which is synced to each device. */
 const mostListed = 5000
 
 interface RenamedNotes {
@@ -28,8 +28,8 @@ interface RenamedNotes {
 }
 
 /**
- * Collects the notes of an import whose titles were taken. It looks at what is there in the end, since
- * the server may have ended in between.
+ * Collects the notes of an import that got another title because theirs was taken. It compares the stored
+ * titles at the end, since the import can have been interrupted.
  */
 export const collectRenamed = (store: ReadStore, jobId: string, homeId: string | null = null) => {
   const found: RenamedNotes = { renamed: [], renamedCount: 0 }

@@ -27,7 +27,7 @@ const readRecord = async ({ request }: SignedInExchange): Promise<Record<string,
   return body
 }
 
-/** The router has found the job among the account's own. */
+/** The router has checked that the import belongs to the account. */
 const requireJob = (
   { store, params }: SignedInExchange,
   ...statuses: readonly StoredJob["status"][]
@@ -51,9 +51,9 @@ const create = async (exchange: SignedInExchange): Promise<Reply> => {
   if (Number(size) > maxImportBytes) throw failure(413, "too_large")
   const jobs = jobsOf(store, account.id)
   if (jobs.some(isActiveImport)) throw failure(409, "import_running")
-  // A new import takes the place of those that failed, whose packages fill the disk.
+  // A new import replaces the failed ones, whose packages fill the disk.
   const failed = jobs.filter(({ status }) => status !== "done")
-  // All in one go: a second request of the same moment has to find the new job.
+  // In one transaction, so that a second request at the same moment finds the new import.
   const id = store.transaction(() => {
     for (const job of failed) removeJob(store, job.id)
     return createJob(store, account.id, { source, fileName, size: Number(size) })
@@ -101,7 +101,7 @@ const job = { id: "import_jobs" } as const
 export const importRoutes: readonly Route[] = [
   { method: "POST", path: "/api/imports", handle: create },
   {
-    // For a page that doesn't follow the account's rows yet.
+    // Used by pages that don't sync the account's rows yet.
     method: "GET",
     path: "/api/imports/:id",
     names: job,

@@ -1,4 +1,4 @@
-/** The thread that reads an import's package. */
+/** The thread that reads the package of an import. */
 import { once } from "node:events"
 import { parentPort, workerData } from "node:worker_threads"
 import type { Ask } from "./importDesk.ts"

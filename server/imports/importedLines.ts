@@ -1,4 +1,7 @@
-/** Lines of an imported text that are known again when the text is imported another time. */
+/**
+ * Merges the lines of an imported text into a note, and recognizes those that an earlier import has
+ * brought.
+ */
 
 import { randomUUID } from "node:crypto"
 import { blockIdFor } from "#exchange/deterministicIds.ts"
@@ -15,7 +18,7 @@ import { childrenOf, emptyRow, type RowDraft, samePart, topLevelOf } from "../up
 import { isRowThere, type Upload } from "../upload/uploadSession.ts"
 
 export interface ImportedLine extends Omit<BlockSpec, "children"> {
-  /** Made of what the line says; `id` is there where links lead to it. */
+  /** An id that is computed from the text. `id` is only set if links lead to the line. */
   readonly textId: string
   readonly text: string
   readonly children: readonly ImportedLine[]
@@ -24,7 +27,7 @@ export interface ImportedLine extends Omit<BlockSpec, "children"> {
 const lineText = (content: InlineContent, titleOf: TitleOf): string =>
   contentDisplayText(content, id => titleOf(id) ?? "").trim()
 
-/** `count`: how many lines above say the same. */
+/** `count` is the number of equal lines above. */
 const textIdOf = (objectId: string, text: string, props: BlockSpec["props"], count = 0): string => {
   const context = { objectId, part: "notes", templateLabel: "import", salt: String(count) }
   return blockIdFor(context, JSON.stringify([text, props?.assetId, props?.src]))
@@ -50,14 +53,14 @@ export const importedLines = (
 const wordsOf = (text: string): string[] =>
   text.toLowerCase().match(/[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|[\p{L}\p{N}]+/gu) ?? []
 
-/** At least half of the words are still there. */
+/** Whether at least half of the earlier words are still in the text. */
 export const isLaterVersion = (text: string, earlier: string): boolean => {
-  const left = new Map<string, number>()
-  for (const word of wordsOf(text)) left.set(word, (left.get(word) ?? 0) + 1)
+  const remaining = new Map<string, number>()
+  for (const word of wordsOf(text)) remaining.set(word, (remaining.get(word) ?? 0) + 1)
   const words = wordsOf(earlier)
   const kept = words.filter(word => {
-    const count = left.get(word) ?? 0
-    left.set(word, count - 1)
+    const count = remaining.get(word) ?? 0
+    remaining.set(word, count - 1)
     return count > 0
   })
   return kept.length > 0 && kept.length * 2 >= words.length
@@ -69,9 +72,9 @@ interface LinePlace {
   readonly parentId: string | null
 }
 
-/** Gives lines that join others their order keys: behind a given one, or else below all. */
+/** Returns a function that gives order keys to new lines: behind the line `above`, or at the end. */
 export const createLinePlaces = (rows: RowDraft) => {
-  /** Read once, since a thousand lines may come. */
+  /** The keys below each parent, read only once, since thousands of lines can follow. */
   const keysOf = new Map<string, string[]>()
   return ({ objectId, part, parentId }: LinePlace, above: Row | null | undefined): string => {
     const place = parentId ?? `${objectId} ${part}`
@@ -99,7 +102,7 @@ function* allOf(lines: readonly ImportedLine[]): Generator<ImportedLine> {
   }
 }
 
-/** Whoever rewrites more than that at once has written something else. */
+/** How many lines below the last known one are searched for the earlier version of a changed line. */
 const longestGap = 20
 
 const columnsOf = ({ kind, content, props }: ImportedLine) => ({
@@ -109,9 +112,9 @@ const columnsOf = ({ kind, content, props }: ImportedLine) => ({
 })
 
 /**
- * Writes the text of a file into its note. When an earlier import brought the note, only what is new in
- * the file comes: what somebody has written, changed or deleted here since stays as it is. Answers
- * whether the note has changed.
+ * Writes the text of a file into its note and returns whether the note has changed. If an earlier import
+ * has brought the note, only the file's changes since are written. What somebody has written, changed or
+ * deleted here stays so.
  */
 export const mergeLines = (
   upload: Upload,
@@ -127,7 +130,7 @@ export const mergeLines = (
   }
   const textOf = (row: Row): string => lineText(readStoredContent(String(row.content)), titleOf)
 
-  /** The rows that stand for lines of the file, also those that are deleted or elsewhere by now. */
+  /** The existing rows of the file's lines. They can be deleted or in another note by now. */
   const known = new Map<ImportedLine, Row>()
   const taken = new Set<string>()
   const match = (line: ImportedLine, row: Row) => {
@@ -137,9 +140,9 @@ export const mergeLines = (
   const all = [...allOf(lines)]
   for (const line of all) {
     const linked = line.id === undefined ? undefined : rows.read("blocks", line.id)
-    // Two files can hold a block of one id.
+    // Two files can have blocks with the same id.
     const row = linked?.object_id === objectId ? linked : rows.read("blocks", line.textId)
-    // Where nothing is left at all, the whole text comes again.
+    // If the note has no lines at all any more, the whole text is written again.
     if (row && (present.length > 0 || isRowThere(row))) match(line, row)
   }
   const byText = new Map<string, Row[]>()
@@ -154,7 +157,7 @@ export const mergeLines = (
     if (row) match(line, row)
   }
 
-  /** What the line said before it was changed in the file; nobody has touched it here. */
+  /** Finds the earlier version of a line that was changed in the file, if nobody has edited it here. */
   const findEarlier = (line: ImportedLine, gap: readonly Row[]): Row | undefined =>
     gap.find(row => {
       if (line.kind === "diagram" && row.kind === "diagram") {
@@ -208,7 +211,7 @@ export const mergeLines = (
     const places = new Map(siblings.map(({ id }, at) => [id, at]))
     const placeIn = (row: Row | undefined) => places.get(row?.id ?? "")
     const first = level.map(line => placeIn(known.get(line))).find(at => at !== undefined)
-    // New lines above those that are here stay above them; a text that is all new comes below.
+    // New lines above existing ones stay above them. If all lines are new, they come last.
     let above = first === undefined ? undefined : (siblings[first - 1] ?? null)
     let next = first === undefined ? siblings.length : 0
     for (const line of level) {

@@ -17,7 +17,7 @@ import { spaceTypes } from "../store/spaceTypes.ts"
 import { importedLines } from "./importedLines.ts"
 import { partBytes } from "./importJobs.ts"
 import { resumeImports } from "./runImport.ts"
-import { noteSteps, writeNotes } from "./writeNotes.ts"
+import { writeNotes, writeNotesInSteps } from "./writeNotes.ts"
 
 let server: TestServer
 
@@ -501,7 +501,7 @@ test("a long note of which only the first lines were written comes whole with th
   const [spaceId = ""] = spacesOfUser(store, ann.id)
   const lines = importedLines(id, specs, () => undefined)
   const batch = { jobId: "job", spaceId, notes: [note], bodies: [{ objectId: id, lines }] }
-  const steps = noteSteps(store, ann.id, batch)
+  const steps = writeNotesInSteps(store, ann.id, batch)
   while (bodyOf(id).length === 0) store.transaction(() => steps.next())
   expect(bodyOf(id).length).toBeLessThan(texts.length)
   writeNotes(store, ann.id, batch)

@@ -1,4 +1,4 @@
-/** Reads the package of a library export line by line, however large its tables are. */
+/** Reads the package of an exported library line by line, since its tables can be of any size. */
 
 import {
   packageFormat,
@@ -21,7 +21,7 @@ export interface LibraryFiles {
   readonly exportedAt: string
   readonly keepsIds: boolean
   rows(table: keyof typeof packageTables | "unsent"): AsyncIterable<Json>
-  /** By the SHA-256 of their bytes. */
+  /** The files by their ids. */
   readonly assets: ReadonlyMap<string, PackageFile>
 }
 
@@ -50,7 +50,10 @@ async function* readRows(file: PackageFile | undefined): AsyncGenerator<Json> {
 
 const placeOf = ({ part, sort_key: key }: Json): string => `${part} ${key}`
 
-/** Parents first; what hangs under nothing, or under itself, comes to the top. */
+/**
+ * Sorts the blocks of a note so that parents come before their children. Blocks with a missing parent, or
+ * in a cycle of parents, move to the top level.
+ */
 const sortTopDown = (blocks: readonly Json[]): Json[] => {
   const byParent = new Map<unknown, Json[]>()
   const own = new Set(blocks.map(({ id }) => id))
@@ -78,7 +81,7 @@ const sortTopDown = (blocks: readonly Json[]): Json[] => {
   return ordered
 }
 
-/** The blocks of one object after another. */
+/** Sorts the blocks of each object like this. All blocks of an object must follow one another. */
 export async function* topDown(rows: AsyncIterable<Json>): AsyncGenerator<Json> {
   let blocks: Json[] = []
   for await (const row of rows) {
@@ -102,7 +105,7 @@ export const openLibrary = async ({ files }: ImportPackage): Promise<LibraryFile
     throw new PackageRefused("not_plenkos_export")
   }
   if (Number(manifest.version) > packageVersion) throw new PackageRefused("newer_version")
-  // Whoever unpacked it and packed it again may have put a folder around it.
+  // People who unpack the file and pack it again may put everything into a folder.
   const root = file.path.slice(0, -"manifest.json".length)
   if (!files.has(`${root}data/objects.jsonl`)) throw new PackageRefused("corrupt_package")
   const assets = new Map<string, PackageFile>()

@@ -1,4 +1,4 @@
-/** Makes the options of a choice that had none of the values that imported notes have for it. */
+/** Gives options to choice properties that have none, from the values in imported notes. */
 import {
   kindInfo,
   type PropertyDefinition,
@@ -14,16 +14,16 @@ import { listOf, textsOf } from "./noteFields.ts"
 import type { LibraryChange } from "./planLibrary.ts"
 import type { ReadStore } from "./readStore.ts"
 
-/** Names of the palette, in its order. */
+/** Names of colours in the palette, in its order. */
 const optionColors = ["red", "orange", "amber", "green", "teal", "blue", "violet", "pink"]
 
-/** Nobody chooses among more. */
+/** The most options that an import makes for one property. */
 const mostOptions = 200
 
-/** The options of properties that had none, by the ids of their types and their own. */
+/** The new options by the ids of their type and their property. */
 export type NewOptions = ReadonlyMap<string, ReadonlyMap<string, readonly PropertyOption[]>>
 
-/** Makes the options of a property that has none of what the notes say. */
+/** Collects the options of properties while notes are read. */
 export const optionMaker = (spaceId: string) => {
   const made = new Map<string, Map<string, PropertyOption[]>>()
   const withOptions = (
@@ -49,7 +49,10 @@ export const optionMaker = (spaceId: string) => {
   return { made, withOptions }
 }
 
-/** As the user would add them to the type. What somebody adds meanwhile stands beside them. */
+/**
+ * The changes of types that add the new options, in the form in which a device uploads them. Options that
+ * somebody adds at the same time are kept.
+ */
 export const optionChanges = (
   store: ReadStore,
   spaceId: string,

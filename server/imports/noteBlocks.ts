@@ -20,19 +20,19 @@ export interface ImportedImage {
   readonly bytes: number
 }
 
-/** How a text reaches what it names. Each answers null for what isn't there. */
+/** Finds what a text names. All functions return null if there is no such thing. */
 interface NoteLinks {
   readonly image: (target: string) => ImportedImage | null
-  /** A note that was imported from a file. */
+  /** The imported note of a file. */
   readonly file: (target: string) => string | null
-  /** A note by its name, made if need be. */
+  /** A note by its name. It is created if there is none. */
   readonly note: (name: string) => string | null
   readonly tag: (name: string) => string | null
   readonly titleOf: (noteId: string) => string | undefined
   readonly block: (id: string) => string | null
-  /** The block of a note that has this mark behind it, when a link leads there. */
+  /** The block in a note with this mark behind it, if a link leads to it. */
   readonly marked: (noteId: string, mark: string) => string | null
-  /** Hears of a file that is linked and doesn't come along. */
+  /** Called for linked files that aren't in the package. */
   readonly missing: (target: string) => void
 }
 
@@ -40,7 +40,7 @@ const picture =
   /!\[\[([^\]\n|]{1,300})(?:\|([^\]\n]{0,300}))?\]\]|!\[([^\]\n]{0,300})\]\((?:<([^>\n]{1,1000})>|((?:[^()\s]|\([^()\s]{0,300}\)){1,1000}))(?: +(?:"[^"\n]{0,300}"|'[^'\n]{0,300}'))?\)/g
 const listMark = /^\s*(?:[-*+]|\d{1,3}[.)])\s+/
 
-/** Pictures are blocks, so each one within a line gets a line of its own behind it. */
+/** Moves each picture in a line of text to a line of its own below, since pictures are blocks. */
 const placePictures = (line: string, { image }: NoteLinks, found: Map<string, ImportedImage>) => {
   const pictures: string[] = []
   const rest = line.replace(picture, (whole, wiki, size, alt, angled, plain, at: number) => {
@@ -55,7 +55,7 @@ const placePictures = (line: string, { image }: NoteLinks, found: Map<string, Im
     if (asset) found.set(asset.assetId, asset)
     else if (!imageUrl(target)) return whole
     pictures.push(`![${label}](${asset ? `assets/${asset.assetId}` : target})`)
-    // One that leads somewhere leaves its link.
+    // If the picture was a link, its text stays as one.
     const isLinked = line[at - 1] === "[" && line.startsWith("](", at + whole.length)
     return isLinked ? alt || posix.basename(target) : ""
   })
@@ -70,7 +70,7 @@ const placePictures = (line: string, { image }: NoteLinks, found: Map<string, Im
 const withPictures = (body: string, links: NoteLinks, found: Map<string, ImportedImage>) =>
   changeTextLines(body, line => (line.includes("![") ? placePictures(line, links, found) : [line]))
 
-/** Behind the caption stands perhaps how wide the picture is shown, as in "Cat|300" or "300x200". */
+/** Reads the width of a picture behind its caption, as in "Cat|300" or "300x200". */
 const takeWidth = (content: InlineContent) => {
   const written = contentPlainText(content)
   const [, caption = "", width] =
@@ -85,7 +85,7 @@ const hrefOf = ({ marks }: InlineNode): string | null => {
   return link ? link.attrs.href : null
 }
 
-/** "[[Note#^1a2b3c]]" leads to the block with that mark behind it, or at least to its note. */
+/** Links "[[Note#^1a2b3c]]" to the block with that mark, or else to the note. */
 const linkMarked = (node: WikiLinkNode, links: NoteLinks): InlineNode => {
   const { title = "", ...attrs } = node.attrs
   const mark = /#(\^[\w-]+)$/.exec(title)?.[1]
@@ -102,7 +102,7 @@ const linkNode = (node: InlineNode, links: NoteLinks): InlineNode => {
     return linkMarked(node, links)
   }
   if (node.type === "blockRef") {
-    // Shorter ones are numbers in brackets.
+    // Shorter ids are just numbers in double brackets.
     const id = node.attrs.id.length === 36 ? links.block(node.attrs.id) : null
     return id === null ? { type: "text", text: `((${node.attrs.id}))` } : { ...node, attrs: { id } }
   }
@@ -114,13 +114,13 @@ const linkNode = (node: InlineNode, links: NoteLinks): InlineNode => {
   return { type: "wikiLink", attrs: { id, ...label }, ...(marks.length > 0 && { marks }) }
 }
 
-/** The file that a link leads to, when it lies beside the notes; "#part" is a place in the note itself. */
+/** The file beside the notes that a link leads to. "#part" is a place in the same note. */
 const fileOf = (node: InlineNode | undefined): string | null => {
   const href = node?.type === "text" ? hrefOf(node) : null
   return href === null || /^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(href) ? null : href
 }
 
-/** A link to a file that stays out is text as it was written, so that its path can still be read. */
+/** Writes links to missing files as text, so that the path stays readable. */
 const linkContent = (content: InlineContent, links: NoteLinks): InlineContent => {
   const linked = content.map(node => linkNode(node, links))
   return linked.flatMap((node, at) => {
@@ -146,13 +146,13 @@ const takeMark = (content: InlineContent, links: NoteLinks) => {
   return { id, content: [...content.slice(0, -1), ...(text ? [{ ...last, text }] : [])] }
 }
 
-/** Outliners write the id of a block into a line of its own. */
+/** Takes the id of a block out of its text, where outliners write it in a line of its own. */
 const takeId = (content: InlineContent, links: NoteLinks) => {
   const at = content.findIndex(node => node.type === "text" && blockId.test(node.text))
   const node = content[at]
   const id = node?.type === "text" ? links.block(blockId.exec(node.text)![1]!) : null
   if (id === null) return takeMark(content, links)
-  // With the line goes its break, which follows the first one.
+  // Removes one line break together with the line.
   const lineBreak = at === 0 ? 1 : at - 1
   return { id, content: content.filter((_, index) => index !== at && index !== lineBreak) }
 }
@@ -184,11 +184,11 @@ export const noteBlocks = (
     }
     const taken =
       spec.kind === "code" ? { content: spec.content } : takeId(linked(spec.content), links)
-    // What was embedded is one block, and not the whole note.
+    // An embedded block is shown alone, and not with its whole note.
     const isBlock = spec.kind === "embed" && taken.content[0]?.type === "blockRef"
     return { ...spec, kind: isBlock ? undefined : spec.kind, ...taken, ...children }
   }
-  // "#123" is the number of something.
+  // "#123" is the number of something and no tag.
   const find = (name: string) => (/^\d+$/.test(name) ? null : links.tag(name))
   const tags = { find, ensure: links.tag }
   const resolve = (name: string) => links.note(name) ?? ""

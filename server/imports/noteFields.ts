@@ -1,10 +1,10 @@
-/** The fields that stand before the text of a Markdown file: names with a value or a list. */
+/** Reads the fields at the top of a Markdown file: names with a text or a list. */
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 
 export interface NoteField {
-  /** Empty for a comment and for a line that is no field at all. */
+  /** Empty for comments and for lines that aren't fields. */
   readonly name: string
-  /** The first line of the value stands behind the name, the others below it. */
+  /** The first line stands behind the name, the others below it. */
   readonly lines: readonly string[]
   readonly written: string
 }
@@ -26,7 +26,10 @@ const unquote = (text: string): string => {
 const fieldLine = new RegExp(`^(${quoted}|[^\\s:#"'-][^:]*(?::(?=\\S)[^:]*)*):(?:\\s+(.*))?$`, "s")
 const goesOn = /^(?:\s|-\s|[\]}])/
 
-/** Null for a text that merely stands between two lines: it begins with something else. */
+/**
+ * Reads the text between the two lines of dashes. Null if it doesn't begin with a field, and so is part of
+ * the note.
+ */
 export const fieldsOf = (text: string): NoteFields | null => {
   const fields: { name: string; lines: string[]; written: string }[] = []
   for (const line of text.split("\n")) {
@@ -57,14 +60,14 @@ const splitList = (text: string): string[] => {
   return items
 }
 
-/** "[a, b]" and "[[[A]], [[B]]]", but not "[[A]]", which is a link. */
+/** A list in brackets, such as "[a, b]" or "[[[A]], [[B]]]". "[[A]]" is a link. */
 const inBrackets = /^\s*\[(?!\[(?!\[))(.*)\]\s*$/s
 
 const isMap = /^\s*\{.*:.*\}\s*$/s
 
 const toTexts = (items: readonly string[]): string[] => items.map(unquote).filter(Boolean)
 
-/** The text of a field or those of its list; null for a value that is neither. */
+/** The text of a field, or the texts of its list. Null for other values, such as records. */
 export const textsOf = ([first = "", ...others]: readonly string[]): string[] | null => {
   const below = others.filter(line => line.trim()).map(line => /^\s*-(?:\s+(.*))?$/s.exec(line))
   if (below.includes(null) || (first.trim() && below.length > 0) || isMap.test(first)) return null
@@ -73,7 +76,7 @@ export const textsOf = ([first = "", ...others]: readonly string[]): string[] | 
   return toTexts(below.length > 0 ? below.map(item => item![1] ?? "") : inLine)
 }
 
-/** Takes "a, b" for a list, too. */
+/** Like `textsOf`, but also splits "a, b" at the comma. */
 export const listOf = (lines: readonly string[]): string[] | null => {
   const [first = "", ...others] = lines
   const isPlain =
@@ -89,11 +92,11 @@ export const fieldsAsCode = (fields: NoteFields): string => {
 
 const link = /\[\[[^[\]\n]+\]\]|https?:\/\//
 
-/** What marks a text elsewhere stands for itself in a value, save for links to notes. */
+/** Escapes markup, which has no meaning in fields. Links to notes stay. */
 const escaped = (text: string): string =>
   text.replace(/(\[\[[^[\]\n]+\]\])|[\\*_=~`#]/g, (mark, note?: string) => note ?? `\\${mark}`)
 
-/** Links lead nowhere in code, so values that have one are lines of text. */
+/** Writes fields with links as lines of text and the others as code, since links don't work in code. */
 export const fieldsAsText = (fields: NoteFields): string => {
   const asLine = ({ name, lines }: NoteField): string | null => {
     const text = lines.some(line => link.test(line)) && textsOf(lines)?.map(escaped).join(", ")

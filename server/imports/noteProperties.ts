@@ -1,6 +1,6 @@
 /**
- * What a note says about itself in its first lines. When its "type" names a type of the user's, the
- * values become properties as far as they fit; the rest stays readable above the text.
+ * Reads properties from the fields of an imported note. If the field "type" names an existing type, values
+ * that fit become properties. All other fields stay readable above the text.
  */
 
 import { fieldNames } from "#exchange/library/noteHead.ts"
@@ -25,10 +25,10 @@ import { listOf, type NoteFields, textsOf } from "./noteFields.ts"
 import type { ReadStore } from "./readStore.ts"
 
 export interface NoteProperties {
-  /** Null for a note that doesn't say. */
+  /** Null if the note doesn't name a type. */
   readonly classId: string | null
   readonly properties: Readonly<Record<string, unknown>>
-  /** What has no place among the properties. */
+  /** The fields that didn't become properties. */
   readonly rest: NoteFields
 }
 
@@ -38,13 +38,16 @@ interface NamedFile {
   readonly fields?: NoteFields
 }
 
-/** A built-in thing goes by its name in every language. */
+/** Built-in names are known in every language. */
 const keysOf = (label: (language: Language) => string): string[] =>
   supportedLanguages.map(({ code }) => titleKey(label(code)))
 
 interface NoteType {
   readonly id: string
-  /** By the names that people know them by, and first of all by those that exports write. */
+  /**
+   * The properties by the names that people see. If two share a name, the one counts that exports write
+   * so.
+   */
   readonly properties: ReadonlyMap<string, PropertyDefinition>
 }
 
@@ -71,7 +74,10 @@ const typesOf = (store: ReadStore, spaceId: string): ReadonlyMap<string, NoteTyp
   return types
 }
 
-/** Of a text that is a link, or several; the text itself when it has none. Null for a mixed one. */
+/**
+ * The titles in a text that consists of links. A text without links is a title itself. Null if there is
+ * other text between the links.
+ */
 const linkedNames = (text: string): string[] | null => {
   const names: string[] = []
   let others = ""
@@ -87,7 +93,7 @@ const linkedNames = (text: string): string[] | null => {
 
 const optionIds = ({ options = [] }: PropertyDefinition, names: readonly string[]) => {
   const ids = names.map(name => {
-    // Earlier exports have the whole name of a level.
+    // Earlier exports wrote the full name of a level.
     const isNamed = (option: PropertyOption) =>
       [optionWords, optionLabel].some(label =>
         keysOf(language => label(option, language)).includes(titleKey(name)),
@@ -97,7 +103,7 @@ const optionIds = ({ options = [] }: PropertyDefinition, names: readonly string[
   return ids.includes(undefined) ? undefined : [...new Set(ids)]
 }
 
-/** Undefined for what would be another number afterwards. */
+/** Undefined if the number couldn't be stored exactly. */
 const readNumber = (text: string): number | undefined => {
   const number = Number(text)
   const isExact = /^[-+]?\d{1,15}(?:\.\d+)?$/.test(text) || String(number) === text
@@ -110,7 +116,7 @@ const readDate = (text: string): string | undefined => {
   return value ? formatDateValue(value) : (readUsualDay(text) ?? undefined)
 }
 
-/** Undefined for what doesn't fit, or only in part. */
+/** The value of a property. Undefined if the field doesn't fit completely. */
 const readValue = (
   property: PropertyDefinition,
   lines: readonly string[],
@@ -128,7 +134,7 @@ const readValue = (
     case "boolean":
       return /^(?:true|false)$/i.test(text) ? text.toLowerCase() === "true" : undefined
     case "options":
-      // The name of an option can have a comma.
+      // The name of an option can contain a comma.
       return ifAllowed(optionIds(property, texts) ?? optionIds(property, listOf(lines)!))
     case "objects": {
       const names = listOf(lines)!.map(linkedNames)
@@ -150,7 +156,10 @@ const readValue = (
   }
 }
 
-/** `onLinked` hears which type a property expects of the note that it points at. */
+/**
+ * Reads the properties of notes. `onLinked` is called with the type that a property expects of a linked
+ * note.
+ */
 export const propertyReader = (
   store: ReadStore,
   spaceId: string,

@@ -1,4 +1,4 @@
-/** Finds the notes in a package, each source in its own way. */
+/** Finds the notes in a package. Each application has its own way to store them. */
 
 import {
   type FolderSource,
@@ -25,13 +25,13 @@ import {
   parsePackedJson,
 } from "./openPackage.ts"
 
-/** Where single notes come from, and not a whole library. */
+/** Applications from which notes are imported one by one. The other source is an exported library. */
 export type NoteSource = FolderSource | "flomo"
 
 export interface SourceNote {
-  /** Where it lay among the others. */
+  /** The file's path in the package. */
   readonly path: string
-  /** Epoch milliseconds; 0 when nobody knows. */
+  /** Epoch milliseconds, or 0 if unknown. */
   readonly changedAt: number
   readonly read: () => Promise<NoteText>
 }
@@ -45,10 +45,10 @@ export interface SourceContent {
   readonly notes: readonly SourceNote[]
   readonly images: readonly PackageFile[]
   readonly problems: readonly ImportProblem[]
-  /** The tag that all notes get, so that they can be found together. */
+  /** A tag for all imported notes, by which they can be found together. */
   readonly tag: string | null
   readonly bullets: boolean
-  /** Knows the names of journals. */
+  /** Reads the names of daily notes. */
   readonly readDay: ReadDay
 }
 
@@ -58,7 +58,7 @@ const readJson = async (file: PackageFile | undefined): Promise<Record<string, u
   return isRecord(manifest) ? manifest : {}
 }
 
-/** As it stands in a note application's settings, in the letters of another one. */
+/** Converts a date format from the outliner's letters to those of `dayReader`. */
 const outlinerFormat = (format: string): string =>
   format.replace(/'([^']*)'|do|dd?|y+|E+/g, (part, literal?: string) => {
     if (literal !== undefined) return `[${literal}]`
@@ -205,7 +205,7 @@ const readMemos = (html: string): Memo[] => {
   return memos
 }
 
-/** All memos of a day, in the order of their times, each with its further lines under the first. */
+/** All memos of each day, sorted by time. The further lines of a memo are below its first. */
 const memoDays = (html: string): ReadonlyMap<string, string> => {
   const days = new Map<string, string>()
   const memos = readMemos(html).filter(({ day }) => day !== null)
@@ -219,7 +219,7 @@ const memoDays = (html: string): ReadonlyMap<string, string> => {
   return days
 }
 
-/** The HTML page into which a memo application exports becomes Markdown for the journal. */
+/** Reads the HTML pages that a memo application exports. Each day becomes a daily note. */
 const memoContent = async ({ files }: ImportPackage): Promise<SourceContent> => {
   const pages = [...files.values()].filter(({ path }) => /\.html?$/i.test(path))
   if (pages.length === 0) throw new PackageRefused("not_flomo_export")

@@ -1,14 +1,14 @@
-/** Reads what a Markdown file of another application says about itself, beside its text. */
+/** Reads a Markdown file of another application: its title, other names, tags, day, fields and text. */
 import { exportFileName } from "#model/kinds/svgImages.ts"
 import { type ReadDay, readUsualDay } from "./dayNames.ts"
 import { outlineText } from "./foreignMarkdown.ts"
 import { fieldsOf, listOf, type NoteField, type NoteFields, textsOf } from "./noteFields.ts"
 
-/** A file of a drawing tool. The first device that shows it draws its preview. */
+/** A drawing from another application. It has no preview until a device shows it. */
 export interface Drawing {
-  /** The JSON text of the drawing tool. */
+  /** The drawing's data as JSON text. */
   readonly scene: string
-  /** Pictures that lie beside the file, by their ids in the drawing. */
+  /** The paths of pictures beside the file, by their ids in the drawing. */
   readonly pictures: ReadonlyMap<string, string>
 }
 
@@ -16,13 +16,13 @@ export interface NoteText {
   readonly title: string
   readonly aliases: readonly string[]
   readonly tags: readonly string[]
-  /** The day whose journal it is. */
+  /** The day, if the file is a daily note. */
   readonly day: string | null
-  /** What else it says about itself. */
+  /** Fields that have no place among the other members. */
   readonly fields?: NoteFields
   readonly body: string
   readonly drawing?: Drawing
-  /** Its letters were guessed: nothing in an old file says how they are written. */
+  /** The file doesn't name its encoding, which was therefore guessed. */
   readonly isGuessed?: boolean
 }
 
@@ -30,10 +30,10 @@ const known = new Set(["title", "alias", "aliases", "tag", "tags"])
 
 const frontMatter = /^---[ \t]*\n(?:([\s\S]*?)\n)?---[ \t]*(?:\n|$)/
 
-/** "#tag" and "[[tag]]" name the same one. */
+/** Tags can be written as "tag", "#tag" or "[[tag]]". */
 const bareName = (name: string): string => name.trim().replace(/^#?(?:\[\[(.*)\]\])?/, "$1")
 
-/** Only in a line without brackets are tags words. */
+/** Splits a line of tags at its blanks, unless it begins with a bracket or a quote. */
 const tagsOf = (lines: readonly string[]): string[] | null => {
   const tags = listOf(lines)
   const isLine = lines.length === 1 && !/^\s*["'[]/.test(lines[0]!)
@@ -44,7 +44,7 @@ const tagsOf = (lines: readonly string[]): string[] | null => {
 
 const count = (text: string, character: RegExp): number => text.match(character)?.length ?? 0
 
-/** Several of the usual characters in a row, as bytes. In the West, letters like these stand alone. */
+/** Byte patterns of several usual characters in a row. In Western texts such letters stand alone. */
 const usualRuns = {
   gb18030: /(?:[\xA1-\xA3\xB0-\xD7][\xA1-\xFE]){2,}/g,
   big5: /(?:[\xA1-\xC6][\x40-\x7E\xA1-\xFE]){2,}/g,
@@ -52,7 +52,7 @@ const usualRuns = {
   "windows-1251": /[\xA8\xB8\xC0-\xFF]{3,}/g,
 } as const
 
-/** How old programs on Windows wrote the text. */
+/** Guesses the encoding of a text from an old program on Windows. */
 const guessEncoding = (bytes: Buffer): string => {
   const text = bytes.toString("latin1")
   const countHigh = (part: string) => count(part, /[\x80-\xFF]/g)
@@ -65,7 +65,7 @@ const guessEncoding = (bytes: Buffer): string => {
   return best!.found > countHigh(text) * 0.7 ? best!.encoding : "windows-1252"
 }
 
-/** Of the bytes 80 to 9F. Some versions of the decoder take them for invisible signs. */
+/** The characters for the bytes 80 to 9F. Some versions of the decoder read them as control characters. */
 const westernSigns = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ"
 
 const decodeBytes = (bytes: Buffer, encoding: string): string =>
@@ -84,7 +84,7 @@ interface DecodedText {
 
 export const decodeText = (bytes: Buffer): DecodedText => {
   const usual = bytes.toString("utf8")
-  // A single damaged letter makes no other kind of text.
+  // A few damaged letters don't make it another encoding.
   const isOther =
     usual.includes("\uFFFD") && count(usual, /\uFFFD/g) > count(usual, /[^\0-\x7F\uFFFD]/g)
   const marked = markedEncodings[bytes.toString("hex", 0, 2)]
@@ -103,20 +103,26 @@ const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
 
 const firstHeading = /^\s*#[ \t]+([^\n]+)(?:\n|$)/
 
-/** The heading that a text begins with, and how much of it that takes. */
+/** The heading at the start of a text, and the length of its line. */
 export const headingOf = (body: string): { readonly title: string; readonly length: number } => {
   const [whole = "", heading = ""] = firstHeading.exec(body) ?? []
   return { title: heading.trim().replace(/\\([!-/:-@[-`{-~])/g, "$1"), length: whole.length }
 }
 
-/** The title that a file can't have for a name, such as "Why?" for "Why-". */
+/**
+ * The full title of a note, if the file's name only replaces characters that files can't have: "Why?" for
+ * "Why-".
+ */
 const fullTitle = (fileName: string, titles: readonly string[]): string | undefined =>
   titles.find(title => {
     const usual = exportFileName("", title, "", "md").slice(0, -3).normalize("NFC")
     return usual !== title && usual === fileName.replace(/ \(\d+\)$/, "")
   })
 
-/** A note goes by the name of its file, as its links do. A written title is another name. */
+/**
+ * Reads a Markdown file. Its name is the title, since links use it. A title in its fields becomes another
+ * name.
+ */
 export const readMarkdownNote = (
   path: string,
   text: string,
@@ -138,7 +144,7 @@ export const readMarkdownNote = (
   const written = take(textsOf, "title")
   const aliases = [...take(listOf, "aliases", "alias"), ...written]
   const title = fullTitle(fileName, [headingOf(body).title, ...written]) ?? fileName
-  // A day has no other names, so that they have to stand in its text.
+  // Daily notes can't have other names, so these stay in the text.
   const isName = ({ name, lines }: NoteField) =>
     !/^tags?$/i.test(name) && listOf(lines)?.some(alias => readDay(alias) !== day)
   return {
@@ -161,7 +167,7 @@ const decodeName = (name: string): string => {
 
 const pageProperty = /^(?:- )?([\w-]+):: ?(.*)$/
 
-/** Pages of an outliner: their properties stand in the first lines, and slashes are written out. */
+/** Reads a page of an outliner: its properties are in the first lines, and its file name encodes slashes. */
 export const readOutlineNote = (path: string, text: string, readDay: ReadDay): NoteText => {
   const lines = text.split("\n")
   const fields = new Map<string, string>()

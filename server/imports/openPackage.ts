@@ -1,6 +1,6 @@
 /**
- * Reads an uploaded zip file that anybody may have made: damaged, endless when unpacked, or with names
- * that lead elsewhere. Nothing of it is ever written under its own name.
+ * Reads an uploaded zip file. Anybody can have made it: it may be damaged, unpack to an endless size, or
+ * have paths that lead elsewhere. No file is ever written under its name in the package.
  */
 import { createReadStream, fstatSync, openSync, readSync } from "node:fs"
 import type { Readable } from "node:stream"
@@ -10,7 +10,7 @@ import type { ImportReason } from "#exchange/importSources.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { measureJson } from "../fairness/fairShares.ts"
 
-/** Why a package can't be imported, in a code for which devices have a text. */
+/** A package that can't be imported. Devices have a text for each reason. */
 export class PackageRefused extends Error {
   override name = "PackageRefused"
   readonly reason: ImportReason
@@ -24,7 +24,7 @@ export class PackageRefused extends Error {
 const limits = {
   files: 100_000,
   bytes: 4 * 1024 ** 3,
-  /** Text rarely shrinks to a tenth, and small files of blanks do no harm. */
+  /** The largest unpacked size, as a multiple of the packed one. Text rarely shrinks to a tenth. */
   ratio: 100,
   unsuspiciousBytes: 64 * 1024 ** 2,
 }
@@ -34,7 +34,7 @@ export interface PackageFile {
   readonly size: number
   /** Epoch milliseconds. */
   readonly changedAt: number
-  /** Fails at the end when the bytes aren't those that were packed. */
+  /** Throws at the end if the checksum is wrong. */
   chunks(): AsyncIterable<Buffer>
   read(): Promise<Buffer>
 }
@@ -44,8 +44,8 @@ export interface ImportPackage {
 }
 
 /**
- * Reads at once, since nobody else waits for the import's thread. Ten thousand notes that were each
- * asked for in turn would take minutes on a busy machine.
+ * Reads without waiting, since the import has a thread of its own. With a wait for each of ten thousand
+ * notes, an import would take minutes on a busy machine.
  */
 class PackageReader extends RandomAccessReader {
   readonly #path: string
@@ -109,7 +109,7 @@ const readWhole = async (zip: ZipFile, reader: PackageReader, entry: Entry): Pro
   throw new PackageRefused("bad_zip")
 }
 
-/** What reading a file takes. Whoever makes a package can put gigabytes into the other fields. */
+/** Only the members that are needed to read a file. The others can hold gigabytes in a malicious package. */
 const placeOf = ({
   relativeOffsetOfLocalHeader,
   compressionMethod,
@@ -156,7 +156,7 @@ const listFiles = async (
   return files
 }
 
-/** It stays open as long as the thread that reads it. */
+/** Opens a package. It is closed when the import's thread ends. */
 export const openPackage = async (path: string): Promise<ImportPackage> => {
   const reader = new PackageReader(path)
   const zip = await fromRandomAccessReaderPromise(reader, reader.size, {
@@ -177,15 +177,15 @@ export const openPackage = async (path: string): Promise<ImportPackage> => {
   }
 }
 
-/** The largest drawing that is taken has fewer. */
+/** The most values in a JSON text. The largest drawing has fewer. */
 const mostValues = 8_000_000
 
-/** The database reads a thousand levels, and a row has some around them. */
+/** The deepest nesting. SQLite reads a thousand levels, and a row adds some. */
 const deepest = 1010
 
 /**
- * Null for what isn't JSON, and for what would take so much memory that the whole server ends: the
- * parser can't be stopped halfway.
+ * Parses a JSON text. Null if it isn't JSON, or is so large that parsing could end the server for lack of
+ * memory.
  */
 export const parsePackedJson = (text: string): unknown => {
   const isSmall = text.length <= deepest

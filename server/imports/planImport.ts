@@ -1,4 +1,4 @@
-/** Reads a whole package to know what an import will bring, before anything is written. */
+/** Reads all notes of a package and decides on their ids, titles and types, before anything is written. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
 import { namesFile } from "#exchange/markdown/linkTitles.ts"
@@ -21,17 +21,20 @@ import { headingOf, type NoteText, withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
 interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
-  /** Behind its blocks, such as "^1a2b3c". */
+  /** The marks behind blocks, such as "^1a2b3c", by which links lead to them. */
   readonly marks: readonly string[]
   readonly file: SourceNote
-  /** Of its file with everything in it. */
+  /** The SHA-256 of the file's text and drawing. */
   readonly digest: string
 }
 
 interface NamedNote extends ReadNote {
-  /** Of the object; a day's journal has that of its date. */
+  /** The id of the note's object. Daily notes get theirs from `names.day`. */
   readonly id: string
-  /** What an earlier version of the server made the ids of a note and its lines of. */
+  /**
+   * The id that an earlier version of the server gave to the note. The ids of its lines were computed from
+   * it.
+   */
   readonly oldId: string
 }
 
@@ -39,7 +42,7 @@ interface PlannedNote extends NamedNote, NoteProperties {
   readonly classId: string
 }
 
-/** The same folder has the same name each time. */
+/** The same folder has the same name in each of its imports. */
 type ImportedFolder = Pick<StoredJob, "source" | "fileName">
 
 interface ImportPlan {
@@ -49,7 +52,7 @@ interface ImportPlan {
   readonly newOptions: NewOptions
 }
 
-/** Notes of one name in several folders go by their paths. */
+/** Uses the whole path as the title of notes that share their name with others. */
 const withClearTitles = (notes: readonly ReadNote[]): ReadNote[] => {
   const counts = new Map<string, number>()
   for (const { title } of notes) counts.set(titleKey(title), (counts.get(titleKey(title)) ?? 0) + 1)
@@ -66,7 +69,7 @@ interface EarlierNote {
   readonly isSameFolder: number
 }
 
-/** The notes that earlier imports brought from the same application, by their titles. */
+/** The notes of earlier imports from the same application, by the keys of their titles. */
 const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: ImportedFolder) =>
   new Map(
     db
@@ -81,7 +84,7 @@ const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: 
       .map(note => [titleKey(note.title), note]),
   )
 
-/** The note that an earlier import made of the file, or an id for a new one. */
+/** Finds the note that an earlier import has made of a file, or gives it a new id. */
 const noteFinder = (store: ReadStore, spaceId: string, folder: ImportedFolder) => {
   const { source, fileName } = folder
   const earlier = earlierNotes(store, spaceId, folder)
@@ -96,8 +99,8 @@ const noteFinder = (store: ReadStore, spaceId: string, folder: ImportedFolder) =
       .map(content => contentPlainText(readStoredContent(content)))
       .join("\n")
   /**
-   * The file has perhaps moved, or there was only a link to it. A folder of another name may be the same
-   * one, or have a note of that name by chance.
+   * Looks for the note by its title, since the file may have moved, or only a link to it was imported. In
+   * a folder of another name, the note must also have a similar text.
    */
   const findByTitle = async ({ title, file }: ReadNote): Promise<string | undefined> => {
     const note = earlier.get(titleKey(title))
@@ -144,12 +147,12 @@ export const planImport = async (
   for (const note of notes) {
     names.claimFile(note.file.path, idOf(note))
     names.claim(note.title, idOf(note), note.day ?? note.title)
-    // A power at the end of a line is no mark.
+    // Only marks that links refer to count: "x^2" at the end of a line is a power.
     for (const mark of note.marks) {
       if (linkedMarks.has(mark)) names.markedBlocks.add(idOf(note) + mark)
     }
   }
-  // Drawings are linked with a part of their ending.
+  // Links name a drawing without the last part of its ending.
   for (const note of notes) {
     const name = posix.basename(withoutExtension(note.file.path))
     if (note.day === null) names.claim(name, note.id, note.title)
@@ -162,7 +165,8 @@ export const planImport = async (
     droppedAliases.push(...note.aliases.filter(alias => !aliases.includes(alias)))
     return { ...note, aliases }
   })
-  // Whoever is somebody's author is a person, unless the note itself says something else.
+  // A property can tell the type of the linked note, as an author is a person. The note's own type counts
+  // first.
   const expected = new Map<string, string>()
   const { readProperties, newOptions } = propertyReader(store, spaceId, names, (id, classId) => {
     if (!expected.has(id)) expected.set(id, classId)
@@ -175,7 +179,7 @@ export const planImport = async (
   return { notes: planned, names, droppedAliases, newOptions }
 }
 
-/** Many files begin with their own name, which stands above the note already. */
+/** Cuts off the first heading if it repeats the note's title. */
 export const withoutTitle = (body: string, { title }: NamedNote): string => {
   const heading = headingOf(body)
   return titleKey(heading.title) === titleKey(title) ? body.slice(heading.length) : body
@@ -183,7 +187,7 @@ export const withoutTitle = (body: string, { title }: NamedNote): string => {
 
 type FindImage = ReturnType<typeof imageFinder<ImportedImage>>
 
-/** Hears of pictures and other files that don't come along. */
+/** Reads the blocks of a note. `onMissing` is called for pictures and files that aren't in the package. */
 export const blocksOf = (
   { file }: NamedNote,
   body: string,

@@ -1,6 +1,6 @@
 /**
- * Decides what of an exported library is written into the one that takes it in. That one may have some of
- * it already: from an earlier import, or because the package is its own.
+ * Decides which rows of an exported library are written. Some can be here already, from an earlier import
+ * or because the package comes from this very library.
  */
 
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
@@ -32,44 +32,50 @@ type Json = Readonly<Record<string, unknown>>
 
 export interface LibraryChange {
   readonly op: RowOp
-  /** When it was made and changed where it comes from. */
+  /** When the row was created and changed in the exported library. */
   readonly times: Values
 }
 
-/** What is to be written of a row of the package. */
+/** A row of the package that has to be written. */
 export interface LibraryRow extends LibraryChange {
-  /** Of the row here when it was looked at: one that has changed since stays as it is. */
+  /**
+   * The version of the existing row when the import was planned. If it has changed since, it isn't
+   * written.
+   */
   readonly version: Row[string] | undefined
 }
 
 export interface LibraryObject extends LibraryRow {
-  /** What is written where there is one of that id. */
+  /** What is written if the object exists: its missing values, or all changes. */
   readonly takes: "additions" | "changes"
 }
 
 export interface LibraryLine extends LibraryRow {
-  /** Or else it is in its place, and only its text is new. */
+  /** Whether the line gets a place in its note. Otherwise it has one, and only its text is written. */
   readonly isPlaced: boolean
-  /** Its note was here, perhaps with other lines. */
+  /** Whether its note already existed, perhaps with other lines. */
   readonly joins: boolean
-  /** The one before it under the same parent. */
+  /** The id of the line before it under the same parent. */
   readonly above: string | null
 }
 
 export interface UnsentChange {
   readonly op: RowOp
-  /** What this very change is remembered by. */
+  /** The id by which this change is remembered, so that it is applied only once. */
   readonly mark: string
 }
 
-/** An object of the package as it is here, or will be. */
+/** The object that stands here for one of the package. It may not exist yet. */
 interface Counterpart {
   readonly id: string
-  /** What is written where there is one of that id. */
+  /** What is written if the object exists. */
   readonly takes: "nothing" | LibraryObject["takes"]
 }
 
-/** What there is only one of in a library: a tag by its name, and the note of a day or period. */
+/**
+ * A key for objects that exist only once in a library: tags by their names, and the notes of a day or
+ * period.
+ */
 const uniqueKey = (classId: unknown, title: unknown, properties: unknown): string | null => {
   if (classId === classIds.tag) return `# ${titleKey(String(title))}`
   const key = datedKeys.get(String(classId))
@@ -77,7 +83,7 @@ const uniqueKey = (classId: unknown, title: unknown, properties: unknown): strin
   return typeof date === "string" ? `${key} ${date}` : null
 }
 
-/** The first made counts, as in the journal. */
+/** The existing unique objects by their keys. If there are several, the oldest counts, as in the journal. */
 const uniqueObjects = (store: ReadStore, spaceId: string): Map<string, string> => {
   const classes = [classIds.tag, ...datedKeys.keys()]
   const rows = store.db.prepare<string[], Row>(
@@ -93,14 +99,14 @@ const uniqueObjects = (store: ReadStore, spaceId: string): Map<string, string> =
   return found
 }
 
-/** Where the package comes from this very library: the object, or that which took it in. */
+/** If the package comes from this very library: the same object, or the one into which it was merged. */
 const findItself = (store: ReadStore, spaceId: string, id: string, isTrashed: boolean) => {
   const row = store.readRow("objects", redirectTarget({ read: store.readRow }, id) ?? id)
   const isHere = isTrashed ? isObjectThere(row) : isObjectLive(row)
   return isHere && row?.space_id === spaceId ? row.id : undefined
 }
 
-/** Devices give a day's note this id, so that one that is offline makes no second. */
+/** The id that devices give to a day's note. With it, a device that is offline makes no second note. */
 const freeDayId = (store: ReadStore, spaceId: string, key: string): string | undefined => {
   const [, date] = /^date (.+)/.exec(key) ?? []
   const id = date === undefined ? undefined : dailyNoteIdIn(spaceId, date)
@@ -108,8 +114,8 @@ const freeDayId = (store: ReadStore, spaceId: string, key: string): string | und
 }
 
 /**
- * What comes from elsewhere gets ids of its own. Notes that go on in the place of a lost account keep theirs,
- * which links name, unless they are somebody else's here, or an import has brought them before.
+ * Returns a function that gives new ids to imported rows. Notes from a lost account keep their ids, since
+ * links name them, unless another account has such a row or an earlier import has given it a new id.
  */
 const createNewIds =
   (store: ReadStore, spaceId: string, { keepsIds }: LibraryFiles) =>
@@ -121,18 +127,19 @@ const createNewIds =
   }
 
 /**
- * What an object of the package is here, and what is then written of it. The first that there is counts:
+ * Finds the object that stands here for each one of the package, and decides what is written. The first
+ * matching line counts:
  *
- * | here                                        | written                 |
- * | ------------------------------------------- | ----------------------- |
- * | the object itself, or that which took it in | nothing                 |
- * | the tag of its name                         | nothing                 |
- * | the note of its day or period               | what the one here lacks |
- * | Home, while one of the two is blank         | what the one here lacks |
- * | what an earlier import made of it           | what is outdated here   |
- * | nothing                                     | all                     |
+ * | here                                            | written            |
+ * | ----------------------------------------------- | ------------------ |
+ * | the same object, or one that it was merged into | nothing            |
+ * | a tag of that name                              | nothing            |
+ * | a note of that day or period                    | its missing values |
+ * | the home note, if one of both is empty          | its missing values |
+ * | the object of an earlier import                 | later changes      |
+ * | nothing                                         | the whole object   |
  *
- * What is here with the id that it keeps was brought by an earlier import from another device.
+ * An existing object with an id that is kept comes from an earlier import of another device's package.
  */
 const findCounterparts = async (store: ReadStore, spaceId: string, files: LibraryFiles) => {
   const unique = uniqueObjects(store, spaceId)
@@ -157,7 +164,7 @@ const uuid = /[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}/gi
 
 type FindId = (id: string) => string | undefined
 
-/** Puts the new ids into everything but written text. */
+/** Replaces ids everywhere except in written text. */
 const withNewIds = (value: unknown, idOf: FindId): unknown => {
   const renew = (text: string): string => idOf(text) ?? text.replace(uuid, id => idOf(id) ?? id)
   if (typeof value === "string") return renew(value)
@@ -171,12 +178,12 @@ const withNewIds = (value: unknown, idOf: FindId): unknown => {
   )
 }
 
-/** In that note, or in another one that nobody has thrown away. */
+/** Whether the block is in this note, or in another one that isn't in the trash. */
 const isInUse = (store: ReadStore, block: Row | undefined, objectId: unknown): block is Row =>
   isRowThere(block) &&
   (block.object_id === objectId || isObjectLive(store.readRow("objects", String(block.object_id))))
 
-/** A note that was only begun has such a line, here or in the package. */
+/** Whether a line is empty. A new note begins with such a line. */
 export const isBlank = ({ kind, content }: Readonly<Record<string, unknown>>): boolean =>
   (kind ?? "text") === "text" && (content ?? "[]") === "[]"
 
@@ -190,9 +197,9 @@ const isNoteBlank = ({ db }: ReadStore, objectId: string): boolean =>
 
 export const planLibrary = async (store: ReadStore, spaceId: string, files: LibraryFiles) => {
   const objects = await findCounterparts(store, spaceId, files)
-  /** Blocks that are here themselves, or will be, and objects that were merged into others. */
+  /** New ids of blocks that keep theirs, and of objects that were merged. */
   const others = new Map<string, string>()
-  /** Far more than all others: their ids are computed whenever they are needed. */
+  /** All other blocks. Their new ids are computed when needed, since there can be very many. */
   const blocks = new Set<string>()
   const newIdOf = createNewIds(store, spaceId, files)
   const idOf: FindId = id =>
@@ -204,7 +211,7 @@ export const planLibrary = async (store: ReadStore, spaceId: string, files: Libr
   const { homeObjectId } = files
   let isHomeImported = false
   let isHomeWritten = false
-  /** The types of the files that blocks name. */
+  /** The file types that blocks name, by the ids of the files. */
   const mimes = new Map<string, string>()
   for await (const { id, object_id: objectId, kind, content, props } of files.rows("blocks")) {
     if (typeof id !== "string" || typeof objectId !== "string") continue
@@ -228,7 +235,7 @@ export const planLibrary = async (store: ReadStore, spaceId: string, files: Libr
       objects.set(homeObjectId, { id: home, takes: "additions" })
     }
   }
-  // What was merged is found where it went.
+  // Links to a merged note lead to the one that it was merged into.
   for await (const { id, target_id: target } of files.rows("object_redirects")) {
     const found = idOf(String(target))
     if (typeof id === "string" && found !== undefined && !idOf(id)) others.set(id, found)
@@ -238,7 +245,7 @@ export const planLibrary = async (store: ReadStore, spaceId: string, files: Libr
 
 type LibraryPlan = Awaited<ReturnType<typeof planLibrary>>
 
-/** Held to the same rules as a device's upload; null for a row that breaks them. */
+/** A row of the package as an upload, which is checked like one from a device. Null if it breaks a rule. */
 const opOf = (
   { spaceId, idOf, isJson }: LibraryPlan,
   table: Exclude<keyof typeof packageTables, "object_redirects">,
@@ -269,8 +276,8 @@ const broughtAt = perStore(({ db }: ReadStore) =>
 )
 
 /**
- * Nobody has changed it since an import did, and the package has a later state. A package that was made
- * later may still have an earlier one: devices that were offline know nothing of each other.
+ * Whether the package has a later state of a row that nobody has edited since its import. The date of the
+ * package doesn't tell, since a device that was offline can have made it.
  */
 const isOutdated = (
   { store, files }: LibraryPlan,
@@ -300,14 +307,15 @@ export async function* objectsToWrite(plan: LibraryPlan): AsyncGenerator<Library
 }
 
 /**
- * What is written of a line, by where it is here. A text that isn't outdated here stays:
+ * Plans the lines of the library. The table says what is written of a line, by its state here. A text that
+ * isn't outdated here stays.
  *
- * | here                           | of a note that is new here | of one that was here |
- * | ------------------------------ | -------------------------- | -------------------- |
- * | nowhere                        | all                        | all                  |
- * | deleted                        | all                        | nothing              |
- * | in the trash with another note | its place and its text     | its text             |
- * | in use                         | its text                   | its text             |
+ * | the line here                     | in a new note  | in an existing note |
+ * | --------------------------------- | -------------- | ------------------- |
+ * | doesn't exist                     | the whole line | the whole line      |
+ * | is deleted                        | the whole line | nothing             |
+ * | is in the trash with another note | place and text | its text            |
+ * | is in use                         | its text       | its text            |
  */
 export async function* linesToWrite(
   plan: LibraryPlan,
@@ -344,7 +352,7 @@ const unsentColumns = new Map<unknown, readonly string[]>([
   ["blocks", textColumns],
 ])
 
-/** Of an update: its columns, of which some hold JSON as text. */
+/** Replaces ids in the values of an update. Some of them are JSON texts. */
 const withNewIdsInside = (
   { idOf, isJson }: Pick<LibraryPlan, "idOf" | "isJson">,
   data: Json,
@@ -360,8 +368,8 @@ const withNewIdsInside = (
   )
 
 /**
- * A device that saved its notes still had these changes to send. They come only once: what somebody has
- * written here in their place stands, and else it would be all that is left.
+ * Plans the changes that a device hadn't uploaded when it made the package. Each is applied only once:
+ * otherwise a second import could replace what somebody has written here since.
  */
 export async function* unsentToWrite(plan: LibraryPlan): AsyncGenerator<UnsentChange> {
   const { store, spaceId, files, objects, idOf, isJson } = plan
@@ -377,7 +385,8 @@ export async function* unsentToWrite(plan: LibraryPlan): AsyncGenerator<UnsentCh
       continue
     const mark = importedId(spaceId, `unsent ${files.exportedAt}`, here)
     if (broughtAt(store).get(mark) !== undefined) continue
-    // Anybody can have made the package: it must know what it changes, and its versions prove nothing.
+    // Anybody can have made the package. A change must therefore name the old values, and its versions are
+    // ignored.
     const { __before: before } = data
     const names = columns.filter(name => before[name] !== undefined)
     const change = {
@@ -389,7 +398,7 @@ export async function* unsentToWrite(plan: LibraryPlan): AsyncGenerator<UnsentCh
   }
 }
 
-/** What there is one of by these columns. */
+/** The columns by which a row of these tables is recognized. */
 const plainTables = [
   ["object_classes", ["class_id"]],
   ["space_settings", ["key", "item"]],
@@ -397,8 +406,8 @@ const plainTables = [
 ] as const
 
 /**
- * Classes, settings and the like that this library has are left as they are. A class that an import has
- * brought gets what a later state of it has besides: the values of new properties would show nowhere.
+ * Plans the classes, settings and logs. Existing rows stay as they are, but a class from an earlier import
+ * gets properties that were added since. Without them, their values in notes would be hidden.
  */
 export async function* plainRowsToWrite(plan: LibraryPlan): AsyncGenerator<LibraryChange> {
   const { store, spaceId, files, idOf } = plan
@@ -429,7 +438,7 @@ export async function* plainRowsToWrite(plan: LibraryPlan): AsyncGenerator<Libra
   }
 }
 
-/** What is said here stands. */
+/** Adds the missing parts to an existing class. */
 const withDefinition = (op: RowOp, here: string): RowOp => {
   const [added, known] = [op.values.definition, here].map(text => parseJsonText(String(text)))
   const definition = JSON.stringify(mergeValue(undefined, added, known))

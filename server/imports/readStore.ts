@@ -2,7 +2,7 @@ import Database from "better-sqlite3"
 import type { Store } from "../store/openStore.ts"
 import { createRowStore } from "../store/rowStore.ts"
 
-/** The server's database as another thread may have it: it sees what was written, and writes nothing. */
+/** The server's database for other threads, which can only read it. */
 export type ReadStore = Pick<Store, "db" | "readRow">
 
 export const openReadStore = (file: string): ReadStore => {
@@ -13,8 +13,8 @@ export const openReadStore = (file: string): ReadStore => {
 const clearingPauseMs = 1000
 
 /**
- * What is written stands in a log first, and has to be brought to its place in the database now and
- * then. That takes longer than the writing, so an import's thread does it and not the server's own.
+ * Returns a function that writes SQLite's log into the database, at most once a second. This takes longer
+ * than the writing itself, so an import's thread does it and not the server's main one.
  */
 export const createLogClearing = (file: string): ((isLast?: boolean) => void) => {
   const db = new Database(file, { timeout: 10_000 })

@@ -1,7 +1,6 @@
 /**
- * Checks an uploaded package, and imports it once its owner agrees. Both can be broken off at any
- * moment, also by a power cut, and start again from the beginning: what is there already stays.
- * Packages are read in a thread of their own.
+ * Checks an uploaded package and imports it once its owner has agreed. Each package is read in a thread.
+ * If the work is interrupted, it starts again from the beginning and skips what is there already.
  */
 import { existsSync } from "node:fs"
 import { canReadSource, type ImportReason } from "#exchange/importSources.ts"
@@ -20,13 +19,13 @@ export interface ImportTask {
   readonly databaseFile: string
 }
 
-/** What the thread says: a question for the desk, or how it ended. */
+/** A message from the thread: a call of a function of the desk, or the result. */
 export type ThreadMessage =
   | { readonly ask: keyof ImportDesk; readonly value: unknown }
   | { readonly report: ImportReport }
   | { readonly refused: ImportReason }
 
-/** Nobody wants to know how it ends. */
+/** Thrown if the import was cancelled or the server ends. Nobody waits for a result then. */
 class ThreadStopped extends Error {
   override name = "ThreadStopped"
 }
@@ -36,7 +35,7 @@ const failureOf = (error: unknown): unknown =>
     ? new PackageRefused("too_big_to_process")
     : error
 
-/** Ends without an answer, as soon as it is no longer wanted. */
+/** Runs an import in a thread. Throws `ThreadStopped` as soon as `isWanted` returns false. */
 const runImportThread = async (
   task: ImportTask,
   desk: ImportDesk,
@@ -81,10 +80,10 @@ const spaceOf = (store: Store, userId: string): string => {
   return spaceId
 }
 
-/** The database's own measure. */
+/** The log's size at which SQLite writes it into the database, in pages. This is its default. */
 const usualLogPages = 1000
 
-/** The imports that write at the moment. */
+/** The number of imports that are writing. */
 let writing = 0
 
 const work = async (store: Store, job: StoredJob): Promise<void> => {
@@ -95,7 +94,7 @@ const work = async (store: Store, job: StoredJob): Promise<void> => {
   const packageFile = packages.pathOf(id)
   if (!existsSync(packageFile)) throw new PackageRefused("package_gone")
   const task = { job, spaceId, packageFile, databaseFile: store.db.name }
-  // While much is written, the thread clears the log.
+  // During an import the thread writes the log into the database.
   const isWriting = job.status === "importing"
   if (isWriting && writing++ === 0) {
     store.db.pragma(`wal_autocheckpoint = ${usualLogPages * 100}`)
@@ -117,8 +116,8 @@ const work = async (store: Store, job: StoredJob): Promise<void> => {
 }
 
 /**
- * Reading a package takes a core and much memory, so only some are read at a time. An account has one
- * import, so a small one comes in while somebody else's large one goes on.
+ * The number of packages that are read at the same time, since each needs a processor and much memory. As
+ * an account has only one import, a small one isn't held up by a large one of somebody else.
  */
 const places = ["first", "second", "third"]
 const turns = createTurns()
@@ -132,7 +131,7 @@ const run = async (store: Store, jobId: string): Promise<void> => {
   try {
     await work(store, job)
   } catch (error) {
-    // The next start goes on with it; one that was cancelled has lost its package.
+    // If the server is ending, it continues the import after its next start.
     if (error instanceof ThreadStopped || !store.db.open || !readJob(store, jobId)) return
     const isRefused = error instanceof PackageRefused
     if (!isRefused) console.error("[import]", jobId, error)
@@ -145,11 +144,11 @@ const run = async (store: Store, jobId: string): Promise<void> => {
 export const startImportWork = (store: Store, jobId: string): void => {
   turns
     .take(freestPlace(), () => run(store, jobId))
-    // A disk can be too full to say that it is. Unheard, that would end the server.
+    // Writing "failed" can fail, too, as on a full disk. An uncaught error would end the server.
     .catch(error => console.error("[import]", jobId, error))
 }
 
-/** Goes on with what the server was doing when it ended. */
+/** Continues the imports that the last run of the server didn't finish. */
 export const resumeImports = (store: Store): void => {
   packagesOf(store).removeUnneeded()
   for (const { id } of workingJobs(store)) startImportWork(store, id)

@@ -1,4 +1,4 @@
-/** Writes the rows of an exported library, which its import has read and checked. */
+/** Writes the rows of an exported library, as `planLibrary` has planned them. */
 
 import { mergeProperties, recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isHomeTitle } from "../accounts/starterSpace.ts"
@@ -59,7 +59,10 @@ const rememberTimes = (store: Store, rows: readonly LibraryChange[]): void => {
   remember(store)(times.filter(([, changedAt]) => changedAt))
 }
 
-/** There is one home note and one for each day: what somebody has written here by now stands. */
+/**
+ * Adds to a note what it lacks. Used for notes that exist only once, such as the home note and daily
+ * notes: what was written here stays.
+ */
 const withAdditions = (here: Row, { op: { values } }: LibraryObject): Row => {
   const [now, added] = [recordOf(here.properties), recordOf(values.properties)]
   const { merged } = mergeProperties({}, now, added, () => true)
@@ -67,7 +70,7 @@ const withAdditions = (here: Row, { op: { values } }: LibraryObject): Row => {
   return { ...here, title, properties: JSON.stringify(merged) }
 }
 
-/** As it was changed where the package comes from. */
+/** The note with the changes that were made to it in the exported library. */
 const withChanges = (here: Row, { op: { values }, times }: LibraryObject, jobId: string): Row => {
   const wanted = JSON.stringify({ ...recordOf(here.properties), ...recordOf(values.properties) })
   const properties = sameStored(here.properties, wanted) ? here.properties! : wanted
@@ -78,8 +81,8 @@ const withChanges = (here: Row, { op: { values }, times }: LibraryObject, jobId:
 }
 
 /**
- * Answers the objects that weren't here. Like the lines, whatever is left out when it ends in between
- * comes when the import begins again.
+ * Writes objects and returns the ids of those that are new. If the server ends in between, the import
+ * begins again and writes the missing objects.
  */
 export function* writeLibraryObjects(
   target: LibraryTarget,
@@ -134,7 +137,7 @@ export function* writeLibraryLines(
       rows.write("blocks", { ...here, ...pickColumns(values, textColumns) })
       continue
     }
-    // Somebody may have merged the note while the import went on.
+    // Somebody can have merged the note since the import was planned.
     const merged = redirectTarget(rows, String(values.object_id))
     const objectId = merged ?? String(values.object_id)
     if (rows.read("objects", objectId)?.space_id !== target.spaceId) continue
@@ -164,9 +167,12 @@ export function* writeLibraryLines(
   rememberTimes(target.store, brought)
 }
 
-/** What others have changed meanwhile stands, and the change is set aside for the note's history. */
+/**
+ * Applies changes that a device hadn't uploaded. If others have changed the same text, their text stays,
+ * and the change becomes a conflict in the note's history.
+ */
 export function* writeUnsent(target: LibraryTarget, changes: readonly UnsentChange[]): Steps<void> {
-  // As one of its own: what another import has brought is no earlier version of these.
+  // With an id of its own, so that texts from other imports count as those of another device.
   const upload = startUpload(target, { clientId: target.jobId, quiet: false })
   for (const [index, { op }] of changes.entries()) {
     yield
@@ -177,7 +183,7 @@ export function* writeUnsent(target: LibraryTarget, changes: readonly UnsentChan
   remember(target.store)(changes.map(({ mark }) => [mark, upload.now]))
 }
 
-/** Classes, settings and the like, which hang on nothing. */
+/** Writes classes, settings and the log of tasks, which no other rows depend on. */
 export const writePlainRows = (target: LibraryTarget, rows: readonly LibraryChange[]): void =>
   target.store.transaction(() => {
     const upload = startUpload(target)

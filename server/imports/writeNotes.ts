@@ -1,4 +1,7 @@
-/** Writes imported notes as a device would, so that titles, links and history come out right. */
+/**
+ * Writes imported notes in the same way as a device's upload, so that titles, links and history are
+ * handled alike.
+ */
 
 import { sameStored } from "#exchange/mergeRow.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -21,16 +24,16 @@ export interface NewNote extends NamedObject {
   readonly changedAt: string
 }
 
-/** The text of a note of the same import, or of a day that was here. */
+/** The text of a note of this import, or of a day's note that may exist already. */
 export interface NewBody {
   readonly objectId: string
-  /** They join those that the day's note has. */
+  /** Tags that are added to those of the day's note. */
   readonly dayTags?: readonly string[]
   readonly lines: readonly ImportedLine[]
 }
 
 export interface ImportBatch {
-  /** Null for notes that the server itself has written. */
+  /** Null for notes that the server writes itself, such as guides. */
   readonly jobId: string | null
   readonly spaceId: string
   readonly notes: readonly NewNote[]
@@ -47,7 +50,7 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
   const here = rows.read("objects", note.id)
   if (redirectTarget(rows, note.id) !== null) return
   if (isObjectLive(here)) {
-    // What somebody has said of it since stands.
+    // If somebody has edited the note since its last import, their values stay.
     if (textWriterOf(store, here.id) !== importClient) return
     const properties = JSON.stringify({ ...propertiesOf(here), ...note.properties })
     if (sameStored(here.properties, properties) && here.class_id === note.classId) return
@@ -89,8 +92,11 @@ const writeBody = (upload: Upload, { notes }: ImportBatch, body: NewBody): void 
   }
 }
 
-/** Whatever is left out when it ends in between comes when the import begins again. */
-export function* noteSteps(store: Store, userId: string, batch: ImportBatch): Steps<void> {
+/**
+ * Writes a batch of imported notes in steps. If the server ends in between, the import begins again and
+ * writes the missing notes.
+ */
+export function* writeNotesInSteps(store: Store, userId: string, batch: ImportBatch): Steps<void> {
   const upload = createUpload({
     store,
     clientId: importClient,
@@ -107,6 +113,6 @@ export function* noteSteps(store: Store, userId: string, batch: ImportBatch): St
   yield* settleUpload(upload)
 }
 
-/** All of it or nothing. */
+/** Writes all notes in one go, or none of them. */
 export const writeNotes = (store: Store, userId: string, batch: ImportBatch): void =>
-  store.transaction(() => finish(noteSteps(store, userId, batch)))
+  store.transaction(() => finish(writeNotesInSteps(store, userId, batch)))

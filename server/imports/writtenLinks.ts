@@ -1,18 +1,23 @@
-/** Links as only other programs write them: in angle brackets, or with their addresses below the text. */
+/**
+ * Rewrites forms of links that only other programs use: `<https://…>`, and links whose addresses stand in
+ * lines of their own.
+ */
 import { changeTextLines } from "#exchange/markdown/quotedLines.ts"
 
-/** `[1]: https://example.org "Title"`, a line of its own. Footnotes and remarks look alike. */
+/**
+ * An address in a line of its own: `[1]: https://example.org "Title"`. Footnotes and remarks look similar.
+ */
 const addressLine =
   /^ {0,3}\[(?!\^)([^[\]\n]{1,300})\]:[ \t]*<?((?=[^\s<>]*[./])[^\s<>]{1,2000})>?(?:[ \t]+(?:"[^"]*"|'[^']*'|\([^()]*\)))?[ \t]*$/
 
-/** In code, both stand for themselves. */
+/** Code, which must stay as it is, or one of these links. */
 const codeOrLink =
   /(`+)(?!`).{1,2000}?(?<!`)\1(?!`)|<(https?:\/\/[^\s<>]{1,2000})>|(?<![\\[\]])\[([^[\]\n]{1,300})\](?:\[([^[\]\n]{0,300})\])?(?![([:])/g
 
-/** As programs compare them. */
+/** Names of addresses are compared without regard to capitals and blanks. */
 const keyOf = (name: string): string => name.trim().replace(/\s+/g, " ").toLowerCase()
 
-/** Writes such links as all others are written. */
+/** Rewrites all such links as `[text](address)` and removes the lines with their addresses. */
 export const withUsualLinks = (body: string): string => {
   const addresses = new Map<string, string>()
   changeTextLines(body, line => {
