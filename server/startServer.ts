@@ -95,8 +95,7 @@ const appRoutes = ({ serve }: AppSource): readonly Route[] => [
   { method: "GET", path: "/", open: true, handle: toApp },
   { method: "GET", path: "/app", open: true, handle: toApp },
   { method: "GET", path: "/app/*", open: true, handle: serve },
-  // The form in which people share links to objects. The application reads its own routes from the
-  // fragment.
+  // The form in which people share links to objects. The application's own routes are in the fragment.
   {
     method: "GET",
     path: "/o/*",
@@ -141,8 +140,7 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
   shrinkOldDatabase(store)
   installOfficialTemplates(store)
   const sync = createSyncService(store, options)
-  // Proxies keep connections for a minute. If the server closed one first, the next request on it would
-  // fail.
+  // Proxies keep connections for a minute. If the server closed one first, its next request would fail.
   const server = createServer({ requestTimeout: 3_600_000, keepAliveTimeout: 65_000 })
   const app = await serveApp(server)
   const findRoute = createRouter([...routes, ...appRoutes(app)])

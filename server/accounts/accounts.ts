@@ -156,10 +156,7 @@ export const endOfSession = (store: Store, sessionId: string): AbortSignal | nul
   return ending.signal
 }
 
-/**
- * Fires the signals of sessions that were ended by the command for a new password, which runs outside of
- * the server.
- */
+/** Fires the signals of sessions that another process has ended: the command for a new password. */
 export const noticeEndedSessions = (store: Store): void => {
   for (const [id, ending] of endings(store)) {
     if (endOfSession(store, id)) continue

@@ -84,10 +84,7 @@ interface LoginForm {
   readonly appPage: string
 }
 
-/**
- * The address of the sign-in page. It is below that of the application, so that the service worker handles
- * it, too.
- */
+/** The address of the sign-in page, below that of the application, so that its service worker handles it. */
 export const signInAddress = ({
   redirect,
   name = "",

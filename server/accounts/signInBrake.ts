@@ -38,10 +38,7 @@ const delayAfter = (wrong: number, free: number): number =>
 
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms).unref())
 
-/**
- * The network of an address. A single connection can have countless IPv6 addresses, all with the same
- * beginning.
- */
+/** The network of an address. One connection can have countless IPv6 addresses with the same beginning. */
 export const networkOf = (address: string): string => {
   if (!isIPv6(address)) return address
   const withIPv4 = /^::ffff:([\d.]+)$/i.exec(address)
@@ -80,8 +77,7 @@ export const createSignInBrake = (): SignInBrake => {
       if (delay > 0) await pause(delay)
       const result = await check()
       const verdict = result === null ? null : judge(result)
-      // Only a right password clears the wrong attempts. Otherwise an empty one between two guesses would
-      // do so, too.
+      // Only a right password clears the wrong attempts. An empty one between two guesses must not.
       if (verdict) attempts.delete(key)
       if (verdict === "wrong") attempts.set(key, { wrong: wrong + 1, at: Date.now() })
       return result
@@ -92,8 +88,7 @@ export const createSignInBrake = (): SignInBrake => {
     attempt: (guesser, check, judge) => {
       const name = guesser.name.slice(0, 100)
       const network = networkOf(guesser.address)
-      // A check keeps a processor busy for a while, so there is only one at a time for each network and
-      // each name.
+      // A check keeps a processor busy for a while: only one runs at a time for each network and name.
       const inTurn = () => checks.take(`from ${network}`, () => checks.take(`for ${name}`, check))
       // Strangers' guesses must not keep the owner waiting. So pauses hold for one network, and those for
       // all networks together only for browsers that the owner has never used.

@@ -56,8 +56,7 @@ const receive = async (exchange: SignedInExchange): Promise<Reply> => {
     await assetsOf(store).receive(account.id, id, request)
   } catch (error) {
     if (error instanceof AssetTooLarge) throw failure(413, "too_large")
-    // The client has closed the connection, and won't read the answer. Other errors are the server's
-    // fault.
+    // The client has closed the connection and won't read the answer. Other errors are faults here.
     if (gone.has((error as NodeJS.ErrnoException).code)) throw failure(400, "interrupted")
     throw error
   }

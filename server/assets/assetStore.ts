@@ -123,8 +123,7 @@ const openAssetStore = ({ db }: Store): AssetStore => {
         }
       }
       try {
-        // Flushed to the disk before it gets its name, so that a power cut leaves no incomplete file under
-        // an id.
+        // Flushed before it gets its name, so that a power cut leaves no incomplete file under an id.
         await pipeline(bytes, measure, createWriteStream(part, { flush: true, mode: 0o600 }))
         if (hash.digest("hex") !== id) return
         await rename(part, pathOf(id))

@@ -133,8 +133,7 @@ export const packageOf = (store: Store, job: Row): string | null =>
 /** Continues the exports that the last run of the server didn't finish. */
 export const resumeExports = (store: Store): void => {
   const { done, pathOf } = exportsOf(store)
-  // Backups contain no packages. Their rows are removed, so that the next export needn't wait because of
-  // them.
+  // Backups contain no packages. Their rows are removed, since they would delay the next export.
   for (const { id } of done.all()) if (!existsSync(pathOf(id))) store.removeRow("export_jobs", id)
   for (const { id } of exportsOf(store).unfinished.all()) enqueue(store, id)
 }

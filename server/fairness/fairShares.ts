@@ -25,10 +25,7 @@ export const nextTurn = (): Promise<void> =>
 
 const longestStretchMs = 10
 
-/**
- * Returns a function to be awaited now and then in long work. It takes a break if the last one was too
- * long ago.
- */
+/** Returns a function to await now and then in long work. It takes a break if the last one is long ago. */
 export const createBreaks = (): (() => Promise<void>) => {
   let since = performance.now()
   return async () => {

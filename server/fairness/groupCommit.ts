@@ -33,10 +33,7 @@ interface Write {
 const longestGroupMs = 20
 
 const queuesOf = perStore(() => ({
-  /**
-   * By account id. An account's writes run one after another, since each builds on the rows of the last
-   * one.
-   */
+  /** By account id. An account's writes run one after another, each on the rows of the last one. */
   waiting: new Map<string, Write[]>(),
   /** The accounts whose first write is interrupted, with the functions to call when it has ended. */
   halfway: new Map<string, (() => void)[]>(),

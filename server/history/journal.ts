@@ -151,10 +151,7 @@ export const openPointOf = (
   return goesOn ? last : undefined
 }
 
-/**
- * The row as it was before a point. Null if it wasn't part of the object, undefined if the point didn't
- * change it.
- */
+/** The row as it was before a point. Null if it wasn't in the object, undefined if it didn't change. */
 export const rowBeforePoint = (
   store: Store,
   pointId: number,
@@ -214,10 +211,7 @@ export const lastKept = (store: Store, objectId: string, rowId: string): PastRow
   return before ? JSON.parse(before) : undefined
 }
 
-/**
- * The row as it was before the first change after this version. Undefined if the history doesn't have
- * that.
- */
+/** The row as it was before the first change after this version, if the history has that. */
 export const keptBefore = (
   store: Store,
   objectId: string,
@@ -240,8 +234,7 @@ export const isLineKept = (
 ): boolean => {
   const sql = statements(store)
   const last = sql.lastPoint.get(String(objectId))
-  // The history gets a line's present state when the line is removed, unless the last point has an earlier
-  // one.
+  // A removed line is kept with its present text, unless the last point has an earlier one.
   const before = isThere
     ? last && sql.before.get(last.id, id)
     : sql.lastBefore.get(String(objectId), id)

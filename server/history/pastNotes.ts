@@ -43,8 +43,7 @@ const statements = perStore(({ db }) => ({
   blockIds: db
     .prepare<[string], string>("SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NULL")
     .pluck(),
-  // Leaves out a point that a slow clock dated too early, since all points before it would be deleted,
-  // too.
+  // Leaves out a point that a slow clock dated too early: all points before it would be deleted, too.
   agedPoints: db.prepare<{ oldest: string }, { id: number; object_id: string }>(
     `SELECT id, object_id FROM history_points AS point WHERE is_start = 0 AND ended_at < @oldest
        AND NOT EXISTS (

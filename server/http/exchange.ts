@@ -68,10 +68,7 @@ const decodeSegments = (path: string): string[] | null => {
   }
 }
 
-/**
- * Throws if a route doesn't say what the ids in its path are, since rows of other accounts would be open
- * then.
- */
+/** Throws if a route doesn't say what its ids are. Rows of other accounts would be open then. */
 const requireNames = (route: Route, pattern: readonly string[]): void => {
   if (route.open) return
   for (const part of pattern) {

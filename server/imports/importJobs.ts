@@ -167,8 +167,7 @@ export const packagesOf = perStore(store => {
           yield chunk
         }
       }
-      // One handle for the whole part. Cancelling the import deletes the file, and a second handle would
-      // create it again.
+      // One handle for the whole part: after a cancelled import, a second one would make a new file.
       const file = await open(pathOf(jobId), constants.O_WRONLY | constants.O_CREAT, 0o600)
       // From the first byte on, an earlier version of the part is overwritten.
       forgetPart.run(jobId, partNumber)
@@ -183,10 +182,7 @@ export const packagesOf = perStore(store => {
       forget.run(jobId)
       await rm(pathOf(jobId), { force: true })
     },
-    /**
-     * Deletes packages whose import was finished or cancelled right before the server ended, or before a
-     * backup.
-     */
+    /** Deletes packages whose import ended right before the server did, or before a backup. */
     removeUnneeded: (): void => {
       for (const file of readdirSync(folder)) {
         const job = readJob(store, basename(file, ".package"))

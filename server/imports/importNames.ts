@@ -1,7 +1,4 @@
-/**
- * Finds the object that a name in an imported text means: one of the package, an existing one, or a new
- * one.
- */
+/** Finds the object that a name in an imported text means: one of the package, an existing or a new one. */
 import { posix } from "node:path"
 import { dailyNoteIdIn, deterministicId } from "#exchange/deterministicIds.ts"
 import { namesFile } from "#exchange/markdown/linkTitles.ts"

@@ -1,7 +1,4 @@
-/**
- * Imports the notes of another application. Before that, the same reading tells the user what the import
- * would bring.
- */
+/** Imports the notes of another application, after telling the user what the import will bring. */
 import { blockIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { Ask } from "./importDesk.ts"
@@ -23,10 +20,7 @@ type NotesTask = ImportTask & { readonly store: ReadStore }
 /** The most entries of a list in the report, which is synced to each device at every step. */
 const mostListed = 1000
 
-/**
- * The most blocks in a note. Writing a longer one would keep other requests waiting, and nobody could edit
- * it.
- */
+/** The most blocks in a note. A longer one would hold up other requests, and nobody could edit it. */
 const mostBlocks = 10_000
 
 const countBlocks = (specs: readonly BlockSpec[]): number =>
@@ -115,8 +109,7 @@ const storeImages = async (
 }
 
 /**
- * Whether an earlier version of the server has imported the same text. It made the ids of lines from their
- * places.
+ * Whether an earlier version of the server, which made ids from the lines' places, has imported this text.
  */
 const isSettled = (store: ReadStore, objectId: string, oldId: string): boolean => {
   const context = { objectId, part: "notes", templateLabel: "import", salt: oldId }

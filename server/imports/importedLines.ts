@@ -1,7 +1,4 @@
-/**
- * Merges the lines of an imported text into a note, and recognizes those that an earlier import has
- * brought.
- */
+/** Merges the lines of an imported text into a note, and recognizes those of an earlier import. */
 
 import { randomUUID } from "node:crypto"
 import { blockIdFor } from "#exchange/deterministicIds.ts"

@@ -27,8 +27,7 @@ const fieldLine = new RegExp(`^(${quoted}|[^\\s:#"'-][^:]*(?::(?=\\S)[^:]*)*):(?
 const goesOn = /^(?:\s|-\s|[\]}])/
 
 /**
- * Reads the text between the two lines of dashes. Null if it doesn't begin with a field, and so is part of
- * the note.
+ * Reads the text between the two lines of dashes. Null if it begins with no field: then it is normal text.
  */
 export const fieldsOf = (text: string): NoteFields | null => {
   const fields: { name: string; lines: string[]; written: string }[] = []

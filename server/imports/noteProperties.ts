@@ -45,8 +45,7 @@ const keysOf = (label: (language: Language) => string): string[] =>
 interface NoteType {
   readonly id: string
   /**
-   * The properties by the names that people see. If two share a name, the one counts that exports write
-   * so.
+   * The properties by the names that people see. If two share a name, the one counts that exports call so.
    */
   readonly properties: ReadonlyMap<string, PropertyDefinition>
 }
@@ -156,10 +155,7 @@ const readValue = (
   }
 }
 
-/**
- * Reads the properties of notes. `onLinked` is called with the type that a property expects of a linked
- * note.
- */
+/** Reads the properties of notes. `onLinked` gets the type that a property expects of a linked note. */
 export const propertyReader = (
   store: ReadStore,
   spaceId: string,

@@ -109,20 +109,14 @@ export const headingOf = (body: string): { readonly title: string; readonly leng
   return { title: heading.trim().replace(/\\([!-/:-@[-`{-~])/g, "$1"), length: whole.length }
 }
 
-/**
- * The full title of a note, if the file's name only replaces characters that files can't have: "Why?" for
- * "Why-".
- */
+/** The full title, if the file's name only replaces characters that files can't have: "Why?" for "Why-". */
 const fullTitle = (fileName: string, titles: readonly string[]): string | undefined =>
   titles.find(title => {
     const usual = exportFileName("", title, "", "md").slice(0, -3).normalize("NFC")
     return usual !== title && usual === fileName.replace(/ \(\d+\)$/, "")
   })
 
-/**
- * Reads a Markdown file. Its name is the title, since links use it. A title in its fields becomes another
- * name.
- */
+/** Reads a Markdown file. Links use its name, so that is the title; a written title is another name. */
 export const readMarkdownNote = (
   path: string,
   text: string,

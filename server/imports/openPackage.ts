@@ -183,10 +183,7 @@ const mostValues = 8_000_000
 /** The deepest nesting. SQLite reads a thousand levels, and a row adds some. */
 const deepest = 1010
 
-/**
- * Parses a JSON text. Null if it isn't JSON, or is so large that parsing could end the server for lack of
- * memory.
- */
+/** Parses a JSON text. Null if it isn't JSON, or so large that the server could run out of memory. */
 export const parsePackedJson = (text: string): unknown => {
   const isSmall = text.length <= deepest
   return isSmall || measureJson(mostValues, deepest).add(Buffer.from(text))

@@ -31,10 +31,7 @@ interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
 interface NamedNote extends ReadNote {
   /** The id of the note's object. Daily notes get theirs from `names.day`. */
   readonly id: string
-  /**
-   * The id that an earlier version of the server gave to the note. The ids of its lines were computed from
-   * it.
-   */
+  /** The id by which an earlier version of the server knew the note, also in the ids of its lines. */
   readonly oldId: string
 }
 
@@ -165,8 +162,7 @@ export const planImport = async (
     droppedAliases.push(...note.aliases.filter(alias => !aliases.includes(alias)))
     return { ...note, aliases }
   })
-  // A property can tell the type of the linked note, as an author is a person. The note's own type counts
-  // first.
+  // A property can tell the type of a linked note, as an author is a person. Its own type counts first.
   const expected = new Map<string, string>()
   const { readProperties, newOptions } = propertyReader(store, spaceId, names, (id, classId) => {
     if (!expected.has(id)) expected.set(id, classId)

@@ -38,10 +38,7 @@ export interface LibraryChange {
 
 /** A row of the package that has to be written. */
 export interface LibraryRow extends LibraryChange {
-  /**
-   * The version of the existing row when the import was planned. If it has changed since, it isn't
-   * written.
-   */
+  /** The version of the existing row when the import was planned. A row that has changed since stays. */
   readonly version: Row[string] | undefined
 }
 
@@ -72,10 +69,7 @@ interface Counterpart {
   readonly takes: "nothing" | LibraryObject["takes"]
 }
 
-/**
- * A key for objects that exist only once in a library: tags by their names, and the notes of a day or
- * period.
- */
+/** The key of objects that exist only once in a library: tags, and the notes of a day or period. */
 const uniqueKey = (classId: unknown, title: unknown, properties: unknown): string | null => {
   if (classId === classIds.tag) return `# ${titleKey(String(title))}`
   const key = datedKeys.get(String(classId))
@@ -385,8 +379,7 @@ export async function* unsentToWrite(plan: LibraryPlan): AsyncGenerator<UnsentCh
       continue
     const mark = importedId(spaceId, `unsent ${files.exportedAt}`, here)
     if (broughtAt(store).get(mark) !== undefined) continue
-    // Anybody can have made the package. A change must therefore name the old values, and its versions are
-    // ignored.
+    // Anybody can have made the package, so a change must name the old values. Versions are ignored.
     const { __before: before } = data
     const names = columns.filter(name => before[name] !== undefined)
     const change = {

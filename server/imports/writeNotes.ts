@@ -1,7 +1,4 @@
-/**
- * Writes imported notes in the same way as a device's upload, so that titles, links and history are
- * handled alike.
- */
+/** Writes imported notes like a device's upload, so that titles, links and history come out right. */
 
 import { sameStored } from "#exchange/mergeRow.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"

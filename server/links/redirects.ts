@@ -89,8 +89,7 @@ function* followInBlock(upload: Upload, id: string): Steps<void> {
         return link
       })
     }
-    // The trace has one digit for each link to the target: 1 if this merge has changed it, 0 if it led
-    // there before.
+    // The trace has a digit for each link to the target: 1 if this merge changed it, 0 if not.
     let trace = ""
     links.forEach((link, at) => {
       if (link === from) {
@@ -169,8 +168,7 @@ const takeBack = (upload: Upload, redirect: Row): void => {
     const block = rows.read("blocks", id)
     const object = block ? undefined : rows.read("objects", id)
     const stored = rows.readStored(block ? "blocks" : "objects", id)
-    // The device that undid the merge has changed some rows back already. A block may also just have
-    // moved.
+    // The device that undid the merge has changed some rows back. A block may also just have moved.
     if (isRowThere(block) && block.content === stored?.content && block.props === stored?.props) {
       takeBackInBlock(upload, block, redirect.id, present, trace)
     } else if (isObjectThere(object) && object === stored) {

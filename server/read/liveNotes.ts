@@ -36,10 +36,7 @@ const statements = perStore(({ db }) => ({
 const byLastEdit = (a: StoredNote, b: StoredNote): number =>
   a.updated_at > b.updated_at || (a.updated_at === b.updated_at && a.id < b.id) ? -1 : 1
 
-/**
- * Merges lists that are sorted already. Sorting a hundred thousand notes at once would keep other requests
- * waiting.
- */
+/** Merges sorted lists. Sorting a hundred thousand notes at once would keep other requests waiting. */
 const mergeSorted = async (lists: StoredNote[][]): Promise<readonly StoredNote[]> => {
   const takeBreak = createBreaks()
   while (lists.length > 1) {

@@ -30,8 +30,7 @@ export interface BlockText {
   /** The text without accents, if it had any. */
   readonly plain?: string
   /**
-   * The text with the titles of linked notes, which can change at any time. Only for blocks that show such
-   * titles.
+   * The text with the titles of linked notes, which can change at any time. Undefined without such titles.
    */
   readonly textWithTitles?: (titleOf: TitleOf) => string
 }

@@ -96,10 +96,7 @@ export const withAncestors = ({ store }: Reader, rows: readonly BlockHit[]): Hit
   return { rows, ancestors: rows.flatMap(ancestorsOf) }
 }
 
-/**
- * In characters. The beginning of a paragraph is enough to find it, and each further word costs a look at
- * all texts.
- */
+/** In characters. The beginning of a paragraph is enough, and each word costs a look at all texts. */
 const longestPhrase = 200
 
 const phraseOf = (query: string): string =>

@@ -163,10 +163,7 @@ const keptNames = [
   "exports",
 ]
 
-/**
- * Replaces the server's data by a backup. Returns the folder with the earlier data, or null if there were
- * none.
- */
+/** Replaces the server's data by a backup. Returns the folder with the earlier data, or null. */
 export const restore = async (backup: string, dataDir: string): Promise<string | null> => {
   const source = databaseIn(backup)
   if (!existsSync(source)) {

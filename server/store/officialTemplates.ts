@@ -123,10 +123,7 @@ const writeSkeletons = (store: Store, skeletons: Skeletons, userId: string | nul
 export const installOfficialTemplates = (store: Store): void =>
   writeSkeletons(store, partTemplates, null)
 
-/**
- * Writes the templates of an account. Must be called when somebody opens the application and when the
- * language changes.
- */
+/** Writes the templates of an account. To be called when the application opens or the language changes. */
 export const offerTemplates = (store: Store, userId: string, language: Language): void => {
   const text = textIn(language)
   pageTemplates.forEach(({ id, scope, name, headings }, index) => {

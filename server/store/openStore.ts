@@ -23,10 +23,7 @@ import { addNewColumns, createRowStore, type RowStore, rowStoreSchema } from "./
  * request is lost by a crash or a power cut.
  */
 export interface Store extends RowStore {
-  /**
-   * For reads, and for tables that aren't synced. Synced tables must be changed by `writeRow` and
-   * `removeRow`.
-   */
+  /** For reads, and for tables that aren't synced. Synced ones need `writeRow` and `removeRow`. */
   readonly db: Database.Database
   /** Created with the database file. Devices learn by it that a server was set up anew. */
   readonly databaseId: string

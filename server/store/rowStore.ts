@@ -96,10 +96,7 @@ export const addNewColumns = (db: Database): void => {
   }
 }
 
-/**
- * Operations and versions are numbered by the clock, so that no number is given twice after a loss of
- * data.
- */
+/** Operations and versions are numbered by the clock: after a loss of data no number is given twice. */
 const opsPerMs = 1000
 
 /**

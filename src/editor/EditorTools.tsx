@@ -1,4 +1,4 @@
-/** The tools that appear beside written text. They load once the first note is on the screen. */
+/** The menus and the toolbar beside the text. They are loaded once the first note is on the screen. */
 import { useEffect } from "react"
 import { EmojiPickPopup } from "./emoji/EmojiPickPopup.tsx"
 import { LinkHoverCard } from "./links/LinkHoverCard.tsx"
@@ -15,7 +15,7 @@ const installTools = (): void => {
   if (isInstalled) return
   isInstalled = true
   changeEditorPlugins(plugins => [linkMenuKeys, toolbarKeys, ...plugins, linkKeys])
-  // The page may have moved since text was selected.
+  // Text can have been selected before the toolbar was loaded, and may have moved since.
   if (activeEditor) showFormatToolbar(activeEditor.view, activeEditor.id)
 }
 

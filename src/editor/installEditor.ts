@@ -8,9 +8,9 @@ import { triggerTracker } from "./menus/triggers.ts"
 import { changeEditorPlugins, followEditor, syncEditorKind } from "./surface/sharedEditor.ts"
 import { closeToolbarOnEditingChange } from "./toolbar/formatToolbarStore.ts"
 
-/** Puts the editor together from its parts. Called once, before any block is edited. */
+/** Puts the parts of the editor together. Must be called once, before any block is edited. */
 export const installEditor = (): void => {
-  // Of two that would take a key, the first one has it.
+  // The first plugin that handles a key gets it.
   changeEditorPlugins(plugins => [
     datePickKeys,
     suggestionKeys,

@@ -14,10 +14,7 @@ const signatures: readonly [
   ["image/avif", [4, bytesOf("ftypavis")]],
 ]
 
-/**
- * The image type that the first 16 bytes show, or null. A file's name and its sender can be wrong about
- * it.
- */
+/** The image type that the first 16 bytes show, or null. A file's name can be wrong about it. */
 export const sniffImageMime = (start: Uint8Array): string | null =>
   signatures.find(([, ...parts]) =>
     parts.every(([at, bytes]) => bytes.every((byte, index) => start[at + index] === byte)),

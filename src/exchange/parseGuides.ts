@@ -1,7 +1,4 @@
-/**
- * Reads guides and the user's progress in them from stored rows. Rows without the needed fields are
- * skipped.
- */
+/** Reads guides and the user's progress in them from stored rows. Incomplete rows are skipped. */
 
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"

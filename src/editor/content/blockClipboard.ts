@@ -1,4 +1,4 @@
-/** Blocks leave and enter through the clipboard as Markdown, as HTML and as they are. */
+/** Writes blocks to the clipboard as Markdown, as HTML and in their own format, and reads them. */
 import type { Schema } from "prosemirror-model"
 import { readBlockSpecs } from "#exchange/markdown/blockSpecReader.ts"
 import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
@@ -28,23 +28,23 @@ import { blocksToHtml, blocksToHtmlDocument } from "./htmlWriter.ts"
 
 type Specs = readonly BlockSpec[]
 
-/** The flavour that holds blocks exactly. */
+/** The clipboard's type for blocks in their own format. */
 export const blocksFlavor = "application/x-plenk-os-blocks"
 
 interface BlocksClipboardPayload {
   readonly version: 1
-  /** With their ids only after a cut. */
+  /** Only cut blocks have their ids. */
   readonly blocks: Specs
-  /** The token of the cut. */
+  /** Identifies the cut, see `cutBlocks`. */
   readonly cut?: string
 }
 
 export interface ClipboardBlocks {
   readonly specs: Specs
-  /** Copied in this application. */
+  /** Whether the blocks were copied in this application. */
   readonly native: boolean
   readonly cut?: string
-  /** Copied from a spreadsheet. */
+  /** Whether the blocks come from a spreadsheet. */
   readonly tabbed?: boolean
 }
 
@@ -69,7 +69,7 @@ export const writeBlocksToClipboard = (
   data.setData(blocksFlavor, JSON.stringify(payload))
 }
 
-/** Copies outside a copy event, which alone gives access to all flavours of the clipboard. */
+/** Copies blocks without a key press. Only a copy event can write all types, so it starts one. */
 export const copyBlocks = (copy: {
   readonly specs: Specs
   readonly ctx: MarkdownOptions
@@ -87,7 +87,7 @@ export const copyBlocks = (copy: {
   try {
     document.execCommand("copy")
   } catch {
-    // The toast below tells that nothing was copied.
+    // The message below says that nothing was copied.
   } finally {
     window.removeEventListener("copy", write, true)
   }
@@ -98,7 +98,7 @@ export const copyBlocks = (copy: {
 
 // Cutting
 
-/** Pasted once, cut blocks come back as themselves; after that they are copied. */
+/** The last cut. Its first paste moves the blocks with their ids, and further ones insert copies. */
 let cutBlocks: { readonly token: string; readonly ids: readonly string[] } | null = null
 
 export const issueCutToken = (ids: readonly string[]): string => {
@@ -124,8 +124,8 @@ const isInAnyTree = (specs: Specs, trees: OutlineState["trees"]): boolean =>
   )
 
 /**
- * Blocks that were cut come back as themselves, so that references to them hold: once, and only
- * while they are nowhere else, which an undo may have changed. All others get ids of their own.
+ * The blocks to insert. After a cut they keep their ids, so that references to them still work, unless
+ * they exist somewhere, as after an undo. All others get new ids.
  */
 export const pastedBlocks = (
   { specs, native, cut }: ClipboardBlocks,
@@ -138,7 +138,7 @@ export const pastedBlocks = (
 // Reading
 
 interface ClipboardReadOptions {
-  /** Keep the ids and the token of a cut. */
+  /** Whether the ids and the token of a cut are kept. */
   readonly cut?: boolean
   readonly bullets?: boolean
 }
@@ -148,7 +148,7 @@ const saySomething = (specs: Specs): boolean =>
     spec => spec.content.length > 0 || hasBodyContent(spec) || saySomething(spec.children ?? []),
   )
 
-/** Whether nothing is left of blocks that had some content: the text beside them says more then. */
+/** Whether blocks with content were read as empty ones. The plain text beside them is better then. */
 const areRefused = (blocks: unknown, read: Specs): boolean =>
   Array.isArray(blocks) &&
   blocks.some(block => isRecord(block) && Array.isArray(block.content) && block.content.length) &&
@@ -162,7 +162,7 @@ const readNative = (data: DataTransfer, withCut: boolean): ClipboardBlocks | nul
   return { specs, native: true, ...(typeof payload.cut === "string" && { cut: payload.cut }) }
 }
 
-/** Null when all cells are empty. */
+/** The cells of a pasted table. Null if all are empty. */
 export const pastedCells = ({ rows, total, narrowed }: PastedRows): TableCells | null => {
   const cells = trimTableCells(rows.map(row => row.map(textToContent)))
   if (cells && (rows.length < total || narrowed)) showTablePasteCut(rows.length)
@@ -199,8 +199,8 @@ export const isMultiBlockSpecs = (specs: Specs): boolean =>
   specs.length > 1 || Boolean(specs[0]?.children?.length)
 
 /**
- * Whether the one block of the HTML has the lines of the plain text. Code has, where it is said to be
- * code: letters and whole files are preformatted as well.
+ * Whether the HTML has the line ends of the plain text. Preformatted HTML only counts if it is marked as
+ * code, since letters and whole files can be preformatted, too.
  */
 export const htmlHasLines = ([spec]: Specs, html: string): boolean => {
   const isLineEnd = (node: InlineNode) =>
@@ -212,19 +212,19 @@ export const htmlHasLines = ([spec]: Specs, html: string): boolean => {
   )
 }
 
-/** What the HTML says, where it can say more than what was read already. */
+/** The blocks in the HTML, if it says more than the blocks that were already read from other types. */
 export const htmlClipboardSpecs = (
   data: DataTransfer,
   read: ClipboardBlocks | null,
   schema: Schema,
   options: { readonly bullets?: boolean } = {},
 ): Specs | null => {
-  // A table written in Markdown is exact.
+  // A table in Markdown is exact.
   if (read && (read.native || (!read.tabbed && specsHaveTable(read.specs)))) return null
   const html = data.getData("text/html")
   const specs = htmlToBlocks(html, data.getData("text/plain"), schema, options)
   if (!specs || isMultiBlockSpecs(specs) || !read || !isMultiBlockSpecs(read.specs)) return specs
-  // Where only the plain text has several lines, it may have more words, too.
+  // If only the plain text has several lines, it can also have more words.
   const saysMore = html.includes(domAttributes.wikiLink) || hasWebFormulas(html)
   return saysMore || htmlHasLines(specs, html) ? specs : null
 }

@@ -1,4 +1,4 @@
-/** Which of a clipboard with files and text was copied. */
+/** Decides whether a clipboard with both files and text is meant as files. */
 
 const wordsOf = (html: string): string => {
   if (!html) return ""
@@ -7,17 +7,14 @@ const wordsOf = (html: string): string => {
   return body.textContent.trim()
 }
 
-/** File managers put the names beside the files, and some browsers the address beside a picture. */
+/** Whether a line is only the name or address of a copied file, which some programs add. */
 const isNameOf = (line: string, files: readonly File[]): boolean => {
   if (/^(?:https?|file|blob|data):\S+$/i.test(line)) return true
   const name = line.split(/[\\/]/).at(-1)!
   return files.some(file => file.name === name || file.name.startsWith(`${name}.`))
 }
 
-/**
- * False where the files only repeat what the text says: office programs put a picture of the words or the
- * cells beside them.
- */
+/** Whether the files were copied. Office programs add a picture of copied text, which doesn't count. */
 export const clipboardHasFiles = (data: DataTransfer): boolean => {
   const files = [...data.files]
   if (!files.length || wordsOf(data.getData("text/html"))) return false

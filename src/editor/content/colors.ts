@@ -5,14 +5,14 @@ import { tablePalette } from "#model/kinds/table.ts"
 
 interface HighlightColor {
   readonly name: MessageKey
-  /** As stored. Themes draw it through the CSS variable. */
+  /** The stored value. Themes draw it with the CSS variable. */
   readonly value: string
   readonly variable: string
 }
 
 const highlightNames = ["yellow", "green", "blue", "pink", "purple"] as const
 
-/** In the order of the menus; table cells have the same colours. */
+/** In the order of the menus. Table cells have the same colours. */
 export const highlightPalette: readonly HighlightColor[] = highlightNames.map((name, index) => ({
   name: `schema.${name}`,
   value: tablePalette[index]!,
@@ -26,7 +26,7 @@ export const isPaletteHighlight = (value: unknown): value is string =>
 
 const cssColorLiteral = /^(#[0-9a-f]{3,8}|(rgb|hsl)a?\([\d\s.,%/]+\))$/
 
-/** Stored colours come from anywhere: what isn't plainly a colour is drawn in yellow. */
+/** The CSS colour of a highlight. Stored values that aren't colours become yellow. */
 export const highlightCssColor = (value: unknown): string => {
   const color = typeof value === "string" ? value.trim().toLowerCase() : ""
   const known = highlightPalette.find(row => row.value === color)
@@ -35,7 +35,7 @@ export const highlightCssColor = (value: unknown): string => {
     : `var(${(known ?? defaultHighlight).variable})`
 }
 
-/** The colours of text, each with the value that other applications get. */
+/** The colours of text, with the values that other applications get. */
 export const textColorHex = {
   red: "#dc2626",
   orange: "#ea580c",
@@ -74,7 +74,7 @@ const hexChannels = (digits: string): Rgb => {
   return [channel(0), channel(2), channel(4)]
 }
 
-/** The channels from 0 to 1. Null for other notations and for what is invisible. */
+/** The channels from 0 to 1. Null for other notations and for transparent colours. */
 export const parseCssRgb = (css: string): Rgb | null => {
   const text = css.trim().toLowerCase()
   const hex = /^#([0-9a-f]{6}|[0-9a-f]{3})$/.exec(text)
@@ -93,7 +93,7 @@ export const parseCssRgb = (css: string): Rgb | null => {
   return [values[0]!, values[1]!, values[2]!]
 }
 
-/** In degrees; on a tie the earlier one wins. */
+/** The hue of each colour in degrees. If two are equally near, the first one counts. */
 const hueAnchors: readonly (readonly [TextColor, number])[] = [
   ["red", 0],
   ["orange", 28],
@@ -112,7 +112,7 @@ const hueOf = ([red, green, blue]: Rgb, max: number, spread: number): number => 
   return (sixth * 60 + 360) % 360
 }
 
-/** The text colour nearest to a colour of another application; nothing for black and white. */
+/** The text colour that is nearest to a CSS colour. Null for black and white. */
 export const textColorFromCss = (css: string): TextColor | null => {
   const keyword = cssColorNames.get(css.trim().toLowerCase())
   if (keyword) return keyword
@@ -133,7 +133,7 @@ export const textColorFromCss = (css: string): TextColor | null => {
   return hueAnchors.reduce((best, next) => (distance(next[1]) < distance(best[1]) ? next : best))[0]
 }
 
-// The colour of new highlights: the one that was picked last
+// The colour of new highlights, which is the last one that was picked
 
 const highlightColorPref = accountPref<string>(
   "highlightColor",

@@ -1,4 +1,4 @@
-/** What other applications get when blocks are copied. */
+/** Writes blocks as HTML for other applications. */
 
 import { type MarkdownOptions, plainMarkdown } from "#exchange/markdown/markdownInlineWriter.ts"
 import { splitEmphasisWhitespace } from "#exchange/markdown/markRuns.ts"
@@ -116,7 +116,7 @@ const linkBlockToHtml = (spec: BlockSpec, caption: string): string => {
   return isOpenableHref(src) ? anchor(src, text) : escapeHtml(text)
 }
 
-/** In a letter, nobody can open a file of the notes: what it shows is said instead. */
+/** In a mail, uploaded pictures can't be loaded. Their caption is written instead. */
 const imageToHtml = (spec: BlockSpec, caption: string, options: MarkdownOptions): string => {
   const assetId = textProp(spec, "assetId")
   const { imageData = id => `assets/${id}` } = options
@@ -197,7 +197,7 @@ export const blocksToHtml = (
 
 const standsAlone = /^<(?:h\d|blockquote|pre|hr|table)\b/
 
-/** As a document: headings and paragraphs, with lists only where there are list items. */
+/** Writes a document: headings and paragraphs, with lists only for list items. */
 export const blocksToHtmlDocument = (
   specs: readonly BlockSpec[],
   options: MarkdownOptions = plainMarkdown,

@@ -1,4 +1,4 @@
-/** How links and references read and look, in the editor and outside of it. */
+/** The texts and looks of links and references, in the editor and outside of it. */
 import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -12,7 +12,7 @@ import { textOf } from "#shared/lib/textOf.ts"
 export const objectTitleOrMissing = (id: string): string =>
   outlineStore.getState().objects.get(id)?.title ?? translate("mediaBlock.objectNotFound")
 
-/** What a link says of its object beside the title: whether it is gone, and where to. */
+/** Says that a linked object is missing or in the trash. Undefined if it is neither. */
 export const missingReason = (object: ObjectRecord | undefined): string | undefined => {
   if (!object) return translate("mediaBlock.objectNotFound")
   return isLive(object) ? undefined : translate("refs.inTrash")
@@ -29,7 +29,7 @@ export const blockRefText = (id: string): string => {
 
 const longestSource = 16
 
-/** Where a referenced block comes from, when that is another object than the one on screen. */
+/** The title of a referenced block's note, unless that is the open note. */
 export const refSourceTitle = (
   sourceId: string | null | undefined,
   currentId: string | null | undefined,
@@ -44,7 +44,7 @@ export const refSourceTitle = (
     : title.join("")
 }
 
-// Their elements
+// The elements
 
 export const linkClass =
   "text-primary underline decoration-1 decoration-current/35 underline-offset-4 hover:decoration-current"
@@ -52,10 +52,7 @@ export const linkClass =
 export const blockRefClass =
   "block-ref cursor-pointer border-b border-dashed border-muted-foreground/60 hover:bg-accent"
 
-/**
- * The attributes of an anchor to an address outside the notes; null when it must not be one. The page
- * opens such anchors by itself.
- */
+/** The attributes of an `a` element for an outside address. Null if the address isn't safe to open. */
 export const linkElementAttributes = (href: unknown): Record<string, string> | null =>
   isOpenableHref(href)
     ? {

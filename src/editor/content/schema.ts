@@ -1,4 +1,6 @@
-/** The editor's document: one paragraph or one block of code, in the format that blocks store. */
+/**
+ * The schema of the editor. A document is one paragraph or one code block, in the format of stored blocks.
+ */
 import { type AttributeSpec, type MarkSpec, type NodeSpec, Schema } from "prosemirror-model"
 import type { BlockProps } from "#model/blocks/block.ts"
 import {
@@ -30,14 +32,14 @@ const { wikiLink, wikiLabel, blockRef } = domAttributes
 
 const unset: AttributeSpec = { default: null }
 
-/** Before the rule of links: outside the editor a wiki link is drawn as an anchor. */
+/** Higher than that of links, since wiki links outside of the editor are `a` elements, too. */
 const chipPriority = 60
 
 const nodes = {
   doc: { content: "paragraph | codeBlock" },
   paragraph: {
     content: "inline*",
-    // The framework knows most other elements that are lines of their own.
+    // ProseMirror knows most other elements that are lines of their own.
     parseDOM: [{ tag: "p, dt, summary" }],
     toDOM: () => ["p", 0],
   },
@@ -120,11 +122,11 @@ const nodes = {
   },
 } satisfies Record<string, NodeSpec>
 
-/** From the outermost to the innermost. No mark shuts out another, as stored texts combine them all. */
+/** The marks, from the outermost to the innermost. All can be combined, as in stored texts. */
 const marks = {
   link: {
     inclusive: false,
-    // `extra` carries whatever else a stored link has through an edit.
+    // `extra` keeps all other attributes of a stored link.
     attrs: { href: unset, extra: unset },
     parseDOM: [
       {
@@ -143,7 +145,7 @@ const marks = {
   bold: {
     parseDOM: [
       { tag: "strong" },
-      // Google Docs puts everything into a <b> that isn't bold.
+      // Google Docs puts the whole text into a <b> that isn't bold.
       { tag: "b", getAttrs: element => element.style.fontWeight !== "normal" && null },
       {
         style: "font-weight",
@@ -267,7 +269,7 @@ export const contentToEditorDoc = (
   props?: BlockProps,
 ): EditorDocJson => {
   const isCode = kind === "code"
-  // Code is one text without marks, whatever was stored.
+  // Code is a single text without marks, whatever is stored.
   const nodes = isCode
     ? textToContent(contentMarkupText(content, objectTitleOrMissing))
     : joinContent(content).map(node => mapMarks(node, markToEditor))
@@ -283,7 +285,7 @@ export const contentToEditorDoc = (
   }
 }
 
-/** Takes the JSON of an inline node of the editor. */
+/** Reads the JSON of an inline node of the editor. */
 export const editorNodeToContent = (json: unknown): InlineNode => {
   const stored = mapMarks(json as InlineNode, markToContent)
   if (stored.type !== "wikiLink") return stored
@@ -291,7 +293,7 @@ export const editorNodeToContent = (json: unknown): InlineNode => {
   return { ...stored, attrs: label && typeof label === "string" ? { id, label } : { id } }
 }
 
-/** Takes the JSON of the editor's document. */
+/** Reads the JSON of the editor's document. */
 export const editorDocToContent = (doc: {
   readonly content?: readonly { readonly content?: readonly unknown[] }[]
 }): InlineContent => (doc.content?.[0]?.content ?? []).map(editorNodeToContent)

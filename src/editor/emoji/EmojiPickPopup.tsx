@@ -1,4 +1,4 @@
-/** The grid of emoji that the slash menu opens at the caret. */
+/** The grid of emoji that a command of the slash menu opens at the caret. */
 import { useRef } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -26,7 +26,7 @@ const OpenPicker = ({ pick }: { readonly pick: CaretAnchor }) => {
       role="dialog"
       aria-label={translate("slash.emoji")}
       data-emoji-pick=""
-      // The grid listens for its keys on the whole page, where a popup with the focus lets none go.
+      // The grid listens for its keys on the whole page, so the popup must let them through.
       data-editor-popup=""
       focus="editor"
       className="overflow-hidden"

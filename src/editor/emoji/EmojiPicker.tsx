@@ -1,4 +1,4 @@
-/** A grid of all emoji with a search, for the icons of notes, tabs and callouts. */
+/** A grid of all emoji with a search field, for the icons of notes, tabs and callouts. */
 import {
   type EmojiDataResolver,
   type EmojiPickerListComponents,
@@ -29,10 +29,10 @@ interface EmojiMessages {
 
 const newestVersion = 17
 
-/** For the grid: a word is searched in all emoji at once, or the best ones came behind those of other groups. */
+/** Tells the grid to search all emoji as one group. In groups, the best matches could come last. */
 const ungrouped = "ungrouped"
 
-/** The grid's own way of loading would fill the small storage that the whole application shares. */
+/** Replaces the grid's own loading, which would fill the small storage that the whole application shares. */
 const loadEmoji: EmojiDataResolver = async (locale, { emojibaseUrl }) => {
   const [emojis, { groups }] = await Promise.all([
     fetchEmojiFile(locale as EmojiLocale, "data") as Promise<EmojiRecord[]>,
@@ -79,16 +79,16 @@ const gridParts: EmojiPickerListComponents = {
   ),
 }
 
-/** For whoever wants any icon at all. */
+/** The emoji from which the random button picks. */
 const everydayEmoji = [..."📚💡🌱🔬🎨🎵🧭🌍🌋🌊🍀☕🚀🧩🔭📝🏠🎯"]
 
 export interface EmojiPickerProps {
-  /** Undefined takes the emoji away. */
+  /** Called with undefined if the emoji is removed. */
   readonly onSelect: (emoji?: string) => void
   readonly title?: string
-  /** The text of the button that takes the emoji away; null where there is none to take. */
+  /** The text of the button that removes the emoji. Null hides the button. */
   readonly remove?: string | null
-  /** Offers to pick any one. */
+  /** Whether there is a button that picks a random emoji. */
   readonly random?: boolean
 }
 

@@ -14,7 +14,7 @@ type EmojiPopoverProps = EmojiPickerProps & { readonly title: string } & Pick<
     "onCloseAutoFocus" | "align"
   >
 
-/** The content of a popover from which an emoji is picked. */
+/** A popover with the grid of emoji. */
 export const EmojiPopover = ({ onCloseAutoFocus, align, ...picker }: EmojiPopoverProps) => (
   <PopoverContent
     label={picker.title}

@@ -1,7 +1,7 @@
-/** Finds emoji by the names that one types behind a colon. */
+/** Finds emoji by the names that people type behind a colon. */
 import type { Language } from "#model/i18n/languages.ts"
 
-// The files with their names, which come with the application in each of its languages
+// The files with the emoji's names, one for each language of the application
 
 export type EmojiLocale = "zh" | "zh-hant" | "en"
 
@@ -22,7 +22,7 @@ export interface EmojiRecord {
   readonly version: number
 }
 
-/** Parts that make other emoji, such as the colours of skin. */
+/** The group of components, such as skin tones, which only change other emoji. */
 export const componentGroup = 2
 
 export const fetchEmojiFile = async (
@@ -38,9 +38,9 @@ export const fetchEmojiFile = async (
 
 export interface EmojiEntry {
   readonly emoji: string
-  /** In the language of the interface. */
+  /** The name in the language of the interface. */
   readonly label: string
-  /** The label and then the other names; empty where there are none. */
+  /** The label first, then the other names. Empty if there are none in that language. */
   readonly zh: readonly string[]
   readonly en: readonly string[]
   readonly order: number
@@ -49,12 +49,12 @@ export interface EmojiEntry {
 const queryAtEnd =
   /(?:^|[\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\u3000-\u303f\uff00-\uffef]):(\p{Script=Han}+|[a-z][\w+-]+)$/iu
 
-/** What was typed behind a colon at the end of the text. A time such as 10:30 is no name. */
+/** The name that was typed behind a colon at the end of the text. A time such as 10:30 has none. */
 export const emojiQueryAtEnd = (text: string): string | null =>
-  // No name is longer, and every key asks.
+  // Only the end of the text is searched, since this runs for every key. No name is longer.
   queryAtEnd.exec(text.slice(-64))?.[1] ?? null
 
-/** Puts the emoji in the place of the colon and the name before the caret. */
+/** Replaces the colon and the name before the caret by the emoji. */
 export const replaceEmojiQuery = (
   value: string,
   caret: number,
@@ -111,7 +111,7 @@ const load = async (language: Language): Promise<readonly EmojiEntry[]> => {
   return entries
 }
 
-/** Everyone gets the same promise. Once it has failed, the next call tries again. */
+/** Loads the emoji once for all callers. If loading fails, the next call tries again. */
 export const loadEmojiData = (language: Language): Promise<readonly EmojiEntry[]> => {
   let loading = loads.get(language)
   if (!loading) {
@@ -122,13 +122,13 @@ export const loadEmojiData = (language: Language): Promise<readonly EmojiEntry[]
   return loading
 }
 
-/** For whoever can't wait; undefined while nothing is loaded. */
+/** The emoji if they are loaded already, for callers that can't wait. */
 export const cachedEmojiList = (language: Language): readonly EmojiEntry[] | undefined =>
   lists.get(language)
 
 // The search
 
-/** How well the names fit, from 0 on; null when they don't. */
+/** How well the names match, with 0 as the best. Null if they don't. */
 const matchClass = ([label, ...tags]: readonly string[], query: string): number | null => {
   if (label === undefined) return null
   const fits = [
@@ -143,7 +143,7 @@ const matchClass = ([label, ...tags]: readonly string[], query: string): number 
   return best < 0 ? null : best
 }
 
-/** Emoji that were used lately come first, if they fit at all. */
+/** The emoji whose names match. Recently used ones come first. */
 export const searchEmoji = (
   entries: readonly EmojiEntry[],
   query: string,

@@ -18,7 +18,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { useEmojiCompletion } from "./useEmojiCompletion.tsx"
 
-/** How long a refused text is explained before the field forgets about it. */
+/** How long the reason for a refused text is shown, in milliseconds. */
 const refusalTime = 2000
 
 export interface InlineTextFieldProps
@@ -26,23 +26,23 @@ export interface InlineTextFieldProps
   readonly label: string
   /** The stored text. */
   readonly value: string
-  /** Gets what was typed once the field is left; false refuses it. */
+  /** Gets the typed text when the field loses the focus. Returns false to refuse the text. */
   readonly onCommit: (text: string) => boolean | Promise<boolean>
   readonly onFocus?: () => void
-  /** The field was left with the Enter key: the caret has gone nowhere yet. */
+  /** Called after Enter, before the focus goes anywhere else. */
   readonly onEnter?: (field: HTMLElement) => void
-  /** The field was left, and what was typed is settled. */
+  /** Called once the field has lost the focus and its text was saved or refused. */
   readonly onDone?: () => void
-  /** Says under the field why a text was refused. */
+  /** The reason for a refused text, which is shown below the field. */
   readonly errorFor?: (refused: string) => ReactNode
-  /** A refused text stays to be mended. */
+  /** Whether a refused text stays in the field to be corrected. */
   readonly keepRejectedDraft?: boolean
   readonly allowEmpty?: boolean
-  /** Completes the names of emoji behind a colon. */
+  /** Whether names of emoji are completed behind a colon. */
   readonly emoji?: boolean
-  /** Long texts go on in the next line, and the field grows. The text stays one paragraph. */
+  /** Whether a long text continues in further lines. It stays one paragraph. */
   readonly wrap?: boolean
-  /** Both take the focus when the field appears. */
+  /** Both focus the field when it appears. */
   readonly autoSelect?: boolean
   readonly autoFocus?: boolean
   readonly className?: string | undefined
@@ -53,7 +53,7 @@ type Control = HTMLInputElement | HTMLTextAreaElement
 
 const asOneLine = (text: string) => text.replace(/\s*[\r\n]+\s*/g, " ")
 
-/** The caret stays behind what was pasted; a new value from outside would send it to the end. */
+/** Removes line ends. The caret stays behind the pasted text; a new value would move it to the end. */
 const joinLines = (field: Control): void => {
   if (!/[\r\n]/.test(field.value)) return
   const { length } = asOneLine(field.value.slice(0, field.selectionEnd ?? undefined))
@@ -61,14 +61,14 @@ const joinLines = (field: Control): void => {
   field.setSelectionRange(length, length)
 }
 
-/** What the browser itself has put there it can also undo. */
+/** Pastes a text as one line. The browser inserts it if it can, since it can then also undo it. */
 const pasteOneLine = (event: ClipboardEvent): void => {
   const text = event.clipboardData.getData("text/plain")
   const isMended = /[\r\n]/.test(text) && document.execCommand("insertText", false, asOneLine(text))
   if (isMended) event.preventDefault()
 }
 
-/** Text that is edited where it stands. What was typed is committed when the field is left. */
+/** A field for text in its place on the page. The text is saved when the field loses the focus. */
 export const InlineTextField = ({
   label,
   value,
@@ -87,10 +87,10 @@ export const InlineTextField = ({
   inputClassName,
   ...input
 }: InlineTextFieldProps) => {
-  /** Shown in place of the value. */
+  /** The text that is shown instead of the value. */
   const [draft, setDraft] = useState<string | null>(null)
   const [refused, setRefused] = useState<string | null>(null)
-  /** What was typed and not yet handed over. */
+  /** The typed text that wasn't given to `onCommit` yet. */
   const typed = useRef<string | null>(null)
 
   const edit = (text: string | null) => {
@@ -114,7 +114,7 @@ export const InlineTextField = ({
     const text = typed.current
     typed.current = null
     const isAccepted = !isChange(text) || (await onCommit(text))
-    // Somebody went on typing meanwhile.
+    // Somebody has typed on while the text was being saved.
     if (typed.current !== null) return
     if (isAccepted || !errorFor) {
       setDraft(null)
@@ -125,18 +125,18 @@ export const InlineTextField = ({
     setRefused(text)
   }
 
-  /** Whoever comes back to the window goes on in the text as it was left, blanks and all. */
+  /** Saves the text when the window loses the focus. The field keeps it, blanks and all, for the return. */
   const commitSoFar = async () => {
     const text = typed.current
     const isAccepted = !isChange(text) || (await onCommit(text))
     if (isAccepted && typed.current === text) typed.current = null
   }
-  // What was handed over so may be changed elsewhere before anybody comes back.
+  // A saved text can be changed on another device before the window has the focus again.
   useEffect(() => {
     if (typed.current === null) setDraft(shown => (shown?.trim() === value.trim() ? shown : null))
   }, [value])
 
-  /** A dialog that closes with the Escape key takes the field away before it gets the key itself. */
+  /** Escape drops the typed text. It is caught early: the same key can close a dialog around the field. */
   const stopEscape = useRef(() => {})
   const watchEscape = () => {
     stopEscape.current()
@@ -188,11 +188,11 @@ export const InlineTextField = ({
     onBlur: async () => {
       stopEscape.current()
       completion.close()
-      // The browser gives the focus back with the window.
+      // The browser restores the focus together with that of the window.
       if (!document.hasFocus()) return commitSoFar()
       await commit()
       onDone?.()
-      // Who was writing goes on there, once the field is gone.
+      // The caret returns to the text where it was before, once the field is gone.
       if (isLeftByKey.current) setTimeout(goBack)
       isLeftByKey.current = false
     },
@@ -210,7 +210,7 @@ export const InlineTextField = ({
     <span className={classNames("block min-w-0", emoji && "relative", className)}>
       {(autoFocus || autoSelect) && memory}
       {wrap ? (
-        // The copy behind the text area gives it its height.
+        // An invisible copy of the text gives the text area its height.
         <span
           data-text={`${text || input.placeholder || ""} `}
           className="grid *:col-start-1 *:row-start-1 after:invisible after:col-start-1 after:row-start-1 after:min-w-0 after:whitespace-pre-wrap after:wrap-anywhere after:content-[attr(data-text)]"

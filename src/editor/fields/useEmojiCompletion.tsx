@@ -1,4 +1,4 @@
-/** Emoji by their names, for fields of plain text: what one types behind a colon is looked up. */
+/** Completes the names of emoji behind a colon, for fields with plain text. */
 import { type ReactNode, useEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { pushRecentEmoji, readRecentEmoji } from "#data/prefs/recentChoices.ts"
@@ -25,17 +25,17 @@ interface Choice {
 
 interface EmojiCompletion {
   readonly isOpen: () => boolean
-  /** Called after every change of the text or the caret. */
+  /** Must be called after every change of the text or the caret. */
   readonly update: (field: Field) => void
   readonly close: () => void
-  /** Stands under the field. */
+  /** The list of emoji, to be put below the field. */
   readonly list: ReactNode
 }
 
 const queryOf = ({ value, selectionStart, selectionEnd }: Field): string | null =>
   selectionStart === selectionEnd ? emojiQueryAtEnd(value.slice(0, selectionStart ?? 0)) : null
 
-/** What the browser itself has put there it can also undo. */
+/** Inserts an emoji. The browser does it if it can, since it can then also undo it. */
 const insert = ({ field, query }: Choice, emoji: string, edit: (text: string) => void): void => {
   const caret = field.selectionStart ?? 0
   const next = replaceEmojiQuery(field.value, caret, query, emoji)
@@ -74,7 +74,7 @@ export const useEmojiCompletion = (edit: (text: string) => void): EmojiCompletio
     const lookAgain = () => {
       if (document.activeElement === field && queryOf(field) === query) update(field)
     }
-    // Without the names it stays text, and the next one tries again.
+    // If the names can't be loaded, the text stays. The next colon tries again.
     loadEmojiData(currentLanguage()).then(lookAgain, () => {})
   }
 
@@ -93,7 +93,7 @@ export const useEmojiCompletion = (edit: (text: string) => void): EmojiCompletio
   const pressed = useRef(press)
   pressed.current = press
   const isOpen = choice !== null
-  // A dialog around the field would close with the same key.
+  // Before other layers, since a dialog around the field would close with the same key.
   useEffect(
     () => (isOpen ? onKeyLayer("first", event => pressed.current(event)) : undefined),
     [isOpen],

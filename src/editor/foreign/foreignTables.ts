@@ -1,4 +1,4 @@
-/** Tables on the clipboard, from web pages and from spreadsheets. */
+/** Reads tables from the clipboard, copied from web pages and spreadsheets. */
 import { DOMParser, type Schema } from "prosemirror-model"
 import { withoutCountlessRuns } from "#exchange/markdown/drawingLimits.ts"
 import { linkifyText, normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
@@ -16,25 +16,25 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { editorNodeToContent } from "../content/schema.ts"
 import { isBlank, isWords } from "./pageLooks.ts"
 
-/** Code inside a paragraph keeps its lines, each as a line of the paragraph. */
+/** Splits the text of inline code at its line ends, which become line breaks. */
 const textLines = (text: string, marks: readonly InlineMark[]): InlineContent =>
   joinWithBreaks(text.split("\n").map(line => linkifyText(line, marks)))
 
-/** Copied from a note, in the editor or outside of it: there every blank counts. */
+/** Marks text that was copied from a note, in which every blank counts. */
 const noteText = "[data-pm-slice], [style*='break-spaces']"
 
-/** Posts and chats show the line ends of their text as they are. */
+/** Whether a page shows the line ends of an element's text, as posts and chats do. */
 const keepsLines = (element: Element): boolean => {
   const styled = element.closest<HTMLElement>("[style*='white-space']")
   return Boolean(styled?.style.whiteSpace.startsWith("pre"))
 }
 
-/** Behind a paragraph, the parser drops the blanks that stand alone between words. */
+/** Keeps blanks between words behind a paragraph, which the parser drops if they stand alone. */
 const keepBlanks = (root: Element): void => {
   for (const next of root.querySelectorAll("* + *")) {
     const blank = next.previousSibling!
     const before = blank.previousSibling
-    // Browsers put what was loose on the page into an element of its own.
+    // Browsers put text that has no element into a `span`.
     const isLoose = /^(?:#text|span)$/i.test(blank.nodeName) && blank.childNodes.length < 2
     if (!isLoose || !/^[ \t\r\n]+$/.test(blank.textContent!)) continue
     if (!isWords(before) || !isWords(next)) continue
@@ -43,18 +43,18 @@ const keepBlanks = (root: Element): void => {
   }
 }
 
-/** The text of an element, its paragraphs joined by line breaks. */
+/** The content of an element. Its paragraphs are joined by line breaks. */
 export const htmlFragmentToContent = (element: Element, schema: Schema): InlineContent => {
   const nodes: InlineNode[] = []
   const isNoteText = Boolean(element.closest(noteText) ?? element.querySelector(noteText))
-  // Browsers copy the blanks beside bold text, links and code as blanks that don't break the line.
+  // Browsers write blanks beside bold text, links and code as non-breaking ones.
   const textOf = (text: string) => (isNoteText ? text : text.replaceAll("\u00a0", " "))
   const preserveWhitespace = isNoteText || keepsLines(element)
   if (!preserveWhitespace) keepBlanks(element)
   const slice = DOMParser.fromSchema(schema).parseSlice(element, { preserveWhitespace })
   let isAfterParagraph = false
   slice.content.descendants((node, _from, paragraph) => {
-    // Text may follow a paragraph without being in one.
+    // Text can follow a paragraph without being in one.
     const isLoose = isAfterParagraph && !paragraph && node.type.name !== "hardBreak"
     const text = isLoose ? node.text?.trimStart() : node.text
     if (text === "") return false
@@ -68,7 +68,7 @@ export const htmlFragmentToContent = (element: Element, schema: Schema): InlineC
     else for (const part of textLines(textOf(text!), stored.marks ?? [])) nodes.push(part)
     return false
   })
-  // Pages end a text with a break that doesn't show.
+  // Pages often end a text with a line break that doesn't show.
   if (!isNoteText && nodes.at(-1)?.type === "hardBreak") nodes.pop()
   return withoutCountlessRuns(joinContent(nodes))
 }
@@ -86,9 +86,9 @@ export const rowCells = (row: Element): Element[] => childrenNamed(row, /^t[dh]$
 const lineTags =
   "article, blockquote, br, dd, div, dt, figcaption, h1, h2, h3, h4, h5, h6, li, p, pre, section, summary, td, th"
 
-/** A table inside a cell is read as one line of text and links for its caption and each of its rows. */
+/** Replaces a table inside of a cell by lines: one for its caption and one for each row. */
 const flattenTable = (table: Element): void => {
-  // What stands on lines of its own stays apart.
+  // Text in separate lines must stay apart.
   for (const line of table.querySelectorAll(lineTags)) {
     line.before(" ")
     line.after(" ")
@@ -139,7 +139,7 @@ const columnCount = (rows: readonly Element[]): number =>
 
 interface ReadTable {
   readonly cells: TableCells
-  /** How many rows the table had, when rows or columns were left out. */
+  /** The number of rows in the whole table. Undefined if nothing was cut off. */
   readonly cut?: number
 }
 
@@ -176,18 +176,18 @@ export const showTablePasteCut = (rows: number): void => {
 
 // Plain text
 
-/** A stretch of ordinary text, or rows copied from a spreadsheet. */
+/** Ordinary text, or rows that were copied from a spreadsheet. */
 type PastedPart = string | PastedRows
 
 export interface PastedRows {
   readonly rows: readonly (readonly string[])[]
-  /** How many rows there were; more than `rows` when the table was too large. */
+  /** The number of rows that were copied. There are fewer in `rows` if the table was too large. */
   readonly total: number
-  /** There were more columns than the rows have. */
+  /** Set if columns were cut off. */
   readonly narrowed?: true
 }
 
-/** In plain text, list items have their marks, mostly with a tab behind them: •, 1., iv. or 十一、 */
+/** The marks of list items in plain text: •, 1., iv. or 十一、. Most have a tab behind them. */
 const listMarks =
   /^[ \t]*(?:[^\p{L}\p{N}\s]|o|[(（]?(?:\p{N}{1,4}|\p{L}|[ivxIVX一二三四五六七八九十]{2,4})[.)）、])(?: |\t(?=[^\t\n]*$))/gmu
 
@@ -207,7 +207,7 @@ const readRows = (lines: readonly string[], tabs: number): PastedRows => {
   }
 }
 
-/** Null when the text holds no table. Text with code in it is never read as one. */
+/** Splits a text into tables and the text between them. Null if it has no table, or code. */
 export const detectPastedTables = (text: string): PastedPart[] | null => {
   if (!text.includes("\t")) return null
   const source = normalizeLineEnds(text)
@@ -224,7 +224,7 @@ export const detectPastedTables = (text: string): PastedPart[] | null => {
     const tabs = countTabs(lines[from]!)
     for (to = from + 1; tabs && to < lines.length && countTabs(lines[to]!) === tabs; ) to++
     const run = lines.slice(from, to)
-    // Tabs that only indent, or stand behind the marks of a list, are no columns.
+    // Tabs that indent a line or follow a list mark don't make columns.
     if (run.length < 2 || !run.some(line => /\S\t/.test(withoutListMarks(line)))) continue
     endText(from)
     parts.push(readRows(run, tabs))

@@ -1,4 +1,4 @@
-/** Reads the HTML that other applications, and this one, put on the clipboard. */
+/** Reads blocks from HTML that other applications or this one have put on the clipboard. */
 
 import type { Schema } from "prosemirror-model"
 import { normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
@@ -22,10 +22,7 @@ import { isBlank, isText, readLooks } from "./pageLooks.ts"
 import { hasWebFormulas, restoreFormulas } from "./webFormulas.ts"
 import { pictureTag, placePictures, restoreEmoji } from "./webPictures.ts"
 
-/**
- * Word writes the items of a list as paragraphs that begin with their marks. Here they become lists
- * again, one inside the other.
- */
+/** Turns the lists of Word, which are paragraphs that begin with a mark, into list elements. */
 const restoreWordLists = (root: Element): void => {
   for (const mark of root.querySelectorAll("[style*='mso-list:Ignore']")) {
     const item = mark.closest("p[style*='mso-list']")
@@ -51,18 +48,18 @@ const restoreWordLists = (root: Element): void => {
 
 // Parsing
 
-/** Lists in the cells of a table have their marks only in plain text. */
+/** The characters that tell texts apart. List marks are left out, since only the plain text has them. */
 const foreignCharacters = (text: string): Set<string> => new Set(text.replace(/[\s -~•▪]+/g, ""))
 
-/** Some applications leave HTML of an earlier copy beside the new text. */
+/** Whether the HTML belongs to the plain text. Some applications leave that of an earlier copy. */
 const htmlMatchesText = (element: Element, text: string): boolean => {
   const wanted = foreignCharacters(withoutListMarks(text))
   if (!wanted.size) return true
-  // The plain text names the objects that its links lead to, also where they are called otherwise.
+  // The plain text has the titles of linked notes, even if the links show another text.
   const titles = [...element.querySelectorAll(attributeSelector("wikiLink"))].map(link =>
     objectTitleOrMissing(link.getAttribute(domAttributes.wikiLink)!),
   )
-  // Browsers write the descriptions of pictures into it.
+  // Browsers add the descriptions of pictures to the plain text.
   const pictures = [...element.querySelectorAll("img")].map(({ alt }) => alt)
   const present = foreignCharacters([element.textContent, ...titles, ...pictures].join(""))
   const found = [...wanted].filter(character => present.has(character))
@@ -70,8 +67,8 @@ const htmlMatchesText = (element: Element, text: string): boolean => {
 }
 
 /**
- * The parsed HTML, in a document of its own in which nothing runs or loads. Browsers nest elements up to
- * a few hundred levels, so the readers may go down from level to level.
+ * Parses the HTML in a document of its own, in which nothing runs or loads. Null if it doesn't belong to
+ * the text. Browsers limit the nesting, so the readers can be recursive.
  */
 export const parseClipboardHtml = (html: string, text: string): Element | null => {
   if (!html) return null
@@ -97,7 +94,7 @@ const blockTags = new Set(
 )
 const skippedTags = new Set("script style meta title link head".split(" "))
 const groupTags = new Set("div section article li p".split(" "))
-/** These say something about the text inside, even when it is more than one paragraph. */
+/** Elements with a meaning for the text inside, even if that has several paragraphs. */
 const textTags = new Set("a strong em i u s del strike mark code".split(" "))
 
 const kindByTag: Readonly<Record<string, BlockKind>> = {
@@ -110,7 +107,7 @@ const kindByTag: Readonly<Record<string, BlockKind>> = {
   blockquote: "quote",
 }
 
-/** These are what they are, in a numbered list too. */
+/** Kinds that stay as they are in a numbered list. */
 const fixedKinds = new Set(["code", "table", "divider", "image"])
 
 const nameOf = (node: Node): string => node.nodeName.toLowerCase()
@@ -118,7 +115,7 @@ const nameOf = (node: Node): string => node.nodeName.toLowerCase()
 const isList = (node: Node | undefined): boolean =>
   node !== undefined && /^[uo]l$/i.test(node.nodeName)
 
-/** The elements that have one of the selected elements inside. */
+/** All elements that contain an element of the selector. */
 const elementsAround = (root: Element, selector: string): Set<Element> => {
   const around = new Set<Element>()
   for (const element of root.querySelectorAll(selector)) {
@@ -128,7 +125,7 @@ const elementsAround = (root: Element, selector: string): Set<Element> => {
   return around
 }
 
-/** The list in an item without words of its own. */
+/** The inner list of an item that has nothing else. */
 const onlyList = (item: Node): Node | undefined => {
   const nodes = [...item.childNodes].filter(node => node.nodeType === 1 || isText(node))
   return nodes.length === 1 && isList(nodes[0]) ? nodes[0] : undefined
@@ -151,7 +148,7 @@ class HtmlBlockReader {
     this.#aroundBlocks = elementsAround(root, [...blockTags].join(", "))
   }
 
-  /** Neighbouring texts and inline elements become one paragraph. */
+  /** Reads neighbouring nodes. Texts and inline elements in a row become one paragraph. */
   readNodes(nodes: readonly Node[]): BlockSpec[] {
     const specs: BlockSpec[] = []
     let line: Node[] = []
@@ -159,7 +156,7 @@ class HtmlBlockReader {
       const [first] = line
       if (!first) return
       const paragraph = first.ownerDocument!.createElement("div")
-      // It stays where it was: how its blanks are to be read may stand on an element around it.
+      // The paragraph stays in its place, since an element around it can say how to read its blanks.
       first.parentNode!.insertBefore(paragraph, first)
       for (const node of line) paragraph.appendChild(node)
       if (!isBlank(paragraph)) specs.push(this.#paragraph(paragraph))
@@ -186,7 +183,7 @@ class HtmlBlockReader {
     return kind ? { content, kind } : { content }
   }
 
-  /** An inline element that other applications put around whole paragraphs. */
+  /** Whether an inline element stands around whole paragraphs, as some applications write it. */
   #isWrapper(element: Element): boolean {
     if (this.#aroundTables.has(element)) return true
     const isBold = nameOf(element) === "b" && (element as HTMLElement).style.fontWeight !== "normal"
@@ -226,11 +223,11 @@ class HtmlBlockReader {
     for (const node of [...list.childNodes]) {
       const isItem = node.nodeType === 1 ? !skippedTags.has(nameOf(node)) : isText(node)
       if (!isItem) continue
-      // A copy from the midst of an inner list begins with empty items around it.
+      // Text from the middle of an inner list is copied with empty items around it.
       const child = (!items.length && onlyList(node)) || node
       if (!isList(child)) items.push(this.#readItem(child, nameOf(list) === "ol"))
       else {
-        // Word processors put the list below an item beside it.
+        // Word processors put an inner list behind its item and not into it.
         const last = items.at(-1)
         for (const item of this.#readList(child as Element)) {
           if (last) last.children.push(item)
@@ -244,7 +241,7 @@ class HtmlBlockReader {
   #readItem(item: Node, isNumbered: boolean): DraftItem {
     const nodes = nameOf(item) === "li" ? [...item.childNodes] : [item]
     const specs = this.readNodes(nodes)
-    // An item may have nothing but a list of its own.
+    // An item can consist of an inner list alone.
     const hasText = !isList(nodes.find(node => node.nodeType === 1 || !isBlank(node)))
     const { children = [], ...first } = (hasText && specs.shift()) || { content: [] }
     const ownKind = first.kind ?? (this.#bullets ? "bullet" : undefined)
@@ -255,36 +252,36 @@ class HtmlBlockReader {
 
 const readCode = (pre: Element): BlockSpec => {
   const [first, ...others] = pre.querySelectorAll("code")
-  // Beside a single one there may be a button or line numbers; several are a line each. In the midst of
-  // text, one is a name or a prompt.
+  // A `code` element beside others can be all of the code, with a button or line numbers around it.
+  // Several are its lines. Amid text, one is only a name.
   const isWhole = first && !others.length && ![...pre.childNodes].some(isText)
   const code = isWhole ? first : pre
   for (const lineEnd of code.querySelectorAll("br")) lineEnd.replaceWith("\n")
-  // Lines that are elements have no other end.
+  // Lines that are elements have no line ends.
   for (const line of [...code.querySelectorAll("div, li, p, tr")].reverse()) {
     if (line.nextSibling?.nodeType === 1 && !line.textContent?.endsWith("\n")) line.append("\n")
   }
   const language = /(?:^|\s)language-(\S+)/.exec((first ?? pre).getAttribute("class") ?? "")?.[1]
   return {
     kind: "code",
-    // Pages end code with a line end that doesn't show.
+    // Pages often end code with a line end that doesn't show.
     content: textToContent(normalizeLineEnds(code.textContent ?? "").replace(/\n$/, "")),
     ...(language && { props: { lang: resolveCodeLanguage(language) } }),
   }
 }
 
-/** All that the plain text of a page or a letter has lost. */
+/** Elements whose meaning is lost in the plain text of a page or a mail. */
 const structure = "h1, h2, h3, h4, h5, h6, li, blockquote, strong, em, i, u, s, del, mark"
 const docsText = "[id^='docs-internal-guid']"
 
-/** Chats and this application write the same as Markdown. */
+/** Chats and this application copy Markdown as plain text, in which nothing is lost. */
 const markdownSigns = /^ *(?:(?:[-*+]|\d+[.)]|#{1,6}|>) |```)|\*\*\S/m
 
 const hasStructure = (root: Element, text: string): boolean =>
   !markdownSigns.test(text) &&
   root.querySelector(`${structure}, ${docsText}, b:not([style*='font-weight'])`) !== null
 
-/** Null when the HTML says no more than the plain text beside it. */
+/** The blocks in the HTML. Null if it says no more than the plain text. */
 export const htmlToBlocks = (
   html: string,
   text: string,
@@ -300,7 +297,7 @@ export const htmlToBlocks = (
   const hasLinks = root.querySelector(`a[href], ${attributeSelector("wikiLink")}`)
   placePictures(root)
   const hasPictures = root.querySelector(pictureTag)
-  // Read as Markdown, code would lose its indents, underscores and comments.
+  // Read as Markdown, code would lose indentation, underscores and comments.
   const hasCode = root.querySelector("pre code")
   const saysMore = hasFormulas || hasLinks || hasPictures || hasCode || hasFilledCell(root)
   if (!saysMore && !hasStructure(root, text)) return null

@@ -1,10 +1,10 @@
-/** What only the looks of a web page say: where its lines end, and which colours count. */
+/** Reads what only the styles of a web page say: where lines end, and which colours were meant. */
 
 export const isBlank = (node: Node): boolean => !node.textContent?.trim()
 
 export const isText = (node: Node): boolean => node.nodeType === 3 && !isBlank(node)
 
-/** Links and code come coloured because they are that, not because someone wanted it so. */
+/** Removes the colours of links and code, which come from the page and weren't chosen. */
 const dropOwnLooks = (root: Element): void => {
   for (const element of root.querySelectorAll<HTMLElement>(
     "a[href], a[href] [style], code, code [style]",
@@ -15,19 +15,19 @@ const dropOwnLooks = (root: Element): void => {
 }
 
 /**
- * On whatever is copied without its surroundings, browsers write the colour that the page has there.
- * A colour that it has of its own comes behind these styles.
+ * Removes the page's text colour, which browsers write on copied text. A colour that the text has of its
+ * own stands behind the other copied styles.
  */
 const dropPageColor = (root: Element): void => {
   const copied = root.querySelectorAll<HTMLElement>(":scope > [style*='text-stroke-width']")
   const weights = new Map<string, number>()
   for (const element of copied) {
     const { color } = element.style
-    // Links have none any more.
+    // The colours of links were removed before.
     if (!color) continue
     const styles = element.getAttribute("style")!
     const isOwn = styles.search(/(?:^|; ?)color:/) > styles.indexOf("text-stroke-width")
-    // Where each part has its own, the page's is that of most of the text.
+    // If each part has its own colour, that of most of the text is taken for the page's.
     const weight = isOwn ? element.textContent!.length : Number.POSITIVE_INFINITY
     weights.set(color, (weights.get(color) ?? 0) + weight)
   }
@@ -37,7 +37,7 @@ const dropPageColor = (root: Element): void => {
   }
 }
 
-/** Word processors have text markers; on other pages colours behind words are mere looks. */
+/** Keeps the background colours of word processors, which mark text. On other pages they are decoration. */
 const keepMarkers = (root: Element): void => {
   const marked = root.querySelectorAll<HTMLElement>(
     "[style*='mso-highlight'], [id^='docs-internal-guid'] span[style*='background-color']",
@@ -52,13 +52,13 @@ const keepMarkers = (root: Element): void => {
   }
 }
 
-/** Elements for words in a line, among them those that web pages make up, with a hyphen. */
+/** Elements that stand within a line, and those with a hyphen, which pages define themselves. */
 const inlineTag =
   /^(?:a|abbr|b|button|cite|code|del|em|font|i|ins|kbd|label|mark|s|small|span|strong|sub|sup|time|u|.+-.+)$/i
 
 const isLineByLooks = (element: HTMLElement): boolean =>
   /^(?:block|flex|flow-root|grid|list-item|table|-webkit-box)/.test(element.style.display) ||
-  // What lies in a flexible box or a grid is a block of its own.
+  // Children of a flexible box or a grid are blocks.
   /^(?:flex|grid)$/.test(element.parentElement!.style.display)
 
 export const isWords = (node: Node | null): boolean =>
@@ -73,19 +73,19 @@ const putOnLine = (element: Element): void => {
   line.append(element)
 }
 
-/** Cards, posts, lists of links and code may have their lines from their looks alone. */
+/** Gives lines to inline elements that have them only by their styles, as in cards, posts and code. */
 const keepStyledLines = (root: Element): void => {
   const elements = root.querySelectorAll<HTMLElement>("[style*='display'], [style*='display'] > *")
   for (const element of [...elements].filter(isLineByLooks)) {
     if (!inlineTag.test(element.tagName) || element.matches("[data-math]")) continue
-    // Icons, fractions and targets of links lie in the midst of sentences, but code has empty lines.
+    // Without text, an icon or a part of a formula stays in its line. In code it is an empty line.
     const isInLine = element.closest("[style*='display: inline-'], [style*='position: absolute']")
     if (isBlank(element) && isInLine && !element.closest("pre")) continue
     putOnLine(element)
   }
 }
 
-/** Code editors copy lines that only look like code. A single one may be a name. */
+/** Code editors copy lines that only look like code. A single line could be just a name. */
 const markCode = (root: Element): void => {
   for (const element of root.querySelectorAll<HTMLElement>(":scope > div[style*='white-space']")) {
     const { whiteSpace, fontFamily } = element.style
@@ -99,10 +99,10 @@ const markCode = (root: Element): void => {
   }
 }
 
-/** Browsers give these lines of their own; the readers don't know them. */
+/** Elements that browsers put on lines of their own and the readers don't know. */
 const otherLines = "center, details, legend, main, nav"
 
-/** Changes the elements into ones that say the same without their looks. */
+/** Replaces styles that have a meaning by elements with the same meaning. */
 export const readLooks = (root: Element): void => {
   markCode(root)
   keepMarkers(root)

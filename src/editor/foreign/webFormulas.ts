@@ -1,9 +1,6 @@
 import { rewriteFormulas } from "#exchange/markdown/formulas.ts"
 
-/**
- * Formulas of web pages. Browsers copy their signs, often twice, or a picture, but not the TeX that they
- * were written in.
- */
+/** Turns formulas of web pages back into TeX. Browsers copy their signs, often twice, or a picture. */
 
 const functionName =
   /^(?:arc(?:cos|sin|tan)|arg|cosh?|cot|csc|deg|det|dim|exp|gcd|inf|ker|lim|ln|log|max|min|Pr|sec|sinh?|sup|tanh?)$/
@@ -27,7 +24,7 @@ const alphabets: Readonly<Record<string, string>> = {
   fraktur: "\\mathfrak",
 }
 
-/** Without the signs that nobody sees, such as the one between a function and its argument. */
+/** The text without invisible signs, such as the one between a function and its argument. */
 const textOf = (element: Element): string =>
   (element.textContent ?? "").replace(/[\u2061-\u2064]/g, "").trim()
 
@@ -45,7 +42,7 @@ const nameToTex = (element: Element): string => {
   return [...text].length > 1 ? `\\mathrm{${escaped(text)}}` : escaped(text)
 }
 
-/** What stands at a corner belongs to all of it. */
+/** An index belongs to the whole base, so a longer base needs braces. */
 const baseOf = (tex = ""): string => (/^(?:.|\\[a-z]+ ?)$/iu.test(tex) ? tex : `{${tex}}`)
 
 const writers: Readonly<Record<string, (parts: readonly string[]) => string>> = {
@@ -63,7 +60,7 @@ const writers: Readonly<Record<string, (parts: readonly string[]) => string>> = 
   mtable: rows => `\\begin{matrix}${rows.join(" \\\\ ")}\\end{matrix}`,
 }
 
-/** Brackets as high as what is in them; one that isn't drawn is a full stop. */
+/** Writes brackets that are as high as their content. A full stop stands for a missing one. */
 const fencedToTex = (open: Element, parts: readonly string[]): string | null => {
   const close = open.parentElement!.lastElementChild!
   const isFenced = [open, close].every(each => each.getAttribute("fence") === "true")
@@ -77,7 +74,7 @@ const toTex = (element: Element): string => {
   if (tag === "mn" || tag === "mo") return escaped(textOf(element))
   if (tag === "mtext") return `\\text{${escaped(element.textContent ?? "")}}`
   if (tag === "mspace") return " "
-  // The others say the same in another language.
+  // The other children repeat the formula in another language.
   const parts = [...element.children].slice(0, tag === "semantics" ? 1 : undefined).map(toTex)
   const fenced =
     tag === "mrow" && parts.length > 0 && fencedToTex(element.firstElementChild!, parts)
@@ -89,7 +86,7 @@ const sourceOf = (math: Element): string =>
 
 const put = (formula: Element, source: string, isDisplay: boolean): void => {
   const tex = source
-    // On one line, a comment would take the rest with it.
+    // In one line, a comment would end the formula.
     .replace(/(?<!\\)((?:\\\\)*)%.*/g, "$1")
     .trim()
     .replace(/^\{\\(?:display|text)style (.*)\}$/s, "$1")
@@ -103,7 +100,7 @@ const anyFormula = /<math\b|alt="\{\\(?:display|text)style /i
 
 export const hasWebFormulas = (html: string): boolean => anyFormula.test(html)
 
-/** Where the page has not typeset them yet. */
+/** Reads formulas that the page hasn't typeset yet. */
 const restoreWritten = (root: Element): void => {
   if (!/\\[([]/.test(root.textContent)) return
   const texts = root.ownerDocument.createTreeWalker(root, 4)
@@ -114,13 +111,13 @@ const restoreWritten = (root: Element): void => {
   }
 }
 
-/** Writes them as formulas are written here. */
+/** Replaces all formulas of a page by TeX between dollar signs. */
 export const restoreFormulas = (root: Element): void => {
   restoreWritten(root)
   for (const math of root.querySelectorAll("math")) {
     const drawing = math.closest(".katex, .MathJax, mjx-container, .mwe-math-element") ?? math
     const display = drawing.closest(".katex-display")
-    // One drawing may hold several for those who can't see it.
+    // A drawing can contain several formulas for screen readers. The first one replaces it all.
     if (!root.contains(math)) continue
     const isDisplay = display !== null || math.getAttribute("display") === "block"
     put(display ?? drawing, sourceOf(math), isDisplay)

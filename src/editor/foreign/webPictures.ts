@@ -1,18 +1,18 @@
-/** Pictures of web pages. Here each one is a block, so it leaves the text that it stands in. */
+/** Reads the pictures of web pages. In notes each picture is a block, so it moves out of its text. */
 import { translate } from "#model/i18n/translate.ts"
 import { normalizeHttpUrl } from "#model/links/httpUrl.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
-/** The element that stands for a picture until it is read; inside is its caption. */
+/** The element that replaces a picture until it is read. It contains the caption. */
 export const pictureTag = "web-picture"
 
-/** Pages load their pictures late, and have something else in their place until then. */
+/** The address of a picture. Pages that load it late have it in another attribute than `src`. */
 const addressOf = (image: Element): string | null => {
   const names = ["src", "data-src", "data-original"]
   return names.map(name => normalizeHttpUrl(image.getAttribute(name))).find(Boolean) ?? null
 }
 
-/** Smaller ones are icons, faces and what counts the readers. */
+/** In pixels. Smaller pictures are icons, emoji and trackers. */
 const smallestSide = 50
 
 const isSmall = (image: HTMLElement): boolean =>
@@ -23,24 +23,24 @@ const isSmall = (image: HTMLElement): boolean =>
     )
   })
 
-/** On somebody's disk, or within the text itself; a short one only keeps the place of another. */
+/** Whether a picture can't be loaded from the web. Short data addresses are placeholders. */
 const isOutOfReach = (image: Element): boolean => {
   const source = image.getAttribute("src") ?? ""
   return /^(?:file|blob|cid|webkit-fake-url):/i.test(source) || /^data:.{1000}/is.test(source)
 }
 
-/** What is one block of its own, or words in one. */
+/** Elements that become a block, or text in a block. They can't contain a picture. */
 const texts = "a, strong, b, em, i, u, s, del, strike, mark, code, h1, h2, h3, h4, h5, h6"
 const wholes = "blockquote, pre, table"
 
 const holdsText = (element: Element): boolean => {
-  // Around all that is copied, or all that a page shows.
+  // These stand around the whole copy, or the whole page.
   if (element.matches("b[style*='font-weight:normal'], b[style*='font-weight: normal']"))
     return false
   return !element.matches("table") || element.querySelectorAll("td, th").length > 1
 }
 
-/** The outermost element around the picture that can't have a block inside. */
+/** The outermost element around the picture that can't contain a block. */
 const textAround = (image: Element, root: Element): Element | null => {
   let outermost: Element | null = null
   for (let around = image.parentElement; around && around !== root; ) {
@@ -54,7 +54,7 @@ const tellOfLostPictures = (): void => {
   showToast(translate("mediaBlock.picturesLeftOut"), { id: "pictures-left-out", duration: 8000 })
 }
 
-/** Puts an element of its own for each picture between the texts. */
+/** Puts an element for each picture between the texts. */
 export const placePictures = (root: Element): void => {
   const lastBehind = new Map<Element, Element>()
   for (const image of root.querySelectorAll("img")) {
@@ -81,7 +81,7 @@ export const placePictures = (root: Element): void => {
 
 const emoji = /^(?:\p{Extended_Pictographic}|\p{Regional_Indicator}{2}|[\d#*]\ufe0f?\u20e3)/u
 
-/** Many pages draw their emoji as pictures. */
+/** Replaces pictures of emoji by the emoji. */
 export const restoreEmoji = (root: Element): void => {
   for (const image of root.querySelectorAll("img")) {
     if (emoji.test(image.alt) && image.alt.length < 20) image.replaceWith(image.alt)

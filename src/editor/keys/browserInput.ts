@@ -1,7 +1,7 @@
 /**
- * What the browser is about to do to the text without a key that says so, for keyboards on a screen,
- * menus, dictation and the clipboard. It knows one paragraph and no history, so the rules of the keys
- * and of pastes do it instead.
+ * Handles input that comes without a usual key press: from keyboards on a screen, menus, dictation and the
+ * clipboard. The browser would change one paragraph only, without the history, so the rules for keys and
+ * pastes are used.
  */
 import { Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -26,17 +26,20 @@ const keys: Readonly<Record<string, string>> = {
   deleteContentForward: "Delete",
 }
 
-/** Some keyboards write the end of a line as a character. */
+/** The type of the input. Some keyboards report Enter as a character. */
 const typeOf = ({ inputType, data }: InputEvent): string =>
   inputType === "insertText" && /^\r?\n$/.test(data ?? "") ? "insertParagraph" : inputType
 
-/** The keyboards of phones tell what they write, but not by which key, and some characters are keys here. */
+/**
+ * The key that the input stands for. Phones' keyboards report characters without a key, and some
+ * characters are handled as keys.
+ */
 const keyOf = (view: EditorView, type: string, data: string | null): string | undefined =>
   type === "insertText" && data?.length === 1 && wasKeyUnnamed(view) ? data : keys[type]
 
 /**
- * Where all of a coloured code is selected, the browser replaces the element around it too, and the
- * view then finds nothing of what was typed.
+ * Replaces selected code. If all of it is selected, the browser would also replace the element around it,
+ * and the editor couldn't find the typed text.
  */
 const typeOverCode = (view: EditorView, text: string): boolean => {
   if (readDomSelection(view).selection.empty) return false
@@ -45,9 +48,9 @@ const typeOverCode = (view: EditorView, text: string): boolean => {
   return true
 }
 
-/** Answers whether it is done. */
+/** Handles the input. False if the browser has to do it. */
 const handleBeforeInput = (id: string, view: EditorView, event: InputEvent): boolean => {
-  // What an input method writes can't be stopped.
+  // Input of an input method can't be prevented.
   if (event.isComposing || view.composing || !event.cancelable) return false
   if (handleMultilineInput(id, view, event)) return true
   const type = typeOf(event)
@@ -63,7 +66,7 @@ const handleBeforeInput = (id: string, view: EditorView, event: InputEvent): boo
     return true
   }
   const { doc, selection } = view.state
-  // Within the text the browser knows better what is one character.
+  // Within the text, the browser knows better how much one character is.
   const isAtEdge = selection.empty && [1, textEnd(doc)].includes(selection.from)
   if (type.startsWith("delete") && !isAtEdge) return false
   if (!pressKey(view, key!, type === "insertLineBreak")) return false
@@ -71,7 +74,7 @@ const handleBeforeInput = (id: string, view: EditorView, event: InputEvent): boo
   return true
 }
 
-/** What is done here must not reach the browser either. */
+/** Keeps the browser from doing the same again. */
 const takeIf = (isTaken: boolean, event: Event): boolean => {
   if (isTaken) event.preventDefault()
   return isTaken
@@ -79,15 +82,15 @@ const takeIf = (isTaken: boolean, event: Event): boolean => {
 
 export const browserInput = new Plugin({
   props: {
-    // Of a clipboard without text the framework would make one itself, for which it takes the focus.
+    // If the clipboard has no text, ProseMirror would read it by itself and take the focus for that.
     handlePaste: (_view, _event, slice) => slice.size === 0,
     handleDOMEvents: {
       beforeinput: (view, event) =>
         activeEditor !== null && takeIf(handleBeforeInput(activeEditor.id, view, event), event),
-      // Earlier than `handlePaste`, which gets what the framework has made of the clipboard.
+      // Runs before `handlePaste`, which only gets what ProseMirror has read.
       paste: (view, event) =>
         activeEditor !== null && takeIf(paste(activeEditor.id, view, event.clipboardData), event),
-      // What comes from elsewhere goes in as a paste does; the framework moves the editor's own text.
+      // Text from outside is inserted like a paste. ProseMirror moves text within the editor.
       drop: (view, event) => {
         const { clientX: x, clientY: y, dataTransfer } = event
         if (!activeEditor || view.dragging || !dataTransfer) return false

@@ -1,12 +1,12 @@
-/** Keys inside a block of code, whose lines are parted by newline characters. */
+/** The keys in code blocks, whose lines end with newline characters. */
 import { dispatch, dispatchAndFocus } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import type { KeyPress, KeyRule } from "./keyPress.ts"
 
-/** What the code itself is indented with, by its first line that is. */
+/** The indentation that the code uses already, taken from its first indented line. */
 const indentOf = (text: string): string => (/^(?:\t| {2})/m.exec(text)?.[0] === "\t" ? "\t" : "  ")
 
-/** The block of code that shows how to leave it by keyboard, since Tab doesn't: after each Tab. */
+/** The code block with a hint how to leave it by keyboard, since Tab doesn't. Shown for a while after Tab. */
 export const codeTabHint = createStateStore<{ readonly id: string | null }>({ id: null })
 
 const hintTime = 5000
@@ -20,7 +20,7 @@ const showTabHint = (id: string): void => {
 
 const exitCode = ({ id }: KeyPress) => dispatchAndFocus({ type: "exitCode", id })
 
-/** Offsets into the text are one less than positions in the document. */
+/** The code and the selected offsets, which are one less than positions in the document. */
 const codeOf = ({ state }: KeyPress): { text: string; from: number; to: number } => ({
   text: state.doc.textContent,
   from: state.selection.from - 1,
@@ -28,14 +28,14 @@ const codeOf = ({ state }: KeyPress): { text: string; from: number; to: number }
 })
 
 const lineStart = (text: string, offset: number): number =>
-  // A search from before the text would look at its first character.
+  // `lastIndexOf` with -1 would still look at the first character.
   offset === 0 ? 0 : text.lastIndexOf("\n", offset - 1) + 1
 
-/** Enter in an empty last line. */
+/** Leaves the code if Enter is pressed in an empty last line. */
 const leaveAtEnd = (press: KeyPress): unknown =>
   /\n[ \t]*$/.test(codeOf(press).text) && exitCode(press)
 
-/** The new line begins as deep as the one that it comes from. */
+/** Begins a new line with the indentation of the present one. */
 const breakLine = (press: KeyPress): void => {
   const { text, from } = codeOf(press)
   const [blank] = /^[ \t]*/.exec(text.slice(lineStart(text, from), from))!
@@ -63,7 +63,7 @@ const indentLines = (press: KeyPress): void => {
   const { text } = codeOf(press)
   const change = state.tr
   const indent = indentOf(text)
-  // From the last to the first, so that the offsets of those to come stay right.
+  // From the last line to the first, so that the remaining offsets stay right.
   for (const start of selectedLineStarts(press).reverse()) {
     const surplus = /^(?:\t| {0,2})/.exec(text.slice(start, start + 2))![0].length
     if (!shift) change.insert(start + 1, state.schema.text(indent))
@@ -73,7 +73,7 @@ const indentLines = (press: KeyPress): void => {
   showTabHint(id)
 }
 
-/** Code that has no text left becomes a line. */
+/** Turns an empty code block into a line of text. */
 const clearEmptyCode = ({ id, atEnd }: KeyPress): void => {
   if (atEnd) dispatch({ type: "setKind", ids: [id], kind: null })
 }

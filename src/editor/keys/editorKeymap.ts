@@ -1,7 +1,4 @@
-/**
- * What every key does in the block that is being edited. The first rule that applies takes the key, even
- * if the outline then refuses the edit.
- */
+/** The keys in the edited block. The first rule that applies gets the key, even if its edit is refused. */
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { handledShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
@@ -63,7 +60,7 @@ const isOutline = ({ pane }: KeyPress): boolean => paneNoteLayout(pane.pane) ===
 
 const goesUp = ({ key }: KeyPress): boolean => key === "ArrowUp" || key === "ArrowLeft"
 
-/** The page's selection reaches beyond the block. */
+/** Whether the browser's selection reaches beyond the block. */
 const selectsOutside = ({ view }: KeyPress): boolean => {
   const selection = view.dom.ownerDocument.getSelection()
   if (!selection || selection.isCollapsed) return false
@@ -71,8 +68,9 @@ const selectsOutside = ({ view }: KeyPress): boolean => {
 }
 
 /**
- * No text joins a picture, a table or a task, but an empty line below one has nothing to join. Null where
- * no text is beside it: what would be selected in place of the caret, one key more would delete.
+ * Backspace in an empty line below a picture, table or task: the place for the caret once the line is
+ * deleted. Null in other lines, and if no text is near: the picture itself would be selected, and one key
+ * more would delete it.
  */
 const caretBesideEmptyLine = (press: KeyPress): EditingState | null => {
   const { id, pane } = press
@@ -100,7 +98,7 @@ interface Line {
   readonly pane: string
 }
 
-/** Of tabs the line of the open one that comes next. */
+/** A line itself, or the first or last line in the open tab if the block has tabs. */
 const lineInside = ({ id, pane }: Line, up: boolean): Line => {
   const tab = resolvePane(outlineStore.getState(), tabPaneKey(pane, id))
   const first = tab?.scope && childrenOf(tab.tree, tab.scope)[0]
@@ -109,7 +107,10 @@ const lineInside = ({ id, pane }: Line, up: boolean): Line => {
   return lineInside({ id: line, pane: tab.pane }, up)
 }
 
-/** The next line, else the one beside the tabs that this one is in, else that of the next part. */
+/**
+ * The next line in the pane. At the end of a tab it is the line beside the tabs, and at the end of a part
+ * that of the next part.
+ */
 const lineBeside = (
   { tree, scope, pane }: KeyPress["pane"],
   from: string,
@@ -118,7 +119,7 @@ const lineBeside = (
   const next = up ? previousVisibleBlock(tree, from) : nextVisibleBlock(tree, from, scope)
   const id = skipDividers(tree, next, up)
   const tabs = tabsOfPane(pane)
-  // Of a tab itself only the name shows, above its lines.
+  // A tab itself has only a name, above its lines.
   if (id && isInScope(tree, scope, id) && !(tabs && id === scope))
     return lineInside({ id, pane }, up)
   const state = outlineStore.getState()
@@ -126,7 +127,7 @@ const lineBeside = (
   return around ? lineBeside(around, tabs.tabsId, up) : crossPartNeighbour(state, pane, up)
 }
 
-/** The first or last line of a part. What its tabs hold counts as well. */
+/** The first or last line of a part, also if it is in tabs. */
 const edgeLine = ({ tree, scope, pane }: KeyPress["pane"], isEnd: boolean): Line | null => {
   const tabs = tabsOfPane(pane)
   const around = tabs && resolvePane(outlineStore.getState(), tabs.pane)
@@ -137,7 +138,7 @@ const edgeLine = ({ tree, scope, pane }: KeyPress["pane"], isEnd: boolean): Line
   return id && isInScope(tree, scope, id) ? lineInside({ id, pane }, isEnd) : null
 }
 
-/** Leaves the block, unless there is no other. */
+/** Moves the caret to the next block. False if there is none. */
 const enterNeighbour = (press: KeyPress, caret: CaretRequest): boolean => {
   const line = lineBeside(press.pane, press.id, goesUp(press))
   if (line) setEditing({ ...line, caret })
@@ -146,21 +147,21 @@ const enterNeighbour = (press: KeyPress, caret: CaretRequest): boolean => {
 
 // Effects
 
-/** The caret as it is, for edits that name no other place for it. */
+/** The present place of the caret, for edits that don't move it. */
 const caretOf = ({ id, state, cell }: KeyPress) => ({
   id,
   caret: state.selection.from - 1,
   ...(cell && { cell }),
 })
 
-/** Runs the command of the outline that the key stands for. */
+/** Runs the outline's command for the key. */
 const runCommand = (press: KeyPress): boolean => {
   const command = press.mod || press.alt ? handledShortcutId(press.event) : null
   if (command) runOutlineCommand(command as OutlineCommand, press.pane.pane, caretOf(press))
   return command !== null
 }
 
-/** The first press selects the text, the second one the blocks. */
+/** The first press selects the text, and the second one the blocks. */
 const selectAll = ({ id, pane, state, cell }: KeyPress): boolean => {
   const { from, to } = state.selection
   if (cell || from > 1 || to < textEnd(state.doc)) return false
@@ -195,7 +196,7 @@ const setHeading = ({ id, event }: KeyPress): boolean => {
   return kind !== undefined
 }
 
-/** Markdown at the start of a block. */
+/** Turns Markdown at the start of a block into its kind. */
 const applyPrefix = ({ id, state, isCaret }: KeyPress): boolean => {
   const kind = isCaret ? typedKind(textBefore(state)) : null
   if (!kind) return false
@@ -204,7 +205,7 @@ const applyPrefix = ({ id, state, isCaret }: KeyPress): boolean => {
   return true
 }
 
-/** After a code fence with the name of a language or none; sentences, as "···and then", are no fence. */
+/** Makes a code block of a fence, which can name a language. Texts such as "···and then" aren't fences. */
 const makeCode = ({ id, state }: KeyPress): boolean => {
   const fence = /^(?:```|···)\s*([^`\s\P{ASCII}]*)\s*$/u.exec(textBefore(state))
   if (!fence) return false
@@ -213,7 +214,7 @@ const makeCode = ({ id, state }: KeyPress): boolean => {
   return true
 }
 
-/** Goes on below a picture or a table. */
+/** Moves the caret below a picture or a table. */
 const leaveMedia = ({ id }: KeyPress) => dispatchAndFocus({ type: "leaveMedia", id })
 
 const splitBlock = (press: KeyPress): void => {
@@ -229,13 +230,13 @@ const splitBlock = (press: KeyPress): void => {
   })
 }
 
-/** Those that delete whole words, too. On other computers Alt and Backspace undo. */
+/** Whether Backspace deletes, also with Alt. On computers other than Macs, Alt and Backspace undo. */
 const isDeletion = ({ alt }: KeyPress): boolean => !alt || isMacPlatform()
 
 const deleteBeforeLine = (press: KeyPress): boolean => {
   const { id, kind } = press
   if (!isDeletion(press)) return false
-  // Who holds the key down to empty the line doesn't mean what is above it.
+  // If the key is held down to empty the line, it must not delete the line above.
   const editing = press.event.repeat ? null : caretBesideEmptyLine(press)
   if (kind && !(kind === "bullet" && isOutline(press))) setKind(id, null)
   else if (editing) dispatch({ type: "delete", ids: [id] }, () => ({ editing }))
@@ -252,7 +253,7 @@ const deleteBehindLine = (press: KeyPress): boolean => {
   return true
 }
 
-/** In the next line, above or below where the caret stands now. */
+/** The caret in the next line, at the same distance from the left. */
 const caretInLine = (press: KeyPress): CaretRequest => ({
   x: shownCaret(press.view, press.state.selection).left,
   line: goesUp(press) ? "last" : "first",
@@ -265,13 +266,13 @@ const leaveLine = (press: KeyPress): boolean => {
   return true
 }
 
-/** Leaves the caret where it is, and some lines in sight. */
+/** Scrolls by a page without moving the caret. Some lines stay in sight. */
 const turnPage = ({ view, key }: KeyPress): void => {
   const page = scrollParentOf(view.dom)
   page?.scrollBy(0, (key === "PageUp" ? -0.875 : 0.875) * page.clientHeight)
 }
 
-/** The cell above or below, while there is one. */
+/** The cell above or below, or null at the edge of the table. */
 const cellBeside = ({ id, pane, cell, key }: KeyPress): CellPlace | null => {
   const [row, column] = cell!
   const next = key === "ArrowUp" ? row - 1 : row + 1
@@ -288,7 +289,7 @@ const leaveCell = (press: KeyPress): boolean => {
   return true
 }
 
-/** To the next or previous cell; past the last one the table gets another row. */
+/** Moves to the next or previous cell. Behind the last one, a new row is added. */
 const moveToNextCell = ({ id, pane, cell, shift, view, state }: KeyPress): void => {
   const linked = linkAddressAtCaret(state.tr)
   if (linked.docChanged) view.dispatch(linked)
@@ -305,7 +306,7 @@ const moveToNextCell = ({ id, pane, cell, shift, view, state }: KeyPress): void 
       index: cells.length,
       remove: false,
     } as const
-    // What is typed into a cell that doesn't exist would be lost.
+    // The table can refuse a row. Text for a missing cell would be lost.
     if (!dispatch(newRow).changed) return
   }
   setEditing({ id, cell: [Math.floor(index / columns), index % columns], caret: "start" })
@@ -325,7 +326,7 @@ const leaveInlineCode = ({ view, state, kind }: KeyPress): boolean => {
 
 // The rules
 
-/** Wherever the caret is. */
+/** The rules for all blocks. */
 const sharedRules: readonly KeyRule[] = [
   { shortcut: "undo", do: historySteps.undo },
   { shortcut: "redo", do: historySteps.redo },
@@ -343,7 +344,7 @@ const captionRules: readonly KeyRule[] = [
   { key: "Enter", do: press => !press.shift && !press.alt && leaveMedia(press) },
 ]
 
-/** Not for captions: the outline refuses to turn one into a list or a line. */
+/** Not for captions, which can't become lists or lines. */
 const markdownRules: readonly KeyRule[] = [
   { key: " ", held: "none", do: applyPrefix },
   {
@@ -355,7 +356,7 @@ const markdownRules: readonly KeyRule[] = [
   },
 ]
 
-/** Everything that a key can do while the caret is in a table: cells have no blocks. */
+/** The rules for table cells. They include all keys, since rules for blocks don't apply there. */
 const cellRules: readonly KeyRule[] = [
   { key: ["ArrowUp", "ArrowDown"], held: "none", do: leaveCell },
   { key: "Escape", do: selectBlock },
@@ -389,19 +390,19 @@ const outlineRules: readonly KeyRule[] = [
   { key: "ArrowLeft", held: "none", at: "start", do: press => enterNeighbour(press, "end") },
   { key: "ArrowRight", held: "none", at: "end", do: leaveInlineCode },
   { key: "ArrowRight", held: "none", at: "end", do: press => enterNeighbour(press, "start") },
-  // The browser would take the block for the whole text, and the caret to an end of it.
+  // Otherwise the browser would move the caret to the end of the block.
   { key: ["PageUp", "PageDown"], held: "none", do: turnPage },
   { key: "Escape", do: selectBlock },
 ]
 
-/** What keys do in blocks of this kind alone. */
+/** The rules for blocks of this kind. */
 const rulesOfKind = ({ kind, cell }: KeyPress): readonly KeyRule[] => {
   if (kind === "table" && cell) return cellRules
   if (kind === "code") return codeKeyRules
   return hasCaption(kind) ? captionRules : markdownRules
 }
 
-/** False when the key has nothing to do in the block. */
+/** Handles a key in a block. False if the key does nothing there. */
 export const runBlockKey = (id: string, view: EditorView, event: KeyboardEvent): boolean => {
   const press = readKeyPress(id, view, event)
   if (!press) return false

@@ -20,21 +20,21 @@ import { isRightToLeft } from "#shared/lib/textDirection.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { textEnd } from "../surface/editorText.ts"
 
-/** A key that was pressed in a block, with everything that decides what it does there. */
+/** A key press in a block, with all that the rules need to know. */
 export interface KeyPress {
   readonly key: string
   readonly event: KeyboardEvent
-  /** The command or the control key, on any computer. */
+  /** The Command key on Macs, Ctrl on other computers. */
   readonly mod: boolean
   readonly alt: boolean
   readonly shift: boolean
 
   readonly view: EditorView
-  /** With the selection that the page shows, which the view may not have taken in yet. */
+  /** The editor's state with the browser's present selection, which the editor may not have read yet. */
   readonly state: EditorState
-  /** Nothing is selected. */
+  /** Whether nothing is selected. */
   readonly isCaret: boolean
-  /** The caret stands before the first or behind the last character. */
+  /** Whether the caret is at the start or at the end of the text. */
   readonly atStart: boolean
   readonly atEnd: boolean
 
@@ -44,15 +44,15 @@ export interface KeyPress {
   readonly cell: EditingState["cell"]
 }
 
-/** A row in a table of keys. */
+/** A rule for keys. It applies if all given conditions do. */
 export interface KeyRule {
   readonly key?: string | readonly string[]
   readonly shortcut?: CommandId
-  /** The modifiers that may be held; any of them when absent. */
+  /** The modifier keys that may be held. Without it, any may be. */
   readonly held?: "none" | "shift"
-  /** Where in the text the caret has to stand. */
+  /** Where the caret has to be. */
   readonly at?: "start" | "end"
-  /** Acts, or returns false where it doesn't apply. Null leaves the key to the editor and the browser. */
+  /** Handles the key. Returns false if the rule doesn't apply. Null leaves the key to the browser. */
   readonly do: ((press: KeyPress) => unknown) | null
 }
 
@@ -63,13 +63,13 @@ const isMeant = ({ key, shortcut, held, at }: KeyRule, press: KeyPress): boolean
   return !shortcut || matchesShortcut(shortcut, press.event)
 }
 
-/** The first rule that applies has the key. False when there is none. */
+/** Runs the first rule that applies. False if there is none. */
 export const runKeyRules = (rules: readonly KeyRule[], press: KeyPress): boolean => {
   const taken = rules.find(rule => isMeant(rule, press) && rule.do?.(press) !== false)
   return Boolean(taken?.do)
 }
 
-/** With Ctrl, in every text on a Mac. */
+/** The keys that Ctrl makes of letters on Macs. */
 const macKeys: Readonly<Record<string, string>> = {
   KeyH: "Backspace",
   KeyD: "Delete",
@@ -79,7 +79,7 @@ const macKeys: Readonly<Record<string, string>> = {
   KeyF: "ArrowRight",
 }
 
-/** Where a text runs from right to left, the left arrow leads to its end. */
+/** Swaps the left and the right arrow in text that runs from right to left. */
 const readingKey = (key: string, text: string): string => {
   const isSideways = key === "ArrowLeft" || key === "ArrowRight"
   if (!isSideways || !isRightToLeft(text)) return key
@@ -90,12 +90,12 @@ const readKey = (event: KeyboardEvent, text: string): Pick<KeyPress, "key" | "mo
   const { name, ctrl, alt, meta } = pressedKey(event)
   const macKey = isMacPlatform() && ctrl && !alt && !meta && macKeys[name]
   if (macKey) return { key: macKey, mod: false, alt }
-  // WebKit on Linux has no name for Tab with Shift.
+  // WebKit on Linux doesn't name the key for Tab with Shift.
   const key = event.key === "Unidentified" ? event.code : readingKey(event.key, text)
   return { key, mod: ctrl || meta, alt }
 }
 
-/** Null when the pane that is being edited is gone. */
+/** Null if the edited pane doesn't exist any more. */
 export const readKeyPress = (
   id: string,
   view: EditorView,
@@ -130,7 +130,7 @@ const headingShortcuts = [
   ["heading4", "h4"],
 ] as const
 
-/** Null is plain text; undefined means that the key is no such shortcut. */
+/** The kind that a heading shortcut sets, with null for plain text. Undefined for other keys. */
 export const headingShortcutKind = (event: KeyboardEvent): BlockKind | null | undefined =>
   headingShortcuts.find(([id]) => matchesShortcut(id, event))?.[1]
 
@@ -138,11 +138,11 @@ export const selectBlock = ({ id }: KeyPress): void => setSelection({ anchor: id
 
 export const nothing = (): void => {}
 
-/** Runs what a key may do. True when the key is done with; false leaves it to the next plugin. */
+/** Runs the handler of a key. False if the next plugin has to handle the key. */
 export const handleKey = (event: KeyboardEvent, run: () => unknown): boolean => {
   try {
     if (run() === false) return false
-    // The next key must find the editor in the block where this one has put it.
+    // Moves the editor at once, since the next key can follow immediately.
     flushSync(nothing)
   } catch (error) {
     console.error(error)
@@ -151,7 +151,7 @@ export const handleKey = (event: KeyboardEvent, run: () => unknown): boolean => 
   return true
 }
 
-/** The keys of a menu or a tool, which has them before the block as long as it is open. */
+/** A plugin for the keys of a menu or a tool. Plugins get keys before the block does. */
 export const keyPlugin = (run: (view: EditorView, event: KeyboardEvent) => unknown): Plugin =>
   new Plugin({
     props: {

@@ -1,6 +1,6 @@
 /**
- * A list beside the text may take an Enter and leave the text as it is: with no row highlighted, or
- * with a link that is kept. Whoever writes right behind it, without a blank, meant the Enter for the text.
+ * An Enter can go to a list beside the text and change nothing, because no row was highlighted or a link
+ * was kept. If the next key is a letter, the user meant to begin a new line.
  */
 import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -8,14 +8,17 @@ import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { textEnd } from "../surface/editorText.ts"
 import { pressKey } from "../surface/typedKeys.ts"
 
-/** The text and the caret as such an Enter has left them. */
+/** The editor's state right after such an Enter. */
 let left: EditorState | null = null
 
 export const noteIdleEnter = ({ state }: EditorView): void => {
   left = state
 }
 
-/** A comma goes on with the line. Of the first key of a composed word some systems tell only the place. */
+/**
+ * Whether a key begins a new line. A comma continues the old one. For the first key of a composed word,
+ * some systems report only its place on the keyboard.
+ */
 const beginsLine = (event: KeyboardEvent): boolean => {
   const { key, code, keyCode } = event
   const { ctrl, alt, meta } = pressedKey(event)
@@ -24,7 +27,7 @@ const beginsLine = (event: KeyboardEvent): boolean => {
   return isLetter || (keyCode === 229 && code.startsWith("Key"))
 }
 
-/** Begins the next line, and leaves the key to write into it. */
+/** Begins the next line before the letter is inserted. */
 export const nextLineKeys = new Plugin({
   props: {
     handleKeyDown: (view, event) => {

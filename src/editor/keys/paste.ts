@@ -1,6 +1,6 @@
 /**
- * Pastes into the text. Reading what others put on the clipboard takes much code, which loads once the
- * first note is on the screen, at the latest when editing begins. What is pasted sooner waits for it.
+ * Handles pastes into the text. The code that reads other applications' formats is large. It is loaded
+ * once the first note is on the screen, or when editing begins. Earlier pastes wait for it.
  */
 import { TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -19,7 +19,7 @@ import { type KeptPlace, keepPlace, type TextPlace } from "../surface/keptPlaces
 import { writeElsewhere } from "../surface/writeElsewhere.ts"
 import { dispatchPaste, plainTextOf, replaceByText } from "./pastedText.ts"
 
-/** False leaves it to the editor. */
+/** Returns false if the editor has to handle the paste. */
 type Paste = (id: string, view: EditorView, clipboard: DataTransfer | null) => boolean
 
 let pasteIntoBlock: Paste | null = null
@@ -34,7 +34,7 @@ export const loadPasteForEditing = (): void => {
   onceState(
     outlineStore,
     ({ editing }) => editing !== null,
-    // The first paste tries again.
+    // If this fails, the first paste tries again.
     () => void loadPaste().catch(() => {}),
   )
 }
@@ -46,13 +46,13 @@ const moveCaret = (view: EditorView, to: number): void => {
 
 const pasteNow = (id: string, view: EditorView, clipboard: DataTransfer): Promise<void> | void => {
   if (pasteIntoBlock?.(id, view, clipboard)) return
-  // The network may have gone before the code was here. Files and plain text need none of it.
+  // The code couldn't be loaded, as without a network. Files and plain text can be pasted without it.
   const target = clipboardHasFiles(clipboard) ? mediaTarget(id) : null
   if (target) return importFiles(clipboard.files, target)
   dispatchPaste(view, replaceByText(readDomSelection(view), plainTextOf(clipboard)))
 }
 
-/** Pasted before the code was here, each for the place where the caret was. */
+/** A paste that waits for the code, and the place of the caret at that time. */
 interface Waiting {
   readonly clipboard: DataTransfer
   readonly place: KeptPlace<TextPlace>
@@ -74,7 +74,7 @@ const pasteWaiting = (view: EditorView): void => {
   for (const { clipboard, place: kept, note } of waiting) {
     const place = kept.take()
     const isBehindLast = last && isSameText(place, last.place) && place.caret === last.place.caret
-    // One paste after the other comes behind all that the first one has brought.
+    // The second of two pastes at one place goes behind the text of the first.
     const target = (isBehindLast && last?.end) || place
     let end: TextPlace | null = null
     const write = () => {
@@ -85,7 +85,7 @@ const pasteWaiting = (view: EditorView): void => {
     const typed = caret && isSameText(target, caret) ? caret.caret - target.caret : null
     if (typed === null) writeElsewhere(target, note, write)
     else {
-      // What was typed meanwhile stands behind the paste, and the caret behind that.
+      // Text that was typed meanwhile stands behind the paste, with the caret at its end.
       if (typed) moveCaret(view, target.caret + textStart)
       write()
       if (typed > 0) moveCaret(view, view.state.selection.to + typed)
@@ -113,8 +113,8 @@ export const paste: Paste = (id, view, clipboard) => {
 }
 
 /**
- * Dictation, password managers and keyboards of phones write several lines as one text, which goes
- * in as if it had been pasted.
+ * Pastes text with several lines that the browser reports as typed. Dictation, password managers and
+ * phones' keyboards do that.
  */
 export const handleMultilineInput = (id: string, view: EditorView, event: InputEvent): boolean => {
   const { data, inputType, isComposing } = event

@@ -1,4 +1,4 @@
-/** Pastes that stay within the text of one block or table cell. */
+/** Pastes into the text of one block or table cell. */
 import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
@@ -30,24 +30,21 @@ import {
   surroundingMarks,
 } from "./pastedText.ts"
 
-/** Links that were pasted by their titles lead to their objects, which are made if need be. */
+/** Gives pasted links the ids of their notes by the titles. Missing notes are created. */
 export const resolvePastedLinks = (specs: readonly BlockSpec[]): BlockSpec[] => {
   const resolve = (title: string, before: string, after: string) =>
     findNote(title) || !areCodeBrackets(title, before, after) ? resolveOrCreateId(title) : ""
   return resolveLinkTitles(specs, resolve, objectTitleOrMissing, tagFinder)
 }
 
-/** The address, when the text is nothing but one address or one path. */
+/** The address, if the text consists of one address or path. */
 const onlyAddress = (text: string, { href, fromPath }: LinkInput): string | null => {
   if (fromPath || isFileLink(href)) return href
   const [link] = findLinks(text)
   return link?.start === 0 && link.end === text.length ? link.href : null
 }
 
-/**
- * Links the selected text and puts the caret behind it. Null when there is none, since other nodes
- * lead elsewhere already.
- */
+/** Links the selected text and puts the caret behind it. Null if nothing selected is text. */
 const linkSelection = ({ doc, schema, selection, tr }: EditorState, href: string) => {
   const { from, to } = selection
   const link = schema.marks.link!.create({ href })
@@ -66,7 +63,7 @@ const fileLinkText = (state: EditorState, href: string): Transaction => {
   return state.tr.replaceSelectionWith(text, false).removeStoredMark(link.type)
 }
 
-/** A single cell of a spreadsheet comes as a table, too. */
+/** Spreadsheets copy even a single cell as a table. */
 const unwrapCell = (element: Element): void => {
   const [cell, ...others] = element.querySelectorAll("td, th")
   if (!cell || others.length) return
@@ -79,7 +76,7 @@ const htmlToInline = (html: string, text: string, { schema }: EditorState): Inli
   const element = parseClipboardHtml(html, text)
   if (!element) return []
   unwrapCell(element)
-  // In cells of a page buttons are tools; in a sentence they are names or the words to press.
+  // The names of buttons count here. In copied cells, buttons are dropped.
   for (const button of element.querySelectorAll("button")) button.replaceWith(...button.childNodes)
   return htmlCellToContent(element, schema)
 }
@@ -89,7 +86,7 @@ const markdownLines = (text: string): InlineContent => {
   return resolvePastedLinks([{ content: joinWithBreaks(lines) }])[0]!.content
 }
 
-/** What one pasted line does as an address; null when it is none. */
+/** Handles a pasted line that is an address. Null if it isn't one. */
 const pasteAddress = (state: EditorState, line: string, isMarkup: boolean): Transaction | null => {
   const input = normalizeLinkInput(line, isMarkup ? "markup" : "local")
   if (input.error) return null
@@ -107,7 +104,7 @@ const pasteText = (state: EditorState, text: string, html: string): Transaction 
   return text ? replaceSelected(state, pastedFragment(state, markdownLines(text))) : null
 }
 
-/** False when the clipboard has no text. */
+/** Pastes the clipboard as text. False if it has none. */
 export const pasteInline = (
   view: EditorView,
   state: EditorState,
@@ -118,7 +115,7 @@ export const pasteInline = (
     if (whole) dispatchPaste(view, replaceByText(state, whole))
     return whole !== ""
   }
-  // A line that was copied with its end is still one line.
+  // The line end of a copied line doesn't begin a new line.
   const text = whole.replace(/(?<=[^\n])\n$/, "")
   const change = pasteText(state, text, clipboard.getData("text/html"))
   if (change) dispatchPaste(view, change)

@@ -1,4 +1,4 @@
-/** What becomes of a paste while a block is being edited: text in it, media, a link or blocks. */
+/** Pastes into the edited block: text, files, a link, cells or whole blocks. */
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
@@ -51,26 +51,26 @@ import {
 } from "./pastedText.ts"
 import { pasteInline, resolvePastedLinks } from "./pasteInline.ts"
 
-// A range of cells from a spreadsheet or a page goes into the cells of a table, from the caret's on.
+// Cells from a spreadsheet or a page, which replace the cells of a table from the caret on
 
 const cellsOfHtml = (html: string, text: string): TableCells | null => {
   const body = /<table/i.test(html) ? parseClipboardHtml(html, text) : null
   for (const style of body?.querySelectorAll("style") ?? []) style.remove()
   const table = body?.querySelector("table")
-  // A table among other text is text.
+  // A table with other text around it is pasted as text.
   if (!body || table?.textContent.trim() !== body.textContent.trim()) return null
   const read = htmlTableToCells(table, editorSchema)
   if (read?.cut) showTablePasteCut(read.cells.length)
   return read?.cells ?? null
 }
 
-/** Text among the rows, or the mark of a list item, makes it a text. */
+/** The cells in a plain text. Null if there is other text between the rows. */
 const cellsOfText = (text: string): TableCells | null => {
   const [read, ...others] = detectPastedTables(text.replace(/\n$/, "")) ?? []
   return read && typeof read !== "string" && !others.length ? pastedCells(read) : null
 }
 
-/** False when the clipboard holds no range, or only one cell, whose text goes in as text. */
+/** Pastes cells into a table. False if the clipboard has none, or only one, which is pasted as text. */
 export const pasteCells = (id: string, [row, column]: CellPlace, clipboard: DataTransfer) => {
   if (clipboard.getData(blocksFlavor)) return false
   const text = plainTextOf(clipboard)
@@ -90,7 +90,7 @@ export const pasteCells = (id: string, [row, column]: CellPlace, clipboard: Data
 
 // Blocks
 
-/** The address becomes the picture that it leads to. */
+/** Turns the pasted address of a picture into the picture. */
 const pasteImage = (id: string, src: string): void =>
   flushSync(() => {
     const content: InlineContent = [
@@ -101,7 +101,7 @@ const pasteImage = (id: string, src: string): void =>
     dispatchAndFocus({ type: "imageFromLink", id, src })
   })
 
-/** The blocks on the clipboard, from the flavour that says the most. */
+/** The blocks on the clipboard, read from the format that says the most. */
 const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
   const pane = currentPane(outlineStore.getState())
   const options = { bullets: paneNoteLayout(pane) === "document" }
@@ -112,7 +112,7 @@ const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
     (isMultiBlockSpecs(html) ||
       specsHaveTable(html) ||
       html[0]!.kind === "image" ||
-      // The plain text has the same lines, but none of their links, and code is no Markdown.
+      // The HTML also has links, and code that isn't Markdown.
       htmlHasLines(html, clipboard.getData("text/html")) ||
       hasWebFormulas(clipboard.getData("text/html")) ||
       clipboard.getData("text/html").includes(domAttributes.wikiLink))
@@ -121,7 +121,7 @@ const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
 
 const joiningKinds: readonly Block["kind"][] = ["quote", "callout"]
 
-/** Lines that can stand in one quote. */
+/** Whether the blocks are lines that fit into one quote. */
 const areLines = (specs: readonly BlockSpec[]): boolean =>
   specs.every(
     ({ kind, children }) =>
@@ -133,10 +133,10 @@ const pasteLines = (view: EditorView, state: EditorState, specs: readonly BlockS
   dispatchPaste(view, replaceSelected(state, pastedFragment(state, content)))
 }
 
-/** These stand as blocks of their own. In code, markup is no markup. */
+/** Kinds that must be blocks of their own. */
 const blockKinds: readonly Block["kind"][] = ["image", "embed", "table", "code"]
 
-/** Whether the text goes into the block as it is written. Links to objects come only as blocks. */
+/** Whether the blocks are a single line of text. Links to notes are only read in blocks. */
 const isOneLine = ([spec, ...others]: readonly BlockSpec[]): boolean =>
   spec !== undefined &&
   !others.length &&
@@ -144,7 +144,7 @@ const isOneLine = ([spec, ...others]: readonly BlockSpec[]): boolean =>
   !blockKinds.includes(spec.kind) &&
   spec.content.every(node => node.type === "text")
 
-/** False leaves the paste to the editor. */
+/** Pastes into a block. False if the editor has to do it. */
 export const pasteIntoBlock = (
   id: string,
   view: EditorView,
@@ -185,7 +185,7 @@ export const pasteIntoBlock = (
   }
 
   const isCopiedText = clipboard.getData("text/html").includes(domAttributes.copiedText)
-  // Also the address of a picture links the selected text instead of taking its place.
+  // An address links the selected text, even if it is that of a picture.
   const linksSelection = !state.selection.empty && isHttpUrl(text)
   if (isCopiedText || linksSelection) return pasteInline(view, state, clipboard)
   const read = readBlocks(clipboard)

@@ -1,4 +1,4 @@
-/** How a paste changes the text. */
+/** Changes the text for a paste. */
 import { Fragment, type Mark } from "prosemirror-model"
 import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -12,18 +12,18 @@ import { contentFragment, holdsCode, marksAtCaret } from "../surface/editorText.
 export const plainTextOf = (clipboard: DataTransfer | null): string =>
   normalizeLineEnds(clipboard?.getData("text/plain") ?? "")
 
-/** Pasted signs open no menus. */
+/** Applies a paste. Pasted signs must not open menus. */
 export const dispatchPaste = (view: EditorView, change: Transaction): void =>
   historyGroup(() => view.dispatch(change.setMeta(pastedMeta, true).scrollIntoView()))
 
-/** The fragment in place of the selection, with the caret behind it. */
+/** Replaces the selection and puts the caret behind the pasted text. */
 export const replaceSelected = ({ selection, tr }: EditorState, pasted: Fragment): Transaction => {
   const { from, to } = selection
   tr.replaceWith(from, to, pasted)
   return tr.setSelection(TextSelection.create(tr.doc, from + pasted.size))
 }
 
-/** Pasted text looks like the text around it, though it doesn't continue a link. */
+/** The marks for pasted text: those of the text around it, except for a link. */
 export const surroundingMarks = (state: EditorState): readonly Mark[] =>
   marksAtCaret(state).filter(mark => mark.type.name !== "link")
 
@@ -36,7 +36,7 @@ export const pastedFragment = (state: EditorState, content: InlineContent): Frag
   )
 }
 
-/** The text as it stands on the clipboard. */
+/** Replaces the selection by plain text, without reading markup. */
 export const replaceByText = (state: EditorState, text: string): Transaction => {
   if (holdsCode(state)) return state.tr.insertText(text)
   return replaceSelected(state, pastedFragment(state, linesToContent(text)))

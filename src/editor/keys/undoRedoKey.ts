@@ -1,6 +1,6 @@
 /**
- * The keys of undo and redo. All notes have one history, so a step may change a note that nobody sees;
- * then a notice names it.
+ * The keys for undo and redo. All notes share one history. If a step changes a note that isn't on the
+ * screen, a message names it.
  */
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { hashLink, objectPath } from "#core/navigation/links/linkForms.ts"
@@ -46,7 +46,7 @@ const isShown = (element: Element): boolean =>
 const shown = (selector: string): Element[] =>
   [...document.querySelectorAll(selector)].filter(isShown)
 
-/** The store knows a pane also while another screen is shown. */
+/** The panes on the screen. The store also has those behind another page. */
 const drawnPanes = (): string[] =>
   shown(attributeSelector("outline")).flatMap(outline => readAttribute(outline, "pane") ?? [])
 
@@ -59,7 +59,7 @@ const tell = (notice: MessageKey, objectId: string): void => {
 const isTextOnScreen = (objectId: string): boolean =>
   drawnPanes().some(name => resolvePane(outlineStore.getState(), name)?.objectId === objectId)
 
-/** Lists of tasks and of notes have links to what is in them. */
+/** Whether a note or a link to it is on the screen, as in lists of tasks and notes. */
 const isOnScreen = (objectId: string): boolean =>
   shown(`a[href="${hashLink(objectPath(objectId))}"]`).length > 0 || isTextOnScreen(objectId)
 
@@ -70,7 +70,7 @@ const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (): void => {
   const caret = captureCaret(outlineStore.getState())
   const onTaken: StepTaken = (entry, before) => {
     if (entry.transaction) {
-      // It has yet to be drawn.
+      // The change is drawn a moment later.
       setTimeout(() => isOnScreen(entry.objectId) || tell(notice, entry.objectId))
       return
     }
@@ -94,7 +94,7 @@ export const historySteps = {
   redo: tellOfUnseen(redo, "history.redoneElsewhere"),
 }
 
-/** The step in the history that a key asks for, if it does. */
+/** The step for a key, or null if it is another key. */
 export const undoRedoKey = (event: KeyboardEvent): (() => void) | null => {
   if (matchesShortcut("undo", event)) return historySteps.undo
   return matchesShortcut("redo", event) ? historySteps.redo : null

@@ -1,4 +1,4 @@
-/** What the cards beside links have in common. */
+/** The common parts of the cards beside links. */
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef } from "react"
 import { elementOf } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -15,7 +15,7 @@ interface LinkCardShellProps {
   readonly mode: CardMode
   readonly label: string
   readonly anchor: CardAnchor
-  /** The height of the form. */
+  /** The height of the form in pixels. */
   readonly formHeight: number
   readonly onClose: () => void
   readonly children: ReactNode
@@ -69,13 +69,13 @@ export const LinkCardShell = ({
   )
 }
 
-// When it opens and closes
+// Opening and closing
 
 interface HoverCardOptions {
-  /** The elements that have a card. */
+  /** The elements that can have a card. */
   readonly selector: string
   readonly accepts: (element: Element) => boolean
-  /** Answers whether there is something to show. */
+  /** Shows the card. False if there is nothing to show. */
   readonly show: (element: Element) => boolean
   readonly mode: () => "closed" | "card" | "edit"
   readonly close: () => void
@@ -85,8 +85,8 @@ const showDelay = 500
 const hideDelay = 200
 
 /**
- * Opens a card when the pointer rests on a link, and closes it when the pointer goes elsewhere. The
- * returned ref belongs on the card.
+ * Opens a card when the pointer rests on a link, and closes it when the pointer leaves. The card must get
+ * the returned ref.
  */
 export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElement | null> => {
   const card = useRef<HTMLDivElement>(null)
@@ -98,7 +98,7 @@ export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElemen
     let hideTimer = 0
     let shown: Element | null = null
     let waiting: Element | null = null
-    /** While one types, the page moves under a resting pointer. */
+    /** The last place of the pointer. Typing can move the page under a resting pointer, which isn't meant. */
     let pointer = ""
 
     const stopShowing = () => {
@@ -154,15 +154,15 @@ export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElemen
       const mode = latest.current.mode()
       if (mode === "closed" || isInCard(target)) return
       latest.current.close()
-      // From there the press takes the focus on, and editing ends or not, as ever.
+      // The text has the focus again before the press has its usual effect, such as ending the editing.
       if (mode === "edit") returnToText()
     }
-    /** Whoever scrolls or types is no longer interested. */
+    /** Closes the card when somebody scrolls or types. */
     const goOn = () => {
       stopShowing()
       if (latest.current.mode() === "card") latest.current.close()
     }
-    /** The back button leaves the page without a press on it. */
+    /** Closes the card when the back button opens another page. */
     const goBack = () => {
       stopShowing()
       latest.current.close()

@@ -34,7 +34,7 @@ interface LinkCard extends CardAnchor {
   readonly mode: CardMode
   readonly href: string
   readonly text: string
-  /** Null for a link that can't be edited. */
+  /** Null if the link can't be edited. */
   readonly spot: LinkSpot | null
 }
 
@@ -54,7 +54,7 @@ const close = (): void => linkCardStore.setState({ open: false })
 export const editLinkAtCaret = (link: LinkCardAtCaret): void =>
   linkCardStore.setState({ ...link, open: true, mode: "edit" })
 
-/** The half of the window in which the link stands, and opens. */
+/** The panel that contains the link, if any. Its links open there. */
 let side: Element | null = null
 
 const show = (element: Element): boolean => {
@@ -184,7 +184,7 @@ const LinkCardBar = ({ href, text, spot }: LinkCard) => {
   )
 }
 
-/** Beside a link to the web or to a file. */
+/** The card beside links to the web and to files. */
 export const LinkHoverCard = () => {
   useLanguage()
   const link = useStateStore(linkCardStore, state => state)

@@ -1,4 +1,4 @@
-/** The choice of how to show an address that was just pasted into an empty block. */
+/** The menu with ways to show an address that was pasted into an empty block. */
 import {
   AppWindow,
   Bookmark,
@@ -34,7 +34,7 @@ const { getState, setState } = linkPasteMenuState
 
 const closeLinkMenu = (): void => setState({ open: false })
 
-/** Whoever writes on does so below: what other sites say of the address may take seconds. */
+/** Applies the chosen way. Then the caret goes to the next line: the title of a web page can take seconds. */
 const chooseLinkDisplay = (view: EditorView, option: LinkDisplay): void => {
   const { id, src } = getState()
   closeLinkMenu()
@@ -55,7 +55,7 @@ export const linkMenuKeys = keyPlugin((view, { key }) => {
   if (direction) return setState({ index: wrapIndex(index, direction, options.length) })
   if (key === "Enter") return chooseLinkDisplay(view, options[index] ?? "link")
   if (key === "Escape") return closeLinkMenu()
-  // It is for the text.
+  // Any other key is meant for the text.
   closeLinkMenu()
   return false
 })
@@ -80,7 +80,7 @@ const OpenMenu = ({ options, index, x, y }: LinkPasteMenu) => {
   const menu = useRef<HTMLDivElement>(null)
   useEffect(() => onOutsidePress(closeLinkMenu, { ref: menu }), [])
   useChosenRow(menu)
-  // At the end of the page the rows would lie below its edge, and on a phone under the keyboard.
+  // The menu must end above the edge of the window, and on phones above the keyboard.
   const rowHeight = hasCoarsePointerOnly() ? 44 : 34
   const lowest = innerHeight - coveredByKeyboard() - options.length * rowHeight - 18
   const top = Math.min(y + 4, lowest)

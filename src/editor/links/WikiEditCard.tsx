@@ -28,9 +28,9 @@ import {
 interface WikiEdit extends CardAnchor {
   readonly open: boolean
   readonly mode: CardMode
-  /** The id of the note that the link leads to. */
+  /** The id of the linked note. */
   readonly target: string
-  /** What the link shows in place of the note's title. */
+  /** The text that the link shows instead of the note's title. */
   readonly label: string
   readonly spot: LinkSpot | null
 }
@@ -56,7 +56,7 @@ const leave = (): void => {
 export const editWikiLinkAtCaret = (link: WikiEditAtCaret): void =>
   wikiEditStore.setState({ ...link, open: true, mode: "edit" })
 
-/** Answers whether the element is a link that can be edited. */
+/** Opens the card. False if the element isn't a link that can be edited. */
 export const openWikiEditCard = (element: Element, mode: CardMode): boolean => {
   const place = wikiLinkSpotFromElement(element)
   if (!place) return false
@@ -175,7 +175,7 @@ const isLost = (id: string | null): boolean => {
   return !(object && isLive(object))
 }
 
-/** Beside a link to a note that is gone, and wherever the text of such a link is edited. */
+/** The card for links to notes: beside links whose note is missing, and for changing a link's text. */
 export const WikiEditCard = () => {
   useLanguage()
   const link = useStateStore(wikiEditStore, state => state)

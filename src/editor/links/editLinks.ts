@@ -1,4 +1,4 @@
-/** Changes links in the content of blocks, whether a block is being edited or only shown. */
+/** Changes links in blocks, in the editor or in blocks that are only shown. */
 import { linkRuns, replaceLinkRun } from "#exchange/markdown/linkRuns.ts"
 import { withMarks } from "#exchange/markdown/markRuns.ts"
 import { findLinks } from "#exchange/markdown/textScanners.ts"
@@ -20,11 +20,11 @@ interface NodeRange {
 interface ContentEdit {
   readonly rangeOf: (content: InlineContent) => NodeRange | undefined
   readonly transform: (content: InlineContent) => InlineContent | null
-  /** The block's own content is meant, and not that of a cell which is being edited. */
+  /** Set if the link is in the block's own content, and never in a cell that is being edited. */
   readonly skipCell?: boolean
 }
 
-/** Only the link is replaced, so that the caret stays where one writes. */
+/** Replaces only the link, so that the caret stays where it is. */
 const editInEditor = ({ rangeOf, transform }: ContentEdit): boolean => {
   const { view } = activeEditor!
   const content = editorDocToContent(view.state.doc.toJSON())
@@ -39,7 +39,7 @@ const editInEditor = ({ rangeOf, transform }: ContentEdit): boolean => {
   return true
 }
 
-/** Answers whether the link was still there. */
+/** Changes the content of a block. False if the link isn't there any more. */
 const editBlockContent = (spot: LinkSpot, edit: ContentEdit): boolean => {
   const { blockId: id, objectId, part } = spot
   const { editing } = outlineStore.getState()
@@ -51,7 +51,7 @@ const editBlockContent = (spot: LinkSpot, edit: ContentEdit): boolean => {
   return dispatch({ type: "setContent", id, content }, undefined, { objectId, part }).changed
 }
 
-/** Without an address the text stays. One step to undo. */
+/** Gives a link another text and address, as one step to undo. Without an address only the text stays. */
 export const editLinkRun = (spot: LinkSpot, text: string, href: string | null): boolean => {
   let isDone = false
   historyGroup(() => {
@@ -86,10 +86,10 @@ const editedWikiLink = (node: InlineNode, change: WikiLinkChange): InlineNode[] 
   return text ? [withMarks({ type: "text", text }, node.marks ?? [])] : []
 }
 
-/** "unlink" leaves the text that the link showed. */
+/** "unlink" keeps the text of the link. */
 type WikiLinkChange = "unlink" | { readonly label: string }
 
-/** One step to undo. */
+/** Changes or removes a link to a note, as one step to undo. */
 export const editWikiLink = (spot: LinkSpot, change: WikiLinkChange): boolean => {
   let isDone = false
   historyGroup(() => {
@@ -110,13 +110,13 @@ export const editWikiLink = (spot: LinkSpot, change: WikiLinkChange): boolean =>
 }
 
 interface TypedAddress {
-  /** Empty when nothing was typed. */
+  /** Empty if nothing was typed. */
   readonly href: string
-  /** Why it can't be a link. */
+  /** The reason why the address can't be used. */
   readonly error: MessageKey | null
 }
 
-/** Reads the address field of a link, which showed the previous address at first. */
+/** Reads an address that was typed into a link's form. `previous` is the address that stood there before. */
 export const readTypedAddress = (text: string, previous?: string | null): TypedAddress => {
   const { href, error } = normalizeEditedLink(text, previous)
   const isUsable: boolean = href === previous || isOpenableHref(href)

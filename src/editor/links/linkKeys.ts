@@ -1,4 +1,4 @@
-/** The keys that link. They come with the tools that they open, until when an "@" is text. */
+/** The keys for links, loaded together with the menus that they open. Until then "@" is a character. */
 
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -19,11 +19,11 @@ import { editLinkAtCaret } from "./LinkHoverCard.tsx"
 import { linkCardAtCaret, wikiEditAtCaret } from "./linkSpots.ts"
 import { editWikiLinkAtCaret } from "./WikiEditCard.tsx"
 
-/** What is typed becomes inline code with the second one. */
+/** Whether a single backquote is open, behind which inline code is being typed. */
 const isBehindBackquote = (state: EditorState): boolean =>
   textBefore(state).split("`").length % 2 === 0
 
-/** Offers objects to link to, for the selection or for the "@" that is typed. */
+/** Opens the list of notes for the selected text, or for an "@" that is typed. */
 const openAtSign = ({ id, view, state, isCaret, mod }: KeyPress): boolean => {
   if (mod || isInCode(state) || (isCaret && isBehindBackquote(state))) return false
   closeSuggestions()
@@ -32,7 +32,7 @@ const openAtSign = ({ id, view, state, isCaret, mod }: KeyPress): boolean => {
   return true
 }
 
-/** Links what is selected, or edits the link at the caret. */
+/** Opens the address for the selected text, or the form for the link at the caret. */
 const openLink = ({ view, state, cell, isCaret }: KeyPress): boolean => {
   if (cell) return false
   const link = isCaret ? linkCardAtCaret(view, state) : null

@@ -1,4 +1,4 @@
-/** Finds the place in a block's content that a link on the page, or the one at the caret, stands for. */
+/** Finds the place in a block's content of a link on the page, or of the one at the caret. */
 import type { Node } from "prosemirror-model"
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -18,17 +18,17 @@ export interface LinkSpot {
   readonly blockId: string
   readonly objectId: string
   readonly part: ObjectPart
-  /** Counts the links of the block: the runs of linked text, or the links to notes. */
+  /** The number of the link in its block, counted among links to addresses or among links to notes. */
   readonly index: number
-  /** The address or the id of the note. Another device may have put a link before this one. */
+  /** The address or the id of the note. It shows whether another device has changed the links meanwhile. */
   readonly target: string
 }
 
-/** The box of a link or of the caret in the window. */
+/** The place of a link or of the caret in the window. */
 export interface CardAnchor {
   readonly x: number
   readonly top: number
-  /** The bottom. */
+  /** The bottom of the box. */
   readonly y: number
 }
 
@@ -44,7 +44,7 @@ const spotIn = (blockId: string, index: number, target: string): LinkSpot | null
   return { blockId, objectId: found.objectId, part: found.part, index, target }
 }
 
-/** The editor, when it is what shows the element. */
+/** The editor, if it shows the element. */
 const editorAround = (element: Element, blockId: string): EditorView | null => {
   const view = activeEditor?.id === blockId ? activeEditor.view : null
   return outlineStore.getState().editing?.id === blockId && view?.dom.contains(element)
@@ -68,7 +68,7 @@ const runAtNode = (runs: readonly LinkRun[], node: number): number =>
 
 const looks = "strong, em, s, u, mark, code, span[data-text-color]"
 
-/** Texts of one link with different looks are elements of their own. */
+/** Whether the next element belongs to the same link, whose parts are elements if they look different. */
 const goesOn = (link: Element, next: Element): boolean => {
   if (link.getAttribute("href") !== next.getAttribute("href")) return false
   const between = document.createRange()
@@ -78,7 +78,7 @@ const goesOn = (link: Element, next: Element): boolean => {
   return [...between.cloneContents().querySelectorAll("*")].every(each => each.matches(looks))
 }
 
-/** The run that the element shows, among those that are shown as links. */
+/** The index of the link that the element shows. Addresses that aren't shown as links are skipped. */
 const drawnRun = (element: Element, runs: readonly LinkRun[]): number => {
   const links = [
     ...(textAround(element)?.querySelectorAll(attributeSelector("externalLink")) ?? []),
@@ -93,7 +93,7 @@ const drawnRun = (element: Element, runs: readonly LinkRun[]): number => {
   return drawn[ordinal - 1] ?? -1
 }
 
-/** Without a spot the link can't be edited where it is shown. */
+/** The link that an element shows. `spot` is null if the link can't be edited here. */
 export const linkSpotFromElement = (
   element: Element,
 ): { readonly spot: LinkSpot | null; readonly text: string } => {
@@ -133,9 +133,9 @@ export const linkCardAtCaret = (view: EditorView, state: EditorState): LinkCardA
 // Links to notes
 
 interface WikiLinkPlace {
-  /** The id of the note. */
+  /** The id of the linked note. */
   readonly target: string
-  /** What is shown in place of its title; empty when nothing is. */
+  /** The text that the link shows instead of the note's title, or an empty text. */
   readonly label: string
   readonly spot: LinkSpot
 }
@@ -178,7 +178,7 @@ export interface WikiEditAtCaret extends WikiLinkPlace, CardAnchor {}
 
 const isWikiLink = (node: Node | null): node is Node => node?.type.name === "wikiLink"
 
-/** The link right before the caret. */
+/** The link to a note right before the caret. */
 export const wikiEditAtCaret = (view: EditorView, state: EditorState): WikiEditAtCaret | null => {
   const { $from, from } = state.selection
   const link = $from.nodeBefore

@@ -24,7 +24,7 @@ export const openDatePick = (view: EditorView, from: number): void => {
   view.focus()
 }
 
-/** Links the note of the day, of the selected one by default. */
+/** Inserts a link to a daily note, by default to that of the selected day. */
 const insertDayLink = (view: EditorView, day?: string): void => {
   const { date } = suggestMenuState.getState()
   if (!date) return
@@ -46,7 +46,7 @@ const dayMoves: Readonly<Record<string, (day: string) => string>> = {
   PageDown: day => addMonths(day, 1),
 }
 
-/** A key that means nothing to the calendar closes it and goes on to the text. */
+/** Keys of the calendar. Any other key closes it and then goes to the text. */
 export const datePickKeys = keyPlugin((view, event) => {
   const { date } = suggestMenuState.getState()
   if (!date || modifierKeys.has(event.key)) return false

@@ -25,16 +25,16 @@ import type { CaretAnchor } from "./suggestState.ts"
 interface EditorPopupProps extends ComponentProps<"div"> {
   readonly role: AriaRole
   readonly "aria-label": string
-  /** Where it stands in the window. */
+  /** The place in the window. */
   readonly style: CSSProperties
-  /** Who has the focus. An editor without it goes on editing only while the popup has it. */
+  /** The one that has the focus. An editor without the focus stays active only while the popup has it. */
   readonly focus: "editor" | "popup"
-  /** The presses that leave the focus with the editor. */
+  /** The presses after which the editor keeps the focus. */
   readonly keepFocus?: "always" | "exceptInputs"
   readonly [data: `data-${string}`]: string | undefined
 }
 
-/** What every popup of the editor is made of. It lies over the page and never moves the text. */
+/** The common part of all popups of the editor. It lies over the page and never moves the text. */
 export const EditorPopup = ({
   focus,
   keepFocus,
@@ -68,7 +68,7 @@ export const EditorPopup = ({
   )
 }
 
-/** A press on free space only closes the popup, as it does with a menu: the caret stays in the text. */
+/** Closes a popup when somebody presses outside of it. On free space the caret stays where it was. */
 export const useOutsideClose = (
   popup: { readonly current: Element | null },
   close: () => void,
@@ -82,8 +82,8 @@ export const useOutsideClose = (
   }, [popup, close])
 
 /**
- * The style of a popup that needs the given height and stands at the caret. Where the keyboard of a
- * phone leaves no room above or below, it stands on the keyboard.
+ * The style of a popup at the caret that needs the given height. If a phone's keyboard leaves too little
+ * room above and below the line, the popup stands on the keyboard.
  */
 export const belowCaret = (
   { x, top, y: bottom }: CaretAnchor,
@@ -98,7 +98,7 @@ export const belowCaret = (
   return { width, ...place, top: Math.min(place.top, lowest) }
 }
 
-/** For popups that have the focus while one picks what is to come at the caret. */
+/** The state of a popup that has the focus while the user picks something to insert at the caret. */
 export const createCaretPick = () => {
   const store = createStateStore<{ readonly pick: CaretAnchor | null }>({ pick: null })
   const take = (): CaretAnchor | null => {
@@ -109,17 +109,17 @@ export const createCaretPick = () => {
   return {
     open: (view: EditorView, from: number): void => {
       store.setState({ pick: caretAnchorAt(view, from) })
-      // The back button leaves the text without a press beside the popup.
+      // The back button can also close the text, without a press outside of the popup.
       const id = outlineStore.getState().editing?.id
       onceState(outlineStore, ({ editing }) => editing?.id !== id, take)
     },
     close: (): void => {
       if (take()) returnToText()
     },
-    /** Closes, and has what was picked put at the place. */
+    /** Closes the popup and calls `put` with the place where it was opened. */
     finish: (put: (view: EditorView, at: number) => void): void => {
       const pick = take()
-      // The text may have been changed on another device meanwhile, or be gone.
+      // Another device can have changed or deleted the text meanwhile.
       if (!pick || !activeEditor || !locateBlock(activeEditor.id)) return
       const { view } = activeEditor
       put(view, Math.min(pick.from, textEnd(view.state.doc)))

@@ -25,8 +25,8 @@ const closeNewPagePick = newPagePickState.close
 const insertNewPageLink = (title: string): void => {
   const page = withCreatedFlag(() => resolveOrCreateId(title, classIds.page))
   newPagePickState.finish((view, at) => insertObjectLink(view, at, page, { to: at }))
-  // One goes on writing: in the panel with the page in a tab beside, and a panel that would cover the
-  // text stays closed.
+  // The user goes on writing here. So beside a note in the panel the page opens in a new tab, and on
+  // phones, where the panel would cover the text, it doesn't open.
   const isBeside = isInRightPanel(activeEditor?.view.dom)
   if (isBeside || !isPhoneWeb()) openInPanel(page.id, null, "new", !isBeside)
 }
@@ -54,7 +54,7 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
   const press = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent)) return
     if (event.key === "Escape") closeNewPagePick()
-    // There is nothing else here to go to, and on the page letters are commands.
+    // The popup has nothing else to focus, and on the page letters are commands.
     if (event.key === "Tab") event.preventDefault()
     if (event.key !== "Enter" || !title) return
     event.preventDefault()
@@ -62,7 +62,7 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
       insertNewPageLink(title)
       forgetText()
     } catch (error) {
-      // The text is another name of several notes.
+      // The title is an alias of several notes.
       if (!(error instanceof AppError)) throw error
       setProblem(error.issue)
     }
@@ -96,7 +96,7 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
   )
 }
 
-/** A new pick begins with an empty field. */
+/** Each time the popup opens, its field is empty. */
 export const NewPagePopupHost = () => {
   const pick = newPagePickState.usePick()
   return pick && <NewPagePopup key={pick.from} pick={pick} />

@@ -43,7 +43,7 @@ const emptyText = ({ kind, query }: SuggestMenu): MessageKey => {
     : "searchDialog.noResults"
 }
 
-/** Which keys do what. */
+/** The line below the list that explains its keys. */
 const footerText = ({ kind, index, items, moreFor }: SuggestMenu): MessageKey | null => {
   if (hasCoarsePointerOnly()) return null
   if (kind === "tag") {
@@ -58,12 +58,12 @@ const footerText = ({ kind, index, items, moreFor }: SuggestMenu): MessageKey | 
 const shellBottom = (): number =>
   parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--shell-bottom")) || 0
 
-/** Some four rows of the list. */
+/** The height of some four rows. With less room, the list stands beside the line. */
 const leastHeight = 160
-/** For what is typed to choose from the list. */
+/** The room that the list leaves for the typed text, in pixels. */
 const typedWidth = 104
 
-/** Beside the line: above the keyboard of a phone that is turned there is little more than that. */
+/** Places the list beside the line, for phones in landscape: above the keyboard there is little else. */
 const placeBeside = (x: number, width: number, viewTop: number, viewBottom: number) => {
   const left = [x + typedWidth, x - width - 16].find(
     each => each >= 8 && each + width <= innerWidth - 8,
@@ -71,7 +71,7 @@ const placeBeside = (x: number, width: number, viewTop: number, viewBottom: numb
   return left && { left, top: viewTop + 8, maxHeight: viewBottom - viewTop - 16 }
 }
 
-/** On phones the keyboard covers a part of the window. */
+/** Places the list. On phones the keyboard covers a part of the window. */
 const placeSuggestPopup = ({ x, top, y: bottom }: CaretAnchor, width: number): PopupPosition => {
   const viewTop = visualViewport?.offsetTop ?? 0
   const viewHeight = visualViewport?.height ?? innerHeight
@@ -95,7 +95,7 @@ const placeSuggestPopup = ({ x, top, y: bottom }: CaretAnchor, width: number): P
       },
     },
   )
-  // What is written stays in sight beside a long list.
+  // A long list must not cover the text around the line.
   return { ...place, maxHeight: Math.min(place.maxHeight ?? innerHeight, innerHeight / 2) }
 }
 

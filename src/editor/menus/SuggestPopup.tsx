@@ -2,7 +2,7 @@ import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { suggestMenuState } from "./suggestState.ts"
 
-/** Keys reach the list before it can be seen, so only its view may come later. */
+/** Only the view is loaded later: the list handles keys even before it can be seen. */
 const SuggestList = lazyComponentKeepLoaded(
   async () => (await import("./SuggestList.tsx")).SuggestList,
 )

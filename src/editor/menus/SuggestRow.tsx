@@ -1,4 +1,4 @@
-/** The rows of the lists at the caret: notes, blocks, tags, emoji and commands. */
+/** The rows of the lists that open at the caret: notes, blocks, tags, emoji and commands. */
 import { ArrowLeft, ChevronRight, Hash, Plus } from "lucide-react"
 import type { ComponentType, ReactNode } from "react"
 import { flushSync } from "react-dom"
@@ -12,7 +12,7 @@ import { SlashIcon } from "./SlashIcon.tsx"
 import { slashHint } from "./slashItems.ts"
 import type { SuggestItem, SuggestItemOf } from "./suggestState.ts"
 
-const AliasNote = ({ alias }: { readonly alias: string | undefined }) =>
+const AliasLabel = ({ alias }: { readonly alias: string | undefined }) =>
   alias === undefined ? null : (
     <span className="row-note max-w-1/2 truncate">
       {translate("formatToolbar.alias")} {alias}
@@ -35,7 +35,7 @@ const ObjectRow = ({ objectId, title, objectClassId, alias }: SuggestItemOf<"obj
       <Label>
         <PathTitle title={title} />
       </Label>
-      <AliasNote alias={alias} />
+      <AliasLabel alias={alias} />
     </>
   )
 }
@@ -82,7 +82,7 @@ const TagRow = ({ title, alias }: SuggestItemOf<"tag">) => (
     <Label>
       <PathTitle title={title} />
     </Label>
-    <AliasNote alias={alias} />
+    <AliasLabel alias={alias} />
   </>
 )
 
@@ -164,7 +164,7 @@ interface BackRowProps {
   readonly [data: `data-${string}`]: string
 }
 
-/** Leads from the choice of classes back to the notes. */
+/** The row that leads from the choice of a type back to the list of notes. */
 export const BackRow = ({ title, onBack, ...data }: BackRowProps) => (
   // biome-ignore lint/a11y/noStaticElementInteractions: The left arrow key does the same.
   <div

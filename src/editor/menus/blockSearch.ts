@@ -1,4 +1,4 @@
-/** Finds the blocks that a reference may mean: those of the open note, then what the server knows. */
+/** Finds blocks to refer to: first those of the open note, then those on the server. */
 
 import { createDebouncedSearch, toastSearchFailure } from "#data/api/debouncedSearch.ts"
 import { type ServerHit, searchBlocks } from "#data/api/readEndpoints.ts"
@@ -15,14 +15,14 @@ type BlockItem = SuggestItemOf<"block">
 
 const limit = 10
 
-/** The block with the caret, which cannot mean itself. */
+/** The block with the caret, which can't refer to itself. */
 let editedId: string | null = null
 
-/** With the titles of what it links to, as the reference will show it. */
+/** The text of a block with the titles of linked notes, as the reference will show it. */
 const textOf = (content: InlineContent): string =>
   contentSearchText(content, id => outlineStore.getState().objects.get(id)?.title)
 
-/** Of all parts of the note that are loaded. */
+/** The matching blocks in all loaded parts of the note. */
 const blocksOfNote = ({ objectId }: ResolvedPane, query: string): BlockItem[] => {
   const wanted = plainKey(query)
   const { objects, trees } = outlineStore.getState()
@@ -59,7 +59,7 @@ const showFound = (hits: readonly ServerHit[], query: string): void => {
   const outline = outlineStore.getState()
   const pane = resolvePane(outline, currentPane(outline))
   if (!open || kind !== "block" || typed.trim() !== query || !pane) return
-  // The note's own blocks are newer here than on the server.
+  // The open note can have changes that the server doesn't know yet.
   const elsewhere = hits.filter(hit => hit.object_id !== pane.objectId).map(blockOfHit)
   const items = [...blocksOfNote(pane, query), ...elsewhere].slice(0, limit)
   suggestMenuState.setState({ items, index: 0 })
@@ -77,7 +77,7 @@ const search = createDebouncedSearch(
 
 whenSuggestionsClose(search.cancel)
 
-/** `isFresh` begins anew even when the same text was searched for before. */
+/** Starts a search. With `isFresh` it also runs if the same text was searched for before. */
 export const startBlockSearch = (query: string, blockId: string, isFresh: boolean): void => {
   if (isFresh) search.cancel()
   editedId = blockId

@@ -1,4 +1,4 @@
-/** The styles of text blocks, as every menu offers them. */
+/** The styles of text blocks that menus offer. */
 
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
@@ -14,9 +14,9 @@ import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 interface StyleInfo {
   readonly labelKey: MessageKey
   readonly shortcut?: string
-  /** The command of a single key on selected blocks. */
+  /** The command that gives the style to selected blocks by a single key. */
   readonly singleKey?: CommandId
-  /** What finds it in the slash menu besides its names. */
+  /** Further words by which the slash menu finds the style. */
   readonly words: string
 }
 
@@ -25,7 +25,7 @@ interface BlockStyle extends StyleInfo {
   readonly kind: TextStyle | null
 }
 
-/** In the order of the menus. */
+/** In the order in which menus show them. */
 const styles: Readonly<Record<TextStyle, StyleInfo>> = {
   h2: {
     labelKey: "blockMenu.heading2",
@@ -75,7 +75,7 @@ export const blockStyles: readonly BlockStyle[] = [
 
 export const blockStyleLabel = ({ labelKey }: BlockStyle): string => translate(labelKey)
 
-/** How to get the style without the menu; empty when there is no other way. */
+/** How to set the style without the menu: by keys or by typing a sign. Empty if there is no other way. */
 export const blockStyleHint = (
   { kind, shortcut }: BlockStyle,
   use: "menu" | "toolbar" | "slash",
@@ -89,7 +89,7 @@ export const blockStyleHint = (
 export const styleBySingleKey = (id: string): BlockStyle | undefined =>
   blockStyles.find(({ singleKey }) => singleKey === id)
 
-/** Code spells its links out, so it is given the titles of what the blocks link to. */
+/** The operation that sets a style. In code, links become text, so it needs the titles of linked notes. */
 export const setKindAction = (
   tree: BlockTree | null | undefined,
   ids: readonly string[],

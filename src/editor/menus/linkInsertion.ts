@@ -1,4 +1,4 @@
-/** The one way by which menus and pickers put links into the text that is being edited. */
+/** Inserts links into the edited text. All menus and pickers use this. */
 import type { Mark, Node } from "prosemirror-model"
 import { TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -18,7 +18,7 @@ import { type CaretAnchor, closeSuggestions, type SuggestItemOf } from "./sugges
 
 export interface LinkedObject {
   readonly id: string
-  /** It was made for the link. */
+  /** Whether the object was created for this link. */
   readonly created: boolean
 }
 
@@ -34,14 +34,16 @@ const emitLinkCreated = (targetId: string, createdTarget: boolean): void => {
   if (pane) emitEvent("link.created", { objectId: pane.objectId, targetId, createdTarget })
 }
 
-/** Down to the caret: what one types for a list may go on to the next line, and stays in sight. */
+/**
+ * The place for a popup. It reaches down to the caret, since the typed text can continue in the next line.
+ */
 export const caretAnchorAt = (view: EditorView, from: number): CaretAnchor => {
   const { left, top, bottom } = view.coordsAtPos(from)
   const caret = view.coordsAtPos(view.state.selection.from, -1)
   return { from, x: left, top, y: Math.max(bottom, caret.bottom) }
 }
 
-/** What is typed next looks as it would have before. */
+/** Replaces text by a link. The next typed letters keep the look of the text around. */
 const replaceText = ({ state, dispatch }: EditorView, from: number, to: number, node: Node): void =>
   historyGroup(() => {
     const change = state.tr.replaceWith(from, to, node)
@@ -50,7 +52,7 @@ const replaceText = ({ state, dispatch }: EditorView, from: number, to: number, 
     setUndoCaret(state.selection.from - 1)
   })
 
-/** Without an end it replaces everything up to the caret. */
+/** Inserts a link to a note. Without `to` it replaces the text up to the caret. */
 export const insertObjectLink = (
   view: EditorView,
   from: number,
@@ -68,17 +70,17 @@ export const insertObjectLink = (
 }
 
 /**
- * The device learns where a block lies from the references to it, and there may be none yet. It would
- * take the block for a deleted one.
+ * Makes a block known that was found on the server. Devices learn the places of blocks from references to
+ * them; a block without any would be shown as deleted.
  */
 const showFoundBlock = ({ blockId, objectId, content }: SuggestItemOf<"block">): void => {
   if (!content || knownBlock(outlineStore.getState(), blockId)) return
   setRefBlocks(new Map([[blockId, { objectId, content }]]))
-  // From now on the device learns of its changes.
+  // From now on the note is synced, so that the device learns of changes to the block.
   dataStore.keepBody({ objectId }).catch(() => {})
 }
 
-/** May throw an `AppError` when the title is a name of several objects; the text then stays. */
+/** Inserts the chosen row of the list. Throws an `AppError` if the title is an alias of several notes. */
 export const insertSuggestion = (
   view: EditorView,
   from: number,
@@ -102,13 +104,13 @@ export const insertSuggestion = (
   insertObjectLink(view, from, target, { label: label ?? alias })
 }
 
-/** Code has no links. */
+/** Whether a link can stand at the caret. In code it can't. */
 const canInsertWikiLink = ({ state }: EditorView): boolean => {
   const { $head } = state.selection
   return $head.parent.canReplaceWith($head.index(), $head.index(), editorSchema.nodes.wikiLink)
 }
 
-/** For what offers links beside the text. */
+/** Inserts a link at the caret, for lists of notes beside the text. */
 export const insertWikiLinkAtCaret = (view: EditorView, id: string): boolean => {
   if (!canInsertWikiLink(view)) return false
   const { head } = view.state.selection
@@ -116,7 +118,7 @@ export const insertWikiLinkAtCaret = (view: EditorView, id: string): boolean => 
   return true
 }
 
-/** Puts the emoji in the place of the text between the positions, and the caret behind it. */
+/** Replaces text by an emoji and puts the caret behind it. */
 export const insertEmoji = (view: EditorView, from: number, to: number, emoji: string): void => {
   const change = view.state.tr.insertText(emoji, from, to)
   change.setSelection(TextSelection.create(change.doc, from + emoji.length))

@@ -1,13 +1,13 @@
-/** What an object could be that gets the title that was just typed. */
+/** The types that a new object can have, depending on its title. */
 import { isDayString, parsePeriodKey } from "#model/dates/dayMath.ts"
 import { classesInCreateMenu, classIds } from "#model/objects/builtinClasses.ts"
 
 interface TitleClasses {
-  /** Trimmed, and for a week, month or quarter in its stored form. */
+  /** The trimmed title. Weeks, months and quarters are written as in stored titles. */
   readonly title: string
-  /** The classes to offer at once. */
+  /** The types that are offered at once. */
   readonly direct: readonly string[]
-  /** Whether `createMenuClasses` has further ones. */
+  /** Whether `createMenuClasses` has further types. */
   readonly more: boolean
 }
 
@@ -19,7 +19,7 @@ export const classifyNewTitle = (title: string): TitleClasses => {
   return { title: text, direct: classesInCreateMenu("direct"), more: true }
 }
 
-/** Null for a title that is empty or taken. */
+/** The types for a new object. Null if the title is empty or taken. */
 export const newObjectCandidate = (
   title: string,
   exists: (title: string) => boolean,
@@ -28,7 +28,7 @@ export const newObjectCandidate = (
   return classes.title && !exists(classes.title) ? classes : null
 }
 
-/** The title names the note of a day or a period, which is found or made without waiting. */
+/** Whether the title names a day or a period. Their notes are found or created without waiting. */
 export const createsInstantly = (title: string, classId: string): boolean =>
   isDayString(title.trim()) || parsePeriodKey(title, { year: classId === classIds.period }) !== null
 

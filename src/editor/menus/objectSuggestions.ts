@@ -1,4 +1,4 @@
-/** The notes in the list at the caret, and the ranking of names that the list of tags shares. */
+/** Suggests notes for the list at the caret, and ranks names for that list and for the list of tags. */
 
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -19,18 +19,18 @@ import { firstOf } from "#shared/lib/firstOf.ts"
 import { classifyNewTitle, createMenuClasses } from "./newTitleClasses.ts"
 import { type SuggestItem, type SuggestItemOf, suggestMenuState } from "./suggestState.ts"
 
-// Every key ranks all names there are
+// Matching names. This runs for all names at every key
 
 export interface NameMatch {
-  /** The key of the name that holds the text, with quotation marks like those of the text. */
+  /** The key of the matching name. Its quotation marks are as straight as those of the text. */
   readonly key: string
-  /** That name, when it isn't the title. */
+  /** The matching name, unless it is the title. */
   readonly alias?: string
-  /** The name has other accents than the text, and so has its key. */
+  /** Set if the name only matches without accents. The key has none then. */
   readonly isPlain?: true
 }
 
-/** The text is given by its `titleKey`, with straight quotation marks if any. */
+/** The name of an object that contains the text. `text` is a `titleKey` with straight quotation marks. */
 export const matchName = (object: ObjectRecord, text: string): NameMatch | null => {
   const keys = nameKeysOf(object)
   const found = findName(object, keys, text)
@@ -60,7 +60,7 @@ export const isNamed = (object: ObjectRecord, key: string): boolean => {
   return title === key || aliases.includes(key)
 }
 
-/** Criteria as numbers, the weightiest first; less is better. */
+/** Values to sort by, the most important first. Smaller ones come first. */
 export type Order = readonly number[]
 
 export const compareOrders = (a: Order, b: Order): number => {
@@ -77,7 +77,7 @@ const limit = 8
 
 const liveNotes = objectsThat(object => isLive(object) && !isTag(object))
 
-/** Also by several notes that have it for an alias, which no note can then be called. */
+/** Whether a note has this name. It can also be an alias of several notes. */
 export const isNameTaken = (objects: Objects, name: string): boolean =>
   objectsCalled(objects, name).some(object => !isTag(object))
 
@@ -89,7 +89,7 @@ export const newObjectRows = (query: string): SuggestItem[] => {
   ]
 }
 
-/** The notes that a typed text may mean, the likeliest first, then what could be made of it. */
+/** The notes that match a typed text, the most likely first, and then rows for new notes. */
 export const suggestObjects = (query: string, withCreate = true): SuggestItem[] => {
   const { objects, objectId: shownId } = outlineStore.getState()
   const key = titleKey(query)
@@ -123,10 +123,10 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
   return [...rows.map(({ item }) => item), ...(isNew ? newObjectRows(query) : [])]
 }
 
-// The names of ten thousand notes take longer to read for the first time than a key may.
+// Reads the names of all notes in advance. For ten thousand notes the first time takes too long for a key.
 registerPreload(async () => void suggestObjects("-"))
 
-/** The choice of classes for a new object. */
+/** The types that a new object can have. */
 export const classRows = (title: string): SuggestItem[] =>
   createMenuClasses(title, customClassIds()).map(objectClassId => ({
     kind: "newObject",

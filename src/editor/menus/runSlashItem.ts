@@ -37,7 +37,7 @@ import { openNewPagePick } from "./NewPagePopup.tsx"
 import type { SlashCommand, SlashItem } from "./slashItems.ts"
 import { closeSuggestions } from "./suggestState.ts"
 
-/** In the block with the given id, at the place where the slash was. */
+/** Runs a command in the block with the given id. `from` is the place of the slash. */
 type Run = (view: EditorView, from: number, id: string) => void
 
 const openList =
@@ -54,7 +54,7 @@ const insertQuery: Run = (_view, _from, id) => {
   dispatchAndFocus({ type: "insertMedia", id, blocks: [spec], writeOn: true })
 }
 
-// Ready to be written in: letters typed while a block is selected would be commands.
+// New tables and tabs get the caret. If they were only selected, typed letters would be commands.
 
 const insertTable: Run = (_view, _from, id) => {
   const spec: BlockSpec = { kind: "table", content: [], props: { cells: newTableCells } }
@@ -80,7 +80,7 @@ const importChosen =
     if (target) pickFiles(target, accept, options)
   }
 
-/** The dialog takes the caret, and gives it back when nothing has come of it. */
+/** Opens a dialog. If it is cancelled, the caret returns to the text. */
 const openDialog =
   (stateFor: (target: InsertTarget) => Partial<MediaInsertState>): Run =>
   (view, _from, id) => {
@@ -122,7 +122,7 @@ const commands: Readonly<Record<SlashCommand, Run>> = {
     openDiagramEditor({ objectId, part, blockId: select.head })
     const writeOn = () => {
       resumeWriting({ editing: { id: focus.id, pane, caret: focus.at } })
-      // Where nothing was drawn, the diagram is gone again.
+      // If nothing was drawn, the diagram is removed and the caret returns to the line.
       resumeWriting({ editing: { id, pane, caret: from - 1 } })
     }
     onceState(diagramEditorTarget, ({ target }) => !target, writeOn)
@@ -140,7 +140,7 @@ const setKind = (id: string, kind: BlockKind | null, lang?: string): void => {
   if (lang === "tikz") emitEvent("tikz.inserted", { via: "slash" })
 }
 
-/** Takes away what was typed from the slash to the caret, and does what it stood for. */
+/** Deletes the text from the slash to the caret and runs the command. */
 export const runSlashItem = (view: EditorView, from: number, { action }: SlashItem): void => {
   const id = outlineStore.getState().editing?.id
   closeSuggestions()

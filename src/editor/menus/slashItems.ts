@@ -1,4 +1,4 @@
-/** What the slash menu offers. */
+/** The commands of the slash menu. */
 import {
   type BlockKind,
   type InsertedKind,
@@ -15,9 +15,9 @@ import { blockStyleHint, blockStyles } from "./blockStyles.ts"
 
 type SlashAction =
   | { readonly type: "kind"; readonly kind: BlockKind | null; readonly lang?: string }
-  /** Links the note of a day, counted from today. */
+  /** Links to a daily note. `offset` counts the days from today. */
   | { readonly type: "day"; readonly offset: number }
-  /** The further ones say all by their names. */
+  /** Commands whose names say everything. */
   | { readonly type: SlashCommand }
 
 export type SlashCommand =
@@ -46,12 +46,12 @@ export type SlashItemId =
 export interface SlashItem {
   readonly id: SlashItemId
   readonly labelKey: MessageKey
-  /** At the end of the row: how to do it without the menu. */
+  /** Shown at the end of the row: how to do the same without the menu. */
   readonly hint: string
-  /** What finds the item besides its names in all languages; the short ones are pinyin initials. */
+  /** Further words by which the command is found. The short ones are pinyin initials. */
   readonly keywords: readonly string[]
   readonly action: SlashAction
-  /** Shown only to those who type the beginning of its name. */
+  /** Only shown if the beginning of its name was typed. */
   readonly hidden?: true
 }
 
@@ -76,7 +76,7 @@ const day = (
   offset: number,
 ): SlashItem => ({ ...item(id, labelKey, keywords, { type: "day", offset }), hidden: true })
 
-/** In the order of the menu, each with the words that find it besides its names. */
+/** The other commands in the order of the menu, with the words by which they are found. */
 const commands: Readonly<
   Record<SlashCommand, readonly [labelKey: MessageKey, words: string, hint?: string]>
 > = {
@@ -113,7 +113,7 @@ const commands: Readonly<
 
 const isCode = ({ id }: SlashItem): boolean => id === "code"
 
-/** In the order of the menu. */
+/** All commands in the order of the menu. */
 export const slashItems: readonly SlashItem[] = [
   ...styleItems.filter(style => !isCode(style)),
   item(
@@ -146,7 +146,7 @@ export const slashItems: readonly SlashItem[] = [
   day("tomorrow", "dates.tomorrow", "tomorrow, mt", 1),
 ]
 
-/** The captions of the menu, each by the item that it stands above. */
+/** The headings of the menu, by the command below each. */
 export const slashGroups: Readonly<Partial<Record<string, MessageKey>>> = {
   text: "slash.groupText",
   code: "slash.groupStructure",
@@ -155,7 +155,7 @@ export const slashGroups: Readonly<Partial<Record<string, MessageKey>>> = {
   link: "slash.groupInline",
 }
 
-/** Of the days it says which they are. */
+/** The hint of a command. For links to daily notes it is the date. */
 export const slashHint = ({ action, hint }: SlashItem): string => {
   if (action.type !== "day") return hint
   const today = todayString()
@@ -168,7 +168,7 @@ const searchTerms = ({ labelKey, keywords }: SlashItem): string[] => {
   return [...labels, ...keywords].map(term => term.toLowerCase())
 }
 
-/** In the order of the menu, whatever matches best. */
+/** The commands that match what was typed, in the order of the menu. */
 export const filterSlashItems = (
   typed: string,
   { blockEmpty }: { readonly blockEmpty: boolean },
@@ -177,7 +177,7 @@ export const filterSlashItems = (
   return slashItems.filter(({ id, hidden, ...rest }) => {
     if (id === "divider" && !blockEmpty) return false
     if (!query) return !hidden
-    // A blank ends what is typed for the menu, so "Heading 3" is found by "heading3", too.
+    // A blank ends the text for the menu, so "heading3" must find "Heading 3".
     return searchTerms({ id, ...rest }).some(
       term => term.replaceAll(" ", "").startsWith(query) || (!hidden && term.includes(query)),
     )

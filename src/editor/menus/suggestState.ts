@@ -1,4 +1,4 @@
-/** What is open at the caret, which keys reach before it can be seen. */
+/** The lists and the calendar at the caret. Keys use this state before the lists can be seen. */
 import type { EditorView } from "prosemirror-view"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type LinkDisplay, linkDisplayOptions } from "#model/links/linkBlocks.ts"
@@ -12,24 +12,24 @@ export type SuggestItem =
       readonly objectId: string
       readonly title: string
       readonly objectClassId: string
-      /** The name that matched in place of the title. */
+      /** The alias that matched instead of the title. */
       readonly alias?: string
     }
   | {
       readonly kind: "newObject"
       readonly title: string
       readonly objectClassId: string
-      /** A row of the choice of classes. */
+      /** Set for a row in the choice of types. */
       readonly pick?: true
     }
-  /** Leads to the choice of classes. */
+  /** The row that opens the choice of types. */
   | { readonly kind: "moreTypes"; readonly title: string }
   | {
       readonly kind: "block"
       readonly blockId: string
       readonly objectId: string
       readonly text: string
-      /** Of a block that may not be on this device. */
+      /** The content of a block that may not be on this device. */
       readonly content?: InlineContent
       readonly objectTitle: string
     }
@@ -48,36 +48,36 @@ export type SuggestItemOf<Kind extends SuggestItem["kind"]> = Extract<
   { readonly kind: Kind }
 >
 
-/** A position in the editor's document with the box of the caret there, in pixels of the window. */
+/** A position in the editor's document, with the place of the caret there in pixels of the window. */
 export interface CaretAnchor {
   readonly from: number
   readonly x: number
   readonly top: number
-  /** The bottom. */
+  /** The bottom of the caret. */
   readonly y: number
 }
 
 export interface DatePick extends CaretAnchor {
   /** YYYY-MM-DD */
   readonly selected: string
-  /** The month on show, YYYY-MM. */
+  /** The month that the calendar shows, YYYY-MM. */
   readonly month: string
 }
 
 export type SuggestKind = "object" | "block" | "tag" | "emoji" | "slash"
 
-/** The anchor is the first character of the trigger: choosing a row replaces all from there on. */
+/** The open list. Choosing a row replaces the text from the trigger to the caret. */
 export interface SuggestMenu extends CaretAnchor {
   readonly open: boolean
   readonly kind: SuggestKind
-  /** What was typed behind the trigger. */
+  /** The text behind the trigger. */
   readonly query: string
-  /** The highlighted row; -1 for none. */
+  /** The index of the highlighted row, or -1. */
   readonly index: number
   readonly items: readonly SuggestItem[]
-  /** The title that a class is being chosen for. */
+  /** The title of a new object while its type is being chosen. */
   readonly moreFor: string | null
-  /** The calendar, which stands in place of the list. */
+  /** The calendar, which is shown instead of the list. */
   readonly date: DatePick | null
 }
 
@@ -93,7 +93,7 @@ export const suggestMenuState = createStateStore<SuggestMenu>({
   y: 0,
 })
 
-// How to show an address that was just pasted into an empty block
+// The menu with ways to show an address that was pasted into an empty block
 
 export interface LinkPasteMenu {
   readonly open: boolean
@@ -129,7 +129,7 @@ export const openLinkMenu = (view: EditorView, id: string, address: string): voi
 
 const onClose: (() => void)[] = []
 
-/** For what a list has under way when it closes. */
+/** Adds a function that is called when the lists close, to cancel a search for example. */
 export const whenSuggestionsClose = (callback: () => void): void => {
   onClose.push(callback)
 }

@@ -40,14 +40,14 @@ const cleanPath = (path: string): string =>
     .filter(Boolean)
     .join("/")
 
-/** With the titles of parents that were named by an alias. */
+/** Reads a typed path of a tag. Parents that were named by an alias get their titles. */
 const readTagPath = (text: string, tags: readonly ObjectRecord[]) => {
   const slash = text.lastIndexOf("/")
   const parent = cleanPath(text.slice(0, Math.max(0, slash)))
   return {
-    /** What a new tag would be called. */
+    /** The title that a new tag would get. */
     path: resolveTagPath(cleanPath(text), tags),
-    /** What to look for: "Travel/" asks for all that is under "Travel". */
+    /** The text to search for. "Travel/" finds all tags below "Travel". */
     typed: parent ? resolveTagPath(`${parent}/${text.slice(slash + 1)}`, tags) : text,
   }
 }
@@ -100,7 +100,7 @@ export const suggestTags = (
   return isNew ? [...rows, { kind: "newTag", title: path }] : rows
 }
 
-/** Takes the place of everything from the hash sign to the caret. */
+/** Replaces the text from the hash sign to the caret by the tag. */
 export const insertTag = (
   view: EditorView,
   from: number,

@@ -61,7 +61,7 @@ interface ToolbarItem {
   readonly press: () => void
 }
 
-/** In groups with lines between them. */
+/** The buttons, in groups with lines between them. */
 const items: readonly (readonly ToolbarItem[])[] = [
   [
     {
@@ -180,7 +180,7 @@ const MainPanel = ({ toolbar }: { readonly toolbar: FormatToolbarState }) => {
   )
 }
 
-// Where it stands
+// The place of the toolbar
 
 const viewportRoom = () => ({
   left: document.querySelector("main")?.getBoundingClientRect().left ?? 0,
@@ -188,7 +188,7 @@ const viewportRoom = () => ({
   height: innerHeight - coveredByKeyboard(),
 })
 
-/** The text may have moved under the toolbar. */
+/** Moves the toolbar with the text, or hides it if the text was scrolled out of sight. */
 const remeasure = (view: EditorView): void => {
   const { dom, state } = view
   const { open, from, to } = formatToolbarStore.getState()
@@ -199,7 +199,7 @@ const remeasure = (view: EditorView): void => {
   const isVisible =
     anchor.bottom > Math.max(0, page?.top ?? 0) &&
     anchor.y < Math.min(innerHeight, page?.bottom ?? innerHeight)
-  // Whoever writes in a field of it goes on writing.
+  // The toolbar stays while somebody types in one of its fields.
   formatToolbarStore.setState({ ...anchor, hidden: !isVisible && !isFocusInToolbar() })
 }
 
@@ -221,11 +221,11 @@ const followScrolling = (view: EditorView): (() => void) => {
   }
 }
 
-/** A press on the bar of a scroll container lands on the container itself. */
+/** Whether a press leaves the toolbar open: in the text, or on a scroll bar, which reports its container. */
 const keepsToolbar = (view: EditorView) => (target: EventTarget | null) =>
   elementOf(target)?.matches(pageScrollers) || view.dom.contains(target as Node | null)
 
-/** While a field of the toolbar has the focus, the browser no longer shows what is selected. */
+/** Marks the selected text while a field of the toolbar has the focus. Browsers don't show it then. */
 const showHeldSelection = (
   view: EditorView,
   from: number,
@@ -242,7 +242,7 @@ const showHeldSelection = (
 
 // Keys
 
-/** Moves among the buttons; `Escape` leads back to the buttons and then to the text. */
+/** Moves the focus among the buttons. `Escape` leads from a panel to the buttons and then to the text. */
 const moveFocus = (event: KeyboardEvent<HTMLDivElement>, view: EditorView): void => {
   const isInput = event.target instanceof HTMLInputElement
   if (isInput || isComposingKey(event.nativeEvent)) return
@@ -264,7 +264,7 @@ const moveFocus = (event: KeyboardEvent<HTMLDivElement>, view: EditorView): void
 const focusToolbar = (): void =>
   document.querySelector<HTMLElement>("[data-format-toolbar] button")?.focus()
 
-/** `Alt+F10` leads to the toolbar, as in other editors; `Escape` back from its colours and styles. */
+/** `Alt+F10` focuses the toolbar, as in other editors. `Escape` closes its panels. */
 export const toolbarKeys = keyPlugin((view, { key, altKey }) => {
   const { open, mode } = formatToolbarStore.getState()
   const isInPanel = open && (mode === "color" || mode === "kind")
@@ -286,14 +286,14 @@ const Toolbar = ({ view }: { readonly view: EditorView }) => {
     setSize(known => (known.width === width && known.height === height ? known : { width, height }))
   })
   useLayoutEffect(() => {
-    // The button that had the focus went with its panel.
+    // The focused button disappeared together with its panel.
     if (mode !== "mention" && document.activeElement === document.body) focusToolbar()
   }, [mode])
   useEffect(() => {
     const leave = () => {
       const hadFocus = isFocusInToolbar()
       closeFormatToolbar()
-      // From there the press takes it on, and editing ends or not, as ever.
+      // The text has the focus again before the press has its usual effect, such as ending the editing.
       if (hadFocus) view.focus()
     }
     return onOutsidePress(leave, { ref: element, inside: keepsToolbar(view) })
@@ -333,7 +333,7 @@ const OpenToolbar = ({ view }: { readonly view: EditorView }) => {
     ({ mode }) => mode === "link" || mode === "mention",
   )
   useEffect(() => followScrolling(view), [view])
-  // The mobile applications have a bar of their own, but no such fields.
+  // The mobile applications have their own toolbar, but not these fields.
   return isHidden || (inAppShell() && !hasField) ? null : <Toolbar view={view} />
 }
 

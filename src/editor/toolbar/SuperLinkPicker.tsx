@@ -50,7 +50,7 @@ const insertLink = (view: EditorView, item: SuggestItem, typed: string): void =>
   if (link && !link.ok) return
   const target = snapshot && objectOf(item)
   if (!snapshot || !target) {
-    // The line has changed, or the note has gone.
+    // The line was changed, or the note was deleted.
     keepTyped(view, typed)
     return
   }
@@ -64,7 +64,7 @@ const insertLink = (view: EditorView, item: SuggestItem, typed: string): void =>
 
 const markNames = new Set(["bold", "italic", "underline", "strike", "highlight"])
 
-/** Why the text can't become a link, or what it would lose. */
+/** A message if the text can't become a link, or would lose formats by it. */
 const noticeOf = (snapshot: SuperLinkSnapshot | null) => {
   if (snapshot?.insert) return null
   const link = snapshot ? selectionLink(snapshot) : ({ ok: false, reason: "empty" } as const)
@@ -88,14 +88,14 @@ interface SuperLinkPickerProps {
 export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   const objects = useOutlineStore(state => state.objects)
   const [query, setQuery] = useState(() => snapshot?.text.trim() ?? "")
-  /** The title that a class is being chosen for. */
+  /** The title of a new object while its type is being chosen. */
   const [moreFor, setMoreFor] = useState<string | null>(null)
-  /** By the arrow keys. */
+  /** The row that was chosen by the arrow keys. */
   const [chosen, setChosen] = useState<number | null>(null)
   const list = useRef<HTMLDivElement>(null)
   const items = moreFor === null ? superLinkItems(objects, query) : classRows(moreFor)
   const [isInWord] = useState(() => isBehindWord(snapshot))
-  // In a sentence, what no note is called is text, until somebody chooses to make one of it.
+  // Behind an "@" in a sentence, the first row is only highlighted if a note has that name.
   const isName = !replacesAtSign(snapshot) || (!isInWord && isCalled(objects, items[0], query))
   const index = chosen ?? (isName ? 0 : -1)
   useLayoutEffect(() => {
@@ -105,14 +105,14 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   const typed = useRef(query)
   typed.current = query
   useEffect(() => {
-    // Whoever writes on elsewhere keeps what was typed behind the "@".
+    // If somebody presses elsewhere, the text behind the "@" is kept.
     const leave = () => snapshot?.insert && keepTyped(view, typed.current)
     return onOutsidePress(leave, { inside: target => isInside(target, ["formatToolbar"]) })
   }, [view, snapshot])
 
   const notice = noticeOf(snapshot)
   const isBlocked = notice?.kind === "blocked"
-  /** Nothing is chosen, and what was typed behind the "@" is no name. */
+  /** Whether Enter leaves the "@" and the text behind it as they are. */
   const isText = index < 0 || isMailAddress(snapshot, query)
 
   const openClasses = (title: string) => {
@@ -134,14 +134,14 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     try {
       insertLink(view, item, query)
     } catch (error) {
-      // The words are another name of several notes.
+      // The title is an alias of several notes.
       if (!(error instanceof AppError)) throw error
       toastFailure(error)
     }
   }
 
   const type = (text: string) => {
-    // The blank behind such a text or a lone "@": one is in the middle of a sentence.
+    // A blank right behind the "@", or behind a text that is no name, continues the sentence.
     const isLone = snapshot?.insert && !query && text.trim() === ""
     const isPartOfWord = (isInWord && chosen === null) || isMailAddress(snapshot, query)
     if (isLone || (isPartOfWord && text === `${query} `)) return keepTyped(view, text)
@@ -172,7 +172,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     else if (key === "Backspace" && !query && replacesAtSign(snapshot)) {
       action = () => removeAtSign(view)
     }
-    // There is nothing else here to go to, and on the page letters are commands.
+    // The list has nothing else to focus, and on the page letters are commands.
     else if (key === "Tab") action = () => {}
     if (!action) return
     event.preventDefault()

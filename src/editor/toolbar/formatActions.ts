@@ -1,4 +1,4 @@
-/** What the toolbar does to the selected text. The format bars of the mobile applications do it too. */
+/** The actions of the toolbar for selected text. The mobile applications have buttons for them, too. */
 
 import { type Command, TextSelection } from "prosemirror-state"
 import { flushSync } from "react-dom"
@@ -27,7 +27,7 @@ import { openSuperLink } from "./superLink.ts"
 
 export type ToggledMark = "bold" | "italic" | "strike" | "underline" | "code"
 
-/** Runs the command on the text that the toolbar stands at, as one step to undo. */
+/** Runs a command on the text for which the toolbar is open, as one step to undo. */
 const onSelectedText = (command: Command): void => {
   if (!activeEditor) return
   const { view, id } = activeEditor
@@ -52,7 +52,7 @@ const removeMarks =
 export const formatActions = {
   toggleMark: (name: ToggledMark): void => onSelectedText(toggleMark(name)),
 
-  /** The caret stays in the line, and in the cell of a table. */
+  /** Indents or outdents the block. The caret stays in the line or cell. */
   shiftBlock: (direction: "indent" | "outdent"): void => {
     const id = activeEditor?.id
     if (!id) return
@@ -63,7 +63,7 @@ export const formatActions = {
     dispatchAndFocus({ type: direction, ids: [id] }, { id, caret, ...(cell && { cell }) })
   },
 
-  /** Answers what is wrong with the address; then nothing has changed. */
+  /** Sets the address of the link. Returns an error if the address can't be used; nothing is changed then. */
   setLink: (text: string): MessageKey | null => {
     const { href, error } = readTypedAddress(text, formatToolbarStore.getState().active.link)
     if (error) return error
@@ -71,7 +71,7 @@ export const formatActions = {
     return null
   },
 
-  /** The colour that the text has already is taken away. */
+  /** Sets the text's colour, or removes it if the text has this colour already. */
   setTextColor: (color: string): void => {
     const isActive = formatToolbarStore.getState().active.textColor === color
     onSelectedText(isActive ? removeMarks("textColor") : setTextColor(color))
@@ -90,7 +90,7 @@ export const formatActions = {
   setKind: (kind: BlockKind | null): void => {
     if (!activeEditor) return
     const { id, view } = activeEditor
-    // The row of another kind is another one, into which the editor moves.
+    // The block gets a new row, into which the editor must move before it gets the focus.
     flushSync(() => dispatch({ type: "setKind", ids: [id], kind }))
     view.focus()
     setToolbarMode("main")

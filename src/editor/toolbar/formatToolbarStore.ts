@@ -1,4 +1,4 @@
-/** What the toolbar at selected text shows: where the text is, and how it looks already. */
+/** The state of the toolbar for selected text: the place of the text and its formats. */
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import type { CSSProperties } from "react"
@@ -15,17 +15,17 @@ import { isMarked, selectedLink, selectedTextColor } from "../surface/markComman
 
 type ToolbarMode = "main" | "link" | "color" | "kind" | "mention"
 
-/** The text that is to become a link to a note, as it was when the choice of notes opened. */
+/** The text that will become a link to a note, as it was when the list of notes opened. */
 export interface SuperLinkSnapshot {
   readonly state: EditorState
   readonly editing: EditingState
   readonly objectId: string
   readonly block: Block
-  /** What to look for. */
+  /** The selected text, to search notes for. */
   readonly text: string
   readonly from: number
   readonly to: number
-  /** Nothing is selected: the link takes the place of a typed "@". */
+  /** True if nothing was selected: the link then replaces a typed "@". */
   readonly insert: boolean
 }
 
@@ -36,7 +36,7 @@ export interface ActiveFormats {
   readonly underline: boolean
   readonly code: boolean
   readonly highlight: boolean
-  /** The address. */
+  /** The address of the link. */
   readonly link: string | null
   readonly textColor: TextColor | null
 }
@@ -56,7 +56,7 @@ export interface FormatToolbarState extends ToolbarAnchor {
   readonly from: number
   readonly to: number
   readonly blockId: string | null
-  /** The selected text was scrolled out of sight. */
+  /** True if the selected text was scrolled out of sight. */
   readonly hidden: boolean
   readonly kind: string | null
   readonly active: ActiveFormats
@@ -120,7 +120,7 @@ const formatsOf = (state: EditorState): ActiveFormats => ({
 
 export const isFocusInToolbar = (): boolean => isInside(document.activeElement, ["formatToolbar"])
 
-/** Called after every change of the text and of the selection. */
+/** Shows or hides the toolbar. Called after every change of the text and the selection. */
 export const showFormatToolbar = (view: EditorView, blockId: string | null): void => {
   const { open, mode } = getState()
   const { state } = view
@@ -146,7 +146,7 @@ export const showFormatToolbar = (view: EditorView, blockId: string | null): voi
   })
 }
 
-/** Subscribes for as long as the page lives. */
+/** Closes the toolbar when another line is edited. Must be called once. */
 export const closeToolbarOnEditingChange = (): void => {
   outlineStore.subscribe(({ editing }, { editing: before }) => {
     const { open, blockId } = getState()
@@ -175,11 +175,11 @@ const isPressed: Readonly<Record<PressableItem, (state: FormatToolbarState) => b
 export const activeToolbarItems = (state: FormatToolbarState): PressableItem[] =>
   (Object.keys(isPressed) as PressableItem[]).filter(item => isPressed[item](state))
 
-/** The style of a picture's caption is that of the picture, and that of a cell the table's. */
+/** Only for blocks of text. In captions and cells the style would be that of the picture or table. */
 export const canChangeKind = ({ kind }: FormatToolbarState): boolean =>
   kindCaps(kind).holds === "text"
 
-// Where it stands beside the text
+// The place of the toolbar beside the text
 
 export interface Size {
   readonly width: number
@@ -189,13 +189,13 @@ export interface Size {
 const gap = 8
 const margin = 8
 
-/** The handles that phones draw at the ends of the selected text hang below it. */
+/** The height of the handles that phones draw below the selected text. */
 const handles = 40
 
-/** And above it they put a menu of their own, over the page. */
+/** The height of the menu that phones show above the selected text. */
 const systemMenu = 56
 
-/** The window, of which the page begins at `left`. */
+/** The window. `left` is where the page begins, beside the sidebar. */
 interface Room extends Size {
   readonly left?: number
 }
@@ -207,8 +207,8 @@ const leftFor = (x: number, { width }: Size, room: Room): number => {
 }
 
 /**
- * Above the text, or below it where there is no room. Under a finger it is the other way round, since
- * the system's own menu stands above.
+ * Places the toolbar above the text, or below it if there is no room. On phones it is placed below first,
+ * since the system's menu is above.
  */
 export const placeToolbar = (
   { x, y, bottom }: ToolbarAnchor,
@@ -226,7 +226,7 @@ export const placeToolbar = (
   return { left: leftFor(x, size, room), top: clamp(top, margin, lowest) }
 }
 
-/** The choice of notes grows and shrinks while one types, always away from the text. */
+/** Places the list of notes. It changes its height while somebody types, on the side away from the text. */
 export const placePicker = ({ x, y }: ToolbarAnchor, size: Size, room: Room): CSSProperties => {
   const left = leftFor(x, size, room)
   const top = Math.max(margin, y + 24)

@@ -1,4 +1,4 @@
-/** Turns text that stands in a note already into a link to a note. */
+/** Turns selected text, or a typed "@", into a link to a note. */
 
 import { type EditorState, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -37,7 +37,7 @@ import {
 
 const paneOf = (pane: string) => resolvePane(outlineStore.getState(), pane)
 
-/** What the text between two positions reads like on the page. */
+/** The text between two positions as the page shows it. */
 const readText = ({ doc }: EditorState, from: number, to: number): string =>
   doc.textBetween(from, to, null, ({ type, attrs }) => {
     if (type.name === "wikiLink") {
@@ -52,7 +52,7 @@ const typedAtSign = ({ doc, selection }: EditorState) => {
   return isTyped ? { from: caret - 1, to: caret } : null
 }
 
-/** Offers notes for the selected text, or for the "@" that was just typed. */
+/** Opens the list of notes for the selected text, or for an "@" that was just typed. */
 export const openSuperLink = (
   view: EditorView,
   state: EditorState,
@@ -81,7 +81,7 @@ export const openSuperLink = (
   })
 }
 
-/** Null as soon as the text is another one than the choice was opened for. */
+/** The text for which the list was opened. Null if it has changed since. */
 export const currentSuperLink = ({ state }: EditorView): SuperLinkSnapshot | null => {
   const { open, mode, mention } = formatToolbarStore.getState()
   if (!open || mode !== "mention" || !mention) return null
@@ -95,7 +95,7 @@ export const currentSuperLink = ({ state }: EditorView): SuperLinkSnapshot | nul
   return isSame ? mention : null
 }
 
-/** Closes the choice and gives back the selection. */
+/** Closes the list and restores the selection. */
 const cancelSuperLink = (view: EditorView): void => {
   const snapshot = currentSuperLink(view)
   closeFormatToolbar()
@@ -108,18 +108,18 @@ const cancelSuperLink = (view: EditorView): void => {
   showFormatToolbar(view, snapshot.editing.id)
 }
 
-/** A selection is replaced as well, and without an "@" the caret only marks a place. */
+/** Whether the link replaces a typed "@", and not a selection or nothing. */
 export const replacesAtSign = (snapshot: SuperLinkSnapshot | null): boolean =>
   Boolean(snapshot?.insert && snapshot.from < snapshot.to)
 
-/** "react@19" and "root@server" are mostly text, so that Enter makes no link there. */
+/** Whether the "@" follows a word, as in "react@19" and "root@server". Enter then makes no link. */
 export const isBehindWord = (snapshot: SuperLinkSnapshot | null): boolean => {
   if (!snapshot || !replacesAtSign(snapshot)) return false
   const { state, from } = snapshot
   return /[\p{Script=Latin}\p{N}]$/u.test(state.doc.textBetween(1, from, null, " "))
 }
 
-/** Behind a typed "@", what the field holds may be the rest of an address and no name of a note. */
+/** Whether the typed text completes a mail address. */
 export const isMailAddress = (snapshot: SuperLinkSnapshot | null, typed: string): boolean => {
   if (!snapshot?.insert) return false
   const { state, from } = snapshot
@@ -129,17 +129,17 @@ export const isMailAddress = (snapshot: SuperLinkSnapshot | null, typed: string)
   const link = findLinks(text).find(
     ({ start, end }) => start < before.length && end > before.length,
   )
-  // It may stand in brackets, or before a comma.
+  // The address can be followed by punctuation, such as a bracket or a comma.
   return link !== undefined && /^\p{P}*$/u.test(text.slice(link.end))
 }
 
-/** Closes the choice. What was typed in its field goes on behind the "@". */
+/** Closes the list and inserts the text of its field behind the "@". */
 export const keepTyped = (view: EditorView, typed: string): void => {
   const { mention } = formatToolbarStore.getState()
   const isChanged = !currentSuperLink(view)
   cancelSuperLink(view)
   if (!mention?.insert || outlineStore.getState().editing?.id !== mention.editing.id) return
-  // The line has changed meanwhile, and the caret with it.
+  // If the line was changed meanwhile, the text goes where the caret is now.
   if (isChanged) view.focus()
   if (!typed) return
   const text = typed.trimEnd()
@@ -149,7 +149,7 @@ export const keepTyped = (view: EditorView, typed: string): void => {
   view.dispatch(change.scrollIntoView())
 }
 
-/** Closes the choice and takes back the "@". */
+/** Closes the list and deletes the "@". */
 export const removeAtSign = (view: EditorView): void => {
   const snapshot = currentSuperLink(view)
   cancelSuperLink(view)
@@ -165,7 +165,7 @@ export type SelectionLink =
   | {
       readonly ok: true
       readonly node: WikiLinkNode
-      /** The looks of some of the text, which the link can't have. */
+      /** Formats that only a part of the text has. The link can't keep them. */
       readonly dropped: readonly InlineMark["type"][]
     }
 
@@ -180,7 +180,7 @@ const obstacleIn = (content: InlineContent, text: string): LinkObstacle | null =
   return text.trim() ? null : "empty"
 }
 
-/** The link that the selected content becomes, with its text as the label. */
+/** Makes a link of the selected content, with its text as the label. */
 export const wikiLinkFromSelection = (content: InlineContent, id: string): SelectionLink => {
   const label = content.map(node => (node.type === "text" ? node.text : "")).join("")
   const reason = obstacleIn(content, label)
@@ -201,9 +201,9 @@ export const wikiLinkFromSelection = (content: InlineContent, id: string): Selec
 
 interface TitleTokens {
   readonly key: string
-  /** Words and numbers, each once. */
+  /** Words and numbers without duplicates. */
   readonly tokens: readonly string[]
-  /** The numbers in their order, with repetitions. */
+  /** All numbers in their order. */
   readonly numbers: readonly string[]
 }
 
@@ -217,7 +217,7 @@ export const titleTokens = (text: string): TitleTokens => {
 
 const lengthOf = (tokens: readonly string[]): number => tokens.join("").length
 
-/** From 0, for a title that has nothing to do with the words, to 10000. */
+/** How well a title matches the words, from 0 to 10000. */
 export const superLinkScore = (title: TitleTokens, words: TitleTokens): number => {
   if (title.key === words.key) return 10_000
   const isOtherNumber = title.numbers.join("|") !== words.numbers.join("|")
@@ -228,7 +228,7 @@ export const superLinkScore = (title: TitleTokens, words: TitleTokens): number =
   if (words.tokens.length >= 2 && shared.length === words.tokens.length) {
     return scoreOfAllWords + share * 100
   }
-  // Short titles of one word would be found in everything.
+  // A short title of one word would match almost any text.
   const isTelling = title.tokens.length >= 2 || title.key.replace(/\s/g, "").length >= 4
   const isWithin =
     title.tokens.every(token => words.tokens.includes(token)) ||
@@ -239,12 +239,12 @@ export const superLinkScore = (title: TitleTokens, words: TitleTokens): number =
   return isClose && !shared.every(isNumber) ? 5000 + share * 500 : 0
 }
 
-/** From here on the title has all of the words. */
+/** Titles from this score on have all of the words. */
 const scoreOfAllWords = 7000
 
 const known = new WeakMap<ObjectRecord, readonly TitleTokens[]>()
 
-/** Of the title and of all other names. */
+/** The words of the title and of all aliases. */
 const tokensOf = (object: ObjectRecord): readonly TitleTokens[] => {
   let tokens = known.get(object)
   if (!tokens) {
@@ -287,7 +287,7 @@ const superLinkCandidates = (
   }))
 }
 
-/** Whether the note is called so, and not only by some of the words. */
+/** Whether the note in the first row has this name, and not only some of its words. */
 export const isCalled = (objects: Objects, item: SuggestItem | undefined, query: string) => {
   const object = item?.kind === "object" && objects.get(item.objectId)
   const words = titleTokens(query)
@@ -295,7 +295,7 @@ export const isCalled = (objects: Objects, item: SuggestItem | undefined, query:
   return Boolean(object) && (!words.key || tokensOf(object as ObjectRecord).some(isLike))
 }
 
-/** The notes that fit, then what could be made of the words. */
+/** The matching notes, and then rows for new ones. */
 export const superLinkItems = (objects: Objects, query: string): SuggestItem[] => {
   const isNew = titleKey(query) !== "" && !isNameTaken(objects, query)
   return [...superLinkCandidates(objects, query), ...(isNew ? newObjectRows(query) : [])]

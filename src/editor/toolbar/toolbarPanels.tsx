@@ -1,4 +1,4 @@
-/** What the buttons of the toolbar open in its place: the address, the colours and the styles. */
+/** The panels that replace the toolbar's buttons: the address of a link, the colours and the styles. */
 import { TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { type KeyboardEvent, useId, useState } from "react"
@@ -27,7 +27,7 @@ interface LinkUrlFormProps {
 export const LinkUrlForm = ({ href, view }: LinkUrlFormProps) => {
   const [text, setText] = useState(href)
   const [error, setError] = useState<MessageKey | null>(null)
-  const noteId = useId()
+  const hintId = useId()
   const press = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent)) return
     const { key } = event
@@ -38,7 +38,7 @@ export const LinkUrlForm = ({ href, view }: LinkUrlFormProps) => {
     if (problem || key === "Tab") return
     setToolbarMode("main")
     view.focus()
-    // Who types on means what follows the link, and not another text in its place.
+    // The text behind the link comes next. With the link selected, typing would replace it.
     if (key === "Enter") collapseToEnd(view)
   }
   return (
@@ -49,7 +49,7 @@ export const LinkUrlForm = ({ href, view }: LinkUrlFormProps) => {
         inputMode="url"
         spellCheck={false}
         aria-label={translate("formatToolbar.linkUrl")}
-        aria-describedby={noteId}
+        aria-describedby={hintId}
         aria-invalid={error !== null || undefined}
         placeholder={translate("formatToolbar.pasteAWebOrAppLinkThen")}
         onChange={event => {
@@ -59,7 +59,7 @@ export const LinkUrlForm = ({ href, view }: LinkUrlFormProps) => {
         onKeyDown={press}
       />
       <p
-        id={noteId}
+        id={hintId}
         role={error ? "alert" : undefined}
         className={classNames(
           "px-1.5 text-xs",

@@ -1,6 +1,6 @@
 /**
- * Rich text that isn't being edited. Search and printing count in what is drawn here: characters of
- * text stay as they are, and a link, a reference or a line break is one element.
+ * Shows text that isn't being edited. Search and printing count the characters in the page, so text must
+ * stay unchanged, and links, references and line breaks must be one element each.
  */
 import {
   type ComponentType,
@@ -50,7 +50,7 @@ interface ReferencePreviewProps {
   readonly caption: string
 }
 
-/** How a reference shows an image; only its caption until the view of image blocks is registered. */
+/** Shows a referenced image. Until the view of image blocks is registered, it is only the caption. */
 let ReferencePreview: ComponentType<ReferencePreviewProps> = ({ caption }) => caption
 
 export const registerReferencePreview = (view: ComponentType<ReferencePreviewProps>): void => {
@@ -72,7 +72,7 @@ const WikiLinkChip = ({ id, label }: WikiLinkChipProps) => {
       data-wiki-link={id}
       data-wiki-label={label || undefined}
       data-class={objectClassToken(object)}
-      // A drag that begins on it selects, as everywhere in the text.
+      // Dragging from a link selects text, as elsewhere.
       draggable={false}
       className="wiki-link"
       style={gone ? { textDecorationLine: "line-through" } : undefined}
@@ -83,12 +83,12 @@ const WikiLinkChip = ({ id, label }: WikiLinkChipProps) => {
   )
 }
 
-/** References within references are drawn as far as here, which also ends circles of them. */
+/** References inside references are shown up to this depth, which also ends circles. */
 const deepestReference = 2
 
 interface BlockRefChipProps {
   readonly id: string
-  /** How many references this one stands in. */
+  /** The number of references around this one. */
   readonly depth: number
   readonly renderInline: (content: InlineContent, depth: number) => ReactNode
 }
@@ -119,11 +119,11 @@ const BlockRefChip = ({ id, depth, renderInline }: BlockRefChipProps) => {
       return <ReferencePreview props={block.props} caption={caption} />
     }
     if (depth >= deepestReference) return "((…))"
-    // Without a text, as a video may be, there would be nothing to see.
+    // A block without text, such as a video, is shown by its name.
     return block.content.length ? renderInline(block.content, depth + 1) : blockRefText(id)
   }
   return (
-    // An anchor couldn't hold the links inside.
+    // Not an `a` element, which couldn't contain links.
     <span
       data-block-ref={id}
       data-ref-source={(depth === 0 && source) || undefined}
@@ -136,7 +136,7 @@ const BlockRefChip = ({ id, depth, renderInline }: BlockRefChipProps) => {
 
 // Text and its marks
 
-/** The element of a mark around the children; for an unknown mark only the children. */
+/** Puts the element of a mark around the children. Unknown marks have none. */
 const wrapMark = (children: ReactNode, mark: InlineMark, key?: string | number): ReactElement => {
   switch (mark.type) {
     case "bold":
@@ -255,7 +255,7 @@ const drawNode = (node: InlineNode, depth: number, seekTo: SeekTo | undefined): 
       return <BlockRefChip id={node.attrs.id} depth={depth} renderInline={renderInline} />
     case "wikiLink": {
       const chip: ReactNode = <WikiLinkChip id={node.attrs.id} label={linkLabel(node.attrs)} />
-      // A chip has the colour of its class, and it is a link of its own.
+      // A link has the colour of its object's type, and its own target.
       return (node.marks ?? []).reduce(
         (inner, mark) =>
           mark.type === "textColor" || mark.type === "link" ? inner : wrapMark(inner, mark),
@@ -267,14 +267,14 @@ const drawNode = (node: InlineNode, depth: number, seekTo: SeekTo | undefined): 
 
 interface InlineContentViewProps {
   readonly content: InlineContent
-  /** How many block references this content stands in. */
+  /** The number of block references around this content. */
   readonly depth?: number
-  /** Makes the time stamps in the text buttons. */
+  /** Called when a time stamp in the text is pressed. Without it, time stamps are plain text. */
   readonly onTimestamp?: SeekTo | undefined
 }
 
 export const InlineContentView = ({ content, depth = 0, onTimestamp }: InlineContentViewProps) => {
-  // Keeps the height of the line, and gives the mouse something to hit.
+  // An empty text needs a character for its height and for the mouse.
   if (!content.length) return <span className="opacity-0">{"\u200b"}</span>
   const draw = (nodes: InlineContent) =>
     nodes.map((node, index) => (

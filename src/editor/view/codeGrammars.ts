@@ -1,4 +1,4 @@
-/** A module of its own, so that it loads apart from the page. */
+/** The grammars of all languages, in a module that is loaded separately. */
 import bash from "highlight.js/lib/languages/bash"
 import c from "highlight.js/lib/languages/c"
 import cpp from "highlight.js/lib/languages/cpp"
@@ -25,7 +25,7 @@ import yaml from "highlight.js/lib/languages/yaml"
 import { createLowlight } from "lowlight"
 import "./codeColours.css"
 
-/** By the names that the table of code languages gives. */
+/** The names are those in the table of code languages. */
 export const highlighter = createLowlight({
   bash,
   c,

@@ -1,4 +1,4 @@
-/** Colours for code. The grammars are large and come with the first code that is shown. */
+/** Colours code. The grammars are large, so they are loaded with the first code on the screen. */
 import type { RootContent } from "hast"
 import { useSyncExternalStore } from "react"
 import { codeLanguageInfo } from "#model/blocks/codeLanguages.ts"
@@ -15,7 +15,7 @@ let highlighter: Highlighter | null = null
 let loading: Promise<Highlighter | null> | null = null
 const listeners = createListeners()
 
-/** When it fails, code stays without colours until the page is loaded again. */
+/** Loads the grammars. If that fails, code has no colours until the page is loaded again. */
 export const loadHighlighter = (): Promise<Highlighter | null> => {
   loading ??= import("./codeGrammars.ts").then(
     module => {
@@ -49,10 +49,10 @@ const addTokens = (tokens: CodeToken[], nodes: readonly RootContent[], around?: 
   }
 }
 
-/** Every colour is an element, which longer code would make everyone wait for. */
+/** Longer code has no colours: each coloured word is an element, and so many would slow down the page. */
 const colouredAtAll = 20_000
 
-/** The whole text in pieces; null when it has no colours, or none yet. */
+/** The text in coloured pieces. Null if it has no colours or the grammars aren't loaded yet. */
 export const highlightTokens = (
   text: string,
   language: string | null | undefined,
@@ -68,7 +68,7 @@ export const highlightTokens = (
   return tokens
 }
 
-/** The tokens of each line, or the plain text of it. */
+/** Splits the pieces into lines. Without pieces, each line is plain text. */
 export const splitCodeLines = (
   text: string,
   tokens: readonly CodeToken[] | null,

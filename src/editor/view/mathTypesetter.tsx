@@ -1,4 +1,6 @@
-/** Formulas, written in TeX. The typesetter is large and comes with the first formula on screen. */
+/**
+ * Typesets formulas in TeX. The typesetter is large, so it is loaded with the first formula on the screen.
+ */
 import { useMemo, useSyncExternalStore } from "react"
 import { mostRuns } from "#exchange/markdown/drawingLimits.ts"
 import { splitMath } from "#exchange/markdown/formulas.ts"
@@ -10,7 +12,7 @@ let typesetter: Typesetter | null = null
 let loading: Promise<void> | null = null
 const listeners = createListeners()
 
-/** What is copied is a formula as it was written, not its signs one by one. */
+/** Copies the TeX of formulas and not their single signs. */
 const copySources = (): void => {
   const selection = getSelection()
   for (const formula of document.querySelectorAll("[data-math=inline], [data-math=display]")) {
@@ -20,7 +22,7 @@ const copySources = (): void => {
     const tex = formula.querySelector("annotation")?.textContent ?? ""
     const range = selection.getRangeAt(0)
     formula.replaceChildren(fence + tex + fence)
-    // A selection that ended in the formula ends before its new text.
+    // Otherwise a selection that ends in the formula would end before its new text.
     if (range.endContainer === formula) range.setEndAfter(formula)
     setTimeout(() => formula.replaceChildren(...drawn), 0)
   }
@@ -33,7 +35,7 @@ const fetchTypesetter = async (): Promise<void> => {
     document.addEventListener("copy", copySources)
     listeners.tell()
   } catch (error) {
-    // The next formula that comes on screen tries again.
+    // The next formula on the screen tries again.
     loading = null
     console.error("The typesetter of formulas didn't load", error)
   }
@@ -51,7 +53,7 @@ const subscribe = (listener: () => void): (() => void) => {
 
 const loaded = (): Typesetter | null => typesetter
 
-/** Null until it is there. */
+/** The typesetter, or null until it is loaded. */
 const useMathTypesetter = (): Typesetter | null => useSyncExternalStore(subscribe, loaded, loaded)
 
 type Typeset = { readonly html: string } | { readonly problem: string }
@@ -62,7 +64,7 @@ const typeset = (katex: Typesetter, tex: string, display: boolean): Typeset => {
     throwOnError: true,
     strict: "ignore",
     trust: false,
-    // In em: a stroke wider than any page would cover the note.
+    // In em. A wider stroke could cover the whole note.
     maxSize: 100,
   } as const
   try {
@@ -75,7 +77,7 @@ const typeset = (katex: Typesetter, tex: string, display: boolean): Typeset => {
 interface MathSpanProps {
   readonly tex: string
   readonly display: boolean
-  /** How many characters of a text it stands for; else those of its plainest form. */
+  /** The length of the formula in the text. Without it, that of its usual form counts. */
   readonly rawLength?: number
 }
 
@@ -110,7 +112,7 @@ export const MathSpan = ({ tex, display, rawLength }: MathSpanProps) => {
   )
 }
 
-/** A text with its formulas typeset. */
+/** A text with typeset formulas. */
 export const MathText = ({ text }: { readonly text: string }) => {
   const pieces = useMemo(() => splitMath(text), [text])
   if (pieces.length > mostRuns || pieces.every(piece => "text" in piece)) return text

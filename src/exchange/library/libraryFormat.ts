@@ -118,10 +118,7 @@ export const namedFiles = `SELECT coalesce(props ->> iif(kind = 'diagram', 'prev
       THEN '.excalidraw' ELSE '.svg' END AS name
   FROM blocks WHERE kind IN ('file', 'audio', 'diagram') AND json_valid(props)`
 
-/**
- * Selects the ids of all files that notes refer to: in blocks, in previews and parts of diagrams, as
- * covers.
- */
+/** Selects the ids of all files that notes refer to: in blocks, parts of diagrams, and covers. */
 export const neededFiles = (blocks = "blocks", objects = "objects"): string =>
   `WITH lines AS (SELECT iif(json_valid(props), props, '{}') AS props FROM ${blocks})
   SELECT props ->> 'assetId' AS id FROM lines

@@ -106,10 +106,7 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
     const link = (other: string) => linkTo({ id: other })
     return noteHead(classId, types.get(classId), isRecord(values) ? values : {}, known, link)
   }
-  /**
-   * Writes a block reference as the block's text with a link to its note, since other programs know no
-   * ids.
-   */
+  /** Writes a block reference as the block's text with a link to its note: other programs know no ids. */
   const writeReference = (id: string): string => {
     const block = blockOf(id)
     if (!block) return `((${id}))`

@@ -22,10 +22,7 @@ const isBetweenDigits = (before: string, after: string): boolean => /^\d\d$/.tes
 /** Emphasis that is read between digits nevertheless: "99~~199~~", "138**1234**5678". */
 const markedWord = /(\*\*|~~)[\p{L}\d.]+\1/uy
 
-/**
- * Behind these characters one asterisk belongs to the word before it, as in "milk*2, eggs*6" and "name*,
- * phone*".
- */
+/** Behind these, one asterisk belongs to the word before it, as in "milk*2, eggs*6" and "name*, phone*". */
 const behindWord = /[\p{L}\p{N})）]\d|\w[.,;:?!)]|\S[,，。；：？！、）]/u
 
 /** Whether the delimiters at a place of the text can begin an emphasis. */

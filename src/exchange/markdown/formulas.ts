@@ -72,17 +72,11 @@ const closing: Readonly<Record<string, string>> = { "(": ")", "[": "]" }
 const isGroup = (before: string, tex: string): boolean =>
   /[\w^/'".]\*?$/.test(before) || /(?:^|\s)-[a-z]{4,}(?:\s|$)/.test(tex)
 
-/**
- * Whether `\[…\]` holds a formula. In Markdown it can also be an escaped bracket of the text, as in "see
- * \[1\]".
- */
+/** Whether `\[…\]` holds a formula. It can also be an escaped bracket of the text, as in "see \[1\]". */
 const isTex = (source: string): boolean =>
   /^\s.*\s$/s.test(source) || /[\\^_=]/.test(source.replace(/\\[^a-z]/gi, ""))
 
-/**
- * Reads a formula between `\(` and `\)` or `\[` and `\]`, and writes it with dollar signs. Null if none
- * begins here.
- */
+/** Reads a formula between `\(` and `\)` or `\[` and `\]` and writes it with dollar signs, or null. */
 export const bracketFormulaAt = (text: string, at: number) => {
   const bracket = text[at + 1] ?? ""
   const close = closing[bracket]

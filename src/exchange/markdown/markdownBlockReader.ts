@@ -43,10 +43,7 @@ const alignmentOf = (cell: string): ColumnAlignment => {
   return right ? "right" : null
 }
 
-/**
- * Whether a line ends the table: one without pipes does, and one that begins a list, a heading, a quote or
- * code.
- */
+/** Whether a line ends the table: it has no pipes, or begins a list, a heading, a quote or code. */
 const endsTable = (line: string): boolean =>
   !line.includes("|") || /^\s*(?:[-*+]\s|\d{1,9}[.)]\s|#{1,6}\s|>|```|~~~)/.test(line)
 

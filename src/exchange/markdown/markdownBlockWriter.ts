@@ -66,8 +66,7 @@ const linkMarkup = (text: string, href: string): string =>
 const diagramToMarkdown = (spec: BlockSpec, options: MarkdownOptions): string => {
   const preview = textProp(spec, "previewId")
   if (!options.diagram && !preview) {
-    // An imported drawing has no preview until somebody opens it. The drawing's own file is linked
-    // instead.
+    // An imported drawing has no preview until somebody opens it. Its own file is linked instead.
     const name = escapeMarkdown(displayText(spec, options), options) || "Drawing"
     return linkMarkup(name, assetPath(textProp(spec, "assetId"), options))
   }

@@ -276,10 +276,7 @@ class PieceReader {
   }
 }
 
-/**
- * Reads one paragraph of Markdown. Links to objects have titles and no ids until `resolveLinkTitles` is
- * called.
- */
+/** Reads a paragraph of Markdown. Links to objects have titles, and get ids by `resolveLinkTitles`. */
 export const markdownToInline = (
   text: string,
   marks: readonly InlineMark[] = [],

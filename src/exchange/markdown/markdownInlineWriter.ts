@@ -63,10 +63,7 @@ const escapeFileSign = (sign: string, at: number, text: string): string => {
 const escapeSigns = (text: string, isFile: boolean): string =>
   isFile ? text.replace(fileSigns, escapeFileSign) : text.replace(signs, "\\$&")
 
-/**
- * Escapes the signs of markup in a text. Formulas stay as they are, since a backslash in them belongs to
- * TeX.
- */
+/** Escapes the signs of markup in a text. Formulas stay, since a backslash in them belongs to TeX. */
 export const escapeMarkdown = (text: string, { isFile = false }: MarkdownOptions): string => {
   let at = 0
   return splitMath(text)

@@ -5,10 +5,7 @@ const fence = /^(?:[-*+]\s+|\d{1,3}[.)]\s+)?(`{3,}|~{3,})(?![`~])[^`]*$/
 /** The fence of the code block that begins in this line, or null. The same fence ends it. */
 const fenceOf = (line: string): string | null => fence.exec(line.trim())?.[1] ?? null
 
-/**
- * Whether the text begins a list item, code, a table or a formula. These are only read at the start of a
- * line.
- */
+/** Whether the text begins a list item, code, a table or a formula, which need a line of their own. */
 export const beginsBlock = (text: string): boolean =>
   /^\s*(?:(?:[-*+]|\d{1,3}[.)])\s|`{3}|~{3}|\||\$\$\s*$)/.test(text)
 

@@ -33,10 +33,7 @@ const cjkBehindSite = new RegExp(
 
 const sentenceMarks = ".,;:!?…'’"
 
-/**
- * Cuts off the punctuation that belongs to the sentence around an address, as in "(see
- * https://example.com.)".
- */
+/** Cuts off the punctuation of the sentence around an address, as in "(see https://example.com.)". */
 const trimAddress = (run: string): string => {
   const unopened = new Map(
     ["()", "[]", "{}"].map(([open, close]) => [close, countOf(run, close!) - countOf(run, open!)]),
@@ -95,8 +92,7 @@ const namesSite = new RegExp(
   "u",
 )
 /**
- * A capitalized last part: two sentences without a blank, as in "we left.It rained", or a title such as
- * "M.Sc.".
+ * A capitalized end: two sentences without a blank, as in "we left.It rained", or a title such as "M.Sc.".
  */
 const capitalizedEnd = /^[^/?#@]*\.[A-Z][a-z]+(?:[/?#:]|$)/
 
@@ -259,10 +255,7 @@ export const markdownLinkFinder = (text: string): ((at: number) => MarkdownLink 
   }
 }
 
-/**
- * The full address of a Markdown link, or null. "example.com" is an address, the "x" in "list[0](x)" is
- * not.
- */
+/** The address of a Markdown link, or null. "example.com" is one, the "x" in "list[0](x)" is not. */
 export const openableHref = (written: string): string | null => {
   const { href, error } = normalizeLinkInput(written, "markup")
   if (error) return null
