@@ -15,7 +15,7 @@ test.skipIf(process.platform === "win32")("ends with the shell that npm runs it 
   const [line] = await once(shell.stdout, "data")
   expect(String(line)).toContain("morvi-os is running")
   shell.kill()
-  // The server held on to it as well.
+  // The server has this output, too, so it closes only when the server has ended.
   await once(shell.stdout, "close")
   await rm(dataDir, { recursive: true })
 })

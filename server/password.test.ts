@@ -33,7 +33,7 @@ test("whoever runs the server gives an account a new password, which ends its se
   const password = stdout.trim().split(" ").at(-1)!
   const me = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })
   expect(me.status).toBe(401)
-  // A device that is connected gets nothing more either.
+  // The stream of a connected device ends, too.
   await stream.text()
   const answer = await signInAt(server.url, { name: "Forgetful", password, redirect: "/app/" })
   expect(answer.status).toBe(303)

@@ -67,7 +67,7 @@ test("a name belongs to the password that it came with, until the session ends",
   const account = await (await ask("/api/auth/me", { headers })).json()
   expect(account).toMatchObject({ access: "ok", user: { displayName: "Ann" } })
   expect(server.store.readRow("users", account.user.id)?.display_name).toBe("Ann")
-  // The same account from another browser.
+  // The same account in another browser.
   const again = await ask("/api/auth/me", {
     headers: { cookie: cookieOf(await login("ANN", "right one")) },
   })
@@ -107,7 +107,7 @@ test("who guesses through the same proxy locks nobody out", async () => {
       body: new URLSearchParams({ name: "Proxied", password }),
     })
   const guesses = Array.from({ length: 12 }, () => from("10.0.0.6", "wrong"))
-  // The first of them may be answered before the last has come.
+  // The first guess can still be checked when the last one is refused.
   await Promise.any(guesses.map(async guess => expect((await guess).status).toBe(429)))
   expect((await from("10.0.0.7", "right one")).status).toBe(303)
 })
@@ -188,7 +188,7 @@ test("the application's files have their types, and a missing one is missing", a
   expect((await ask("/o/1/b/2")).headers.get("location")).toBe("/app/#/o/1/b/2")
 })
 
-/** A request line as it stands: `fetch` would tidy the path up. */
+/** The status for a path that is sent unchanged. `fetch` would normalize it. */
 const rawStatus = (path: string, host = "localhost") =>
   new Promise<string>((resolve, reject) => {
     const socket = connect(server.port, "127.0.0.1", () =>
@@ -270,7 +270,7 @@ test("only a valid token opens a stream", async () => {
   const line = new TextDecoder().decode((await reader.read()).value)
   expect(JSON.parse(line.split("\n")[0]!)).toHaveProperty("checkpoint")
 
-  // Signing out ends what runs, and the token with it.
+  // Signing out ends the open stream and makes its token invalid.
   await ask("/api/auth/logout", { method: "POST", headers: { cookie } })
   while (!(await reader.read()).done);
   expect((await stream(credentials.token)).status).toBe(401)

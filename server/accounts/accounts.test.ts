@@ -12,7 +12,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** Of "Straße 1", as servers of 2026 have stored it. */
+/** The hash of "Straße 1", as servers of 2026 stored it. */
 const oldHash = "MDEyMzQ1Njc4OWFiY2RlZg==:TVjTYCY43jHcC7ImJruig0p6W012hRnM92RVxy4ml8k="
 
 test("an account of 2026 still opens by its password alone, and is kept the new way from then on", async () => {

@@ -6,7 +6,7 @@ afterEach(() => void vi.useRealTimers())
 
 const ann: Guesser = { name: "ann", address: "::1", isKnown: false }
 
-/** Many guesses at once; returns how many have been checked so far. */
+/** Makes many guesses at once and returns how many have been checked so far. */
 const guess = (brake: SignInBrake, count: number, guesser: Partial<Guesser> = {}) => {
   let checked = 0
   const check = async () => void checked++

@@ -17,7 +17,7 @@ afterAll(() => server.close())
 const request = (account: TestAccount, method: string, path: string, body?: string | object) =>
   fetch(server.url + path, {
     method,
-    // The server is restarted between two requests.
+    // The server is restarted between requests, which no open connection survives.
     headers: { cookie: account.cookie, connection: "close" },
     body: typeof body === "object" ? JSON.stringify(body) : body,
   })

@@ -156,12 +156,12 @@ type: Page
 - [合同 副本.pdf](assets/${contractId}.pdf)
 `)
   expect(files.get(`notes/assets/${contractId}.pdf`)).toBe(contract)
-  // Other programs follow a link to the file of that name.
+  // Other programs find a linked note by the name of its file.
   expect(files.get("notes/Links.md")).toContain(
     "- [[A-B- plans|A/B: plans]] and [[A-B- plans|them]] and [[Thrown away]]\n",
   )
   expect(files.has("notes/Thrown away.md")).toBe(false)
-  // Linux takes names of up to 255 bytes.
+  // Linux allows 255 bytes for a file name.
   const long = [...files.keys()].filter(path => path.startsWith("notes/很长"))
   expect(long.map(path => Buffer.byteLength(path.slice("notes/".length)) <= 255)).toEqual([
     true,

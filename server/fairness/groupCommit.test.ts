@@ -25,7 +25,7 @@ const write = (id: string, problem?: Error) =>
   })
 
 test("writes of one moment are committed at once, and one that fails undoes only itself", async () => {
-  // The first one takes long.
+  // The first commit takes longer than the others.
   await write("first")
   let commits = 0
   store.onCommit(() => commits++)

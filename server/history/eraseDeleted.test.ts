@@ -18,13 +18,13 @@ beforeEach(() => {
 afterEach(() => server.close())
 
 const eraseAfter = (days: number) => {
-  // Each call takes only some milliseconds.
+  // Each call erases only what fits into some milliseconds.
   for (let call = 0; call < 100; call++) {
     eraseDeletedNotes(server.store, new Date(Date.now() + days * dayMs))
   }
 }
 
-/** The tables that hold the word anywhere. */
+/** The tables in which any row contains the word. */
 const tablesWith = (word: string): string[] => {
   const { db } = server.store
   const tables = db
@@ -63,7 +63,7 @@ test("the text of a note that was deleted for good goes once every device knows 
   expect(tablesWith("secret")).toEqual([])
   expect(tablesWith("riddle")).toEqual(["blocks", "history_rows", "objects", "ops"])
 
-  // Somebody comes from a long journey, and had written on there.
+  // A device returns that was offline for very long and has an edit of the erased note.
   const late = new SimulatedDevice(server, "late")
   late.rows.get("objects")!.set("note", { id: "note", version: 1 })
   late.rows.get("blocks")!.set("one", { id: "one", object_id: "note", version: 1 })

@@ -40,7 +40,7 @@ afterEach(() => server.close())
 
 const points = (id = "note") => historyPoints(server.store, id)
 
-/** The live blocks of a note by what they say, with what their parents say. */
+/** The texts of a note's live blocks, each with the texts of its parents. */
 const outline = (device: SimulatedDevice, objectId: string) =>
   [...(device.rows.get("blocks")?.values() ?? [])]
     .filter(block => block.object_id === objectId)
@@ -73,7 +73,7 @@ test("a note is restored whole, and what has gone to another note stays there to
   expect(outline(a, "other")).toEqual(["one", "one > under"])
   expect(a.read("objects", "note")).toMatchObject({ title: "Note", properties: '{"size":1}' })
 
-  // The way back from the restoring is a point like any other.
+  // A restored state can be undone like any edit.
   expect(points().map(({ kind }) => kind)).toEqual(["restore", "edit", "edit"])
   finish(restoreNote(server.store, server.account, "note", points()[1]!.id))
   expect(outline(a.download(), "note")).toEqual(["new", "zwei"])
@@ -82,7 +82,7 @@ test("a note is restored whole, and what has gone to another note stays there to
 test.each(["at once", "after a cut"])(
   "a line that goes to another note %s stays in the history of the first",
   way => {
-    // Long ago, so that what comes now is a version of its own.
+    // The point began long ago, so the next edit begins a new one.
     server.store.db.exec("UPDATE history_points SET started_at = '2001'")
     a.note("day", "Day").block("tom", "day", "call Tom").sync()
     a.type("tom", "call Tom at six").sync()
@@ -104,7 +104,7 @@ test.each<[string, (device: SimulatedDevice) => void, string[] | null]>([
   ["a line of a new note", device => device.remove("blocks", "first"), ["one", "ten words"]],
   ["lines that came a moment ago", device => device.remove("blocks", "ten"), ["one", "ten words"]],
   ["the text of a line", device => device.type("long", "x"), ["one", "ten words"]],
-  // The history keeps one state for all of these.
+  // The history keeps only one state for all of these.
   ["a word within a line", device => device.type("ten", "ten"), null],
   [
     "words at both ends of a line",
@@ -131,7 +131,7 @@ test.each<[string, (device: SimulatedDevice) => void, string[] | null]>([
   const { blocks } = finish(noteAfterPoint(server.store, "new", points("new")[1]!.id))
   const texts = [...blocks.values()].map(({ content }) => content)
   expect(texts).toEqual(expect.arrayContaining([...kept, long].map(textContent)))
-  // What goes next goes from the same state.
+  // The next deletion belongs to the same point.
   a.remove("blocks", "empty").sync()
   expect(points("new")).toHaveLength(2)
 })
@@ -223,7 +223,7 @@ test("history that is too old goes, and the state that it led to stays", () => {
   expect(pointAt(server.store, "note", "2001-01-01T00:00:00.000Z")).toBeNull()
   expect(count("history_rows")).toBe(2)
 
-  // Devices that come late still hear that others were faster.
+  // A device that returns late still gets a conflict: the server knows who wrote the line last.
   const late = new SimulatedDevice(server, "late")
   const before = { version: 1, content: textContent("zwei") }
   late.rows.get("blocks")!.set("two", { ...late.read("blocks", "two")!, ...before })

@@ -34,7 +34,7 @@ const exported = async (account: TestAccount): Promise<Buffer> => {
     .pluck()
   const id = await vi.waitUntil(() => find.get(account.id), { timeout: 30_000 })
   const answer = await ask(account, "GET", `/api/exports/${id}/package`)
-  // Or the next one would be too soon.
+  // Without this, the next export would have to wait.
   server.store!.removeRow("export_jobs", id)
   return Buffer.from(await answer.arrayBuffer())
 }
@@ -53,7 +53,7 @@ const importInto = async (account: TestAccount, content: Buffer): Promise<void> 
   await reach("done")
 }
 
-/** Everything in a library, with titles and texts in place of ids. */
+/** The whole library of an account, with titles and texts instead of ids. */
 const libraryOf = (account: TestAccount) => {
   const { db } = server.store!
   const space = spaceOf(server.store!, { id: account.id, name: "" })
@@ -164,7 +164,7 @@ test("an exported library is the same in an empty account, and brings nothing tw
   expect(libraryOf(ada)).toEqual(library)
 })
 
-/** The live notes of an account, each with its lines. */
+/** The live notes of an account with their lines. */
 const notesOf = (account: TestAccount): string[] => {
   const space = spaceOf(server.store!, { id: account.id, name: "" })
   return server
@@ -265,7 +265,7 @@ test("a day that both libraries have is one note, with the lines of both", async
   ]
   await addDay(ann, "there", "one", "two")
   await addDay(bea, "here", "own", "words")
-  // An empty home note is nothing to bring.
+  // An empty home note wouldn't be imported.
   await change(bea, writeLine(homeOf(bea).firstLine, "mine"))
   const content = await exported(ann)
   for (const _ of "12") {

@@ -49,7 +49,7 @@ const waitFor = (id: unknown, ...statuses: readonly string[]) =>
       const { status, error } = row as Row
       return { status, error, id: String(id), report: JSON.parse(String(row!.report ?? "{}")) }
     },
-    // As long as a test may take: many others may be at work on the machine.
+    // Nearly as long as a test may take, since the machine can be busy.
     { timeout: 55_000 },
   )
 
@@ -92,7 +92,7 @@ const notesOf = (account: TestAccount): Note[] =>
     )
     .all(account.id)
 
-/** Each block as its kind and content, children indented. */
+/** Each block as its kind and content. Children are indented. */
 const bodyOf = (objectId: string): string[] => {
   const rows = server
     .store!.db.prepare<[string], Record<string, string | null>>(
@@ -211,7 +211,7 @@ test("what notes say about themselves becomes properties of the type that they n
   const notes = new Map(notesOf(ann).map(note => [note.title, note]))
   const idOf = (title: string) => notes.get(title)!.id
   const tags = [idOf("Obsidian")]
-  // A choice without options gets those that the notes name.
+  // A choice property without options gets those that the notes name.
   const type = spaceTypes(server.store!, spaceId).get("paper")!
   const [topics, shelf] = ["Topics", "Shelf"].map(id => {
     const { options = [] } = type.properties.find(property => property.id === id)!

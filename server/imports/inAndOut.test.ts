@@ -1,4 +1,4 @@
-/** A folder of notes as people have them moves in, out, and in again. */
+/** Imports a folder of notes as people have them, exports it, and imports it again. */
 import { randomBytes } from "node:crypto"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { folderOf, startImport, unzip } from "../../harness/importPackages.ts"
@@ -19,11 +19,11 @@ interface Station {
   readonly path: string
   readonly title: string
   readonly written: string | Buffer
-  /** Each line with its kind, links in angle brackets with where they lead. */
+  /** The lines after the import, each with its kind. Links are in angle brackets with their targets. */
   readonly here: readonly string[]
-  /** The exported file, read by another program; `here` again where it isn't named. */
+  /** The lines of the exported file as another program reads it. Without it, they must equal `here`. */
   readonly elsewhere: readonly string[]
-  /** Where it is something else afterwards. */
+  /** The lines after the second import, if they differ from `here`. */
   readonly again?: readonly string[]
 }
 
@@ -37,7 +37,7 @@ const notes: readonly Station[] = [
     title: "Sketch",
     written: scene,
     here: ["diagram "],
-    // Nobody has seen it yet, so there is no picture of it.
+    // A drawing has no preview until somebody opens it.
     elsewhere: ["- [Drawing](assets/PICTURE.excalidraw)"],
     again: ["bullet <Drawing: PICTURE>"],
   },
@@ -219,7 +219,7 @@ test("notes are the same here, in other programs, and here again", async () => {
   const ben = await createAccount(server, "moving on", "en")
   const packed = Array.from(exported, ([path, text]) => [path, /png$/.test(path) ? picture : text])
   const second = await take(ben, await folderOf("obsidian", Object.fromEntries(packed)))
-  // An outline is written as a list.
+  // The lines of an outline are exported as a list.
   const asItems = (lines: readonly string[]) => lines.map(line => line.replace(/^text /, "bullet "))
   for (const { title, here, again = asItems(here) } of notes) {
     const lines = second.get(title)?.map(line => line.replace(/[\da-f]{64}/, "PICTURE"))

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { fieldsAsCode } from "./noteFields.ts"
 import { decodeNote, decodeText, readMarkdownNote } from "./noteText.ts"
 
-/** Above the text of a note: its aliases, its tags, and what stays to be read. */
+/** The text above a note, with the aliases, the tags and the rest that are read from it. */
 const heads: readonly (readonly [string, readonly string[], readonly string[], string])[] = [
   ['aliases: ["Roe, Ada", b]\ntags:\n- to read\n- "#a"', ["Roe, Ada", "b"], ["to read", "a"], ""],
   ["Title: Mine\nTags: #x y\n\"Alias\": 'it''s'", ["it's", "Mine"], ["x", "y"], ""],

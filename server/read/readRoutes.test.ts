@@ -35,7 +35,7 @@ const addSpace = (owner: string): string => {
   return id
 }
 
-// Every test has a space of its own, so that it finds its own notes only.
+// Each test has its own space, so that searches only find its own notes.
 beforeEach(() => {
   const { store } = server
   const ann = store.db.prepare<[], string>("SELECT id FROM accounts").pluck().get()!
@@ -97,7 +97,7 @@ const textsOf = (answer: { rows: { text: string }[] }) => answer.rows.map(row =>
 const chinese = "我们今天讨论机器学习的计划"
 const mixed = "用 SQLite 存笔记，比 Postgres 省心"
 const latin = "The quick Brown fox, at 100% of its speed"
-/** As a phone writes it. */
+/** With the quotation marks that phones write. */
 const phone = "The fox’s “Café”"
 const code = `if (a_b && "c") return x*`
 const table = [text("价格"), { type: "hardBreak" }, text("Apples")]
@@ -282,7 +282,7 @@ test.each<[content: Content, name: string | null, kind?: string]>([
   ["about ai today", "AI"],
   ["使用AI工具", "AI"],
   ["what he said", null],
-  // The link would be made within the first word.
+  // The link would replace the letters within the first word.
   ["he said AI", null],
   ["the AI Lab opens", "AI Lab"],
   ["在人工智能领域", "人工智能"],
@@ -392,7 +392,7 @@ test("a question about more than a device can show is refused, and a long one le
 
 test("a search for endless words takes no longer than another", async () => {
   const words = Array.from({ length: 100_000 }, (_, index) => `w${index}`)
-  // Each of them is found only behind a long way.
+  // A search for any of these words has to go through a long text.
   const text = `${"- ".repeat(500_000)}${words.join(" ")}`
   const note = server.store.transaction(() => writeNote("Words", [text]))
   const timeOf = async (query: string) => {
@@ -437,7 +437,7 @@ test("the first search leaves others their turn, and texts of an account that is
 
   vi.useFakeTimers({ toFake: ["setTimeout"] })
   keepTextsFor(store, account)
-  // Behind the store's back, so that only a new reading finds it.
+  // The store isn't told of this change, so only reading the note again can find it.
   store.db.prepare("UPDATE blocks SET content = ? WHERE object_id = ?").run("[]", ids[0])
   vi.advanceTimersByTime(3_600_000)
   keepTextsFor(store, account)

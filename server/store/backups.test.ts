@@ -34,7 +34,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true })
 })
 
-/** As somebody starts it on a command line; a server is left running once it has said that it does. */
+/** Runs a command as on a command line. A server goes on running once it has said that it has started. */
 const run = async (command: "main" | "backup" | "restore", ...rest: string[]) => {
   const port = command === "main" ? ["--port", "0"] : []
   const args = ["--import", "tsx", `server/${command}.ts`, "--data-dir", dataDir, ...port, ...rest]
@@ -98,7 +98,7 @@ test("a backup of a running server takes the place of what a crashed one has lef
   expect(await namesIn(second.url)).toEqual(["Ada"])
   await second.kill()
 
-  // Nothing of what was there is gone.
+  // The data from before the restore are still there.
   dataDir = /in (.+before_.+)/.exec(restored.said)![1]!
   const earlier = await run("main")
   expect(await namesIn(earlier.url)).toEqual(["Ada", "Ben", "Cem"])
@@ -116,13 +116,13 @@ test("a server doesn't start on a damaged database, and says what to do", async 
   const first = await run("main")
   const backup = await backUp(dataDir, join(folder, "backups"))
   for (const name of ["Dan", "Eve"]) await signUp(first.url, name)
-  // As the server does it now and then: the log begins anew, and builds on the database.
+  // SQLite does this now and then: it writes the log into the database and begins a new one.
   const database = new Database(databaseIn(dataDir))
   database.pragma("wal_checkpoint(TRUNCATE)")
   database.close()
   for (const name of ["Ada", "Ben", "Cem"]) await signUp(first.url, name)
   await first.kill()
-  // As whoever copies by hand does it: the database meets the log of the one before.
+  // Somebody copies the database by hand, and the log of the previous one is still beside it.
   const log = join(dataDir, "notes.sqlite-wal")
   await copyFile(join(backup, "notes.sqlite"), join(dataDir, "notes.sqlite"))
   const before = await readFile(log)
@@ -132,7 +132,7 @@ test("a server doesn't start on a damaged database, and says what to do", async 
   await restore(backup, dataDir)
   checkDataFolder(dataDir)
 
-  // As a power cut in the middle of it leaves the folder.
+  // A power cut in the middle of a restore leaves the folder like this.
   await rename(join(dataDir, "notes.sqlite"), join(dataDir, "before"))
   await mkdir(join(dataDir, "restoring"))
   expect(() => checkDataFolder(dataDir)).toThrow("npm run restore")

@@ -23,7 +23,7 @@ test("shows every block once, whatever state the rows are in", () => {
   for (let seed = 0; seed < 500; seed++) {
     const { below, pick } = createRandom(seed)
     const ids = Array.from({ length: below(30) }, (_, index) => `b${index}`)
-    // Any block may be a parent, the block itself, blocks under it and missing ones included.
+    // Any parent is possible: none, a missing one, the block itself or one below it.
     const parents = [null, "missing", ...ids]
     const rows = ids.map(id => blockRow(id, pick(parents), `a${below(9)}`))
     const tree = buildTreeFromRows(rows)
@@ -45,7 +45,7 @@ test("shows every block once, whatever state the rows are in", () => {
     const parentsIn = ({ blocks }: typeof tree) => ids.map(id => blocks.get(id)!.parentId)
     const isKept = parentsIn(tree).map((parent, index) => parent === stored.get(ids[index]!))
     expect(ids.every((id, index) => isKept[index] || !reachesTop(id))).toBe(true)
-    // Two devices hold the rows in different orders and must show the same.
+    // Devices have the rows in different orders and must show the same tree.
     expect(parentsIn(buildTreeFromRows(rows.toReversed()))).toEqual(parentsIn(tree))
   }
 })

@@ -27,7 +27,7 @@ const pick = <Item>(items: readonly Item[]): Item => random.pick(items)
 const some = <Item>(most: number, make: () => Item): Item[] =>
   Array.from({ length: below(most + 1) }, make)
 
-/** All that Markdown escapes. Other markup in a text, such as "==", is read as markup. */
+/** All signs that Markdown escapes. Others in a text, such as "==", are read as markup. */
 const words = [
   "a",
   "中文",
@@ -131,7 +131,7 @@ const emptyLine = (): BlockSpec => ({ content: [] })
 
 const someTable = (from: readonly InlineMark[], isWritten: boolean): BlockSpec => {
   const cells = [0, 1, 2].map(() => [0, 1].map(() => someContent(from)))
-  // Tables are cut down to what is in them when they come from elsewhere.
+  // Empty rows and columns at the end of a pasted table are cut off.
   if (!isWritten) cells[2]![1] = textToContent("end")
   const align = isWritten ? { align: [null, "center"] } : {}
   return { kind: "table", content: tableText(cells), props: { cells, ...align } }
@@ -185,7 +185,7 @@ test("a paragraph and an outline come back from HTML", () => {
   const kinds = ["h2", "h3", "h4", "quote"]
   const content = () => {
     const nodes = joinContent(textToContent("a"), someContent(allMarks), textToContent("z"))
-    // Inline code is never coloured.
+    // Inline code has no colours.
     return nodes.map(node =>
       node.marks?.some(({ type }) => type === "code") ? withoutMarks(node, "textColor") : node,
     )

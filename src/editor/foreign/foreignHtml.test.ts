@@ -12,7 +12,7 @@ import { htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
 
 afterEach(() => setToaster(null))
 
-/** One line for each block: its level, kind and text. Tables show their cells. */
+/** Each block as a line with its level, kind and text. Tables show their cells. */
 const outline = (specs: readonly BlockSpec[] | null, level = 0): string[] =>
   (specs ?? []).flatMap(({ kind, content, props, children }) => {
     const cells = kind === "table" ? (props!.cells as BlockSpec["content"][][]) : null
@@ -208,7 +208,7 @@ test("pictures of web pages arrive between the texts, without icons", () => {
     [`<p>a<img alt="👍🏽" src="https://e.com/t.svg">${link}</p>`, [`a👍🏽${written}`]],
   ]
   for (const [html, expected] of cases) expect(pictures(html), html).toEqual(expected)
-  // What stayed on somebody's disk isn't lost without a word.
+  // A message says that pictures from somebody's disk can't be pasted.
   expect(toasts).toEqual(["pictures-left-out"])
 })
 
@@ -226,7 +226,7 @@ test("lists of word processors keep their levels and lose their marks", () => {
   ])
   expect(read("<ul><li>a</li><li>b</li></ul>", "\t•\ta\n\t•\tb")).toEqual(["a", "b"])
   expect(read("<p>a <b>b</b></p><p>c</p>", "a b\n\nc")).toEqual(["a **b**", "c"])
-  // Both say the same, and ours is exact.
+  // Both say the same, and our Markdown is exact.
   expect(read("<ul><li>☐ a</li></ul>", "- [ ] a")).toEqual([])
 })
 
@@ -276,7 +276,7 @@ test("tables keep their grid within the limits of a paste", () => {
   ])
   const line = Array(60).fill("a").join("\t")
   readClipboardBlocks(fakeClipboard({ "text/plain": `${line}\n${line}\n${line}` }))
-  // Nothing is left out without a word.
+  // A message says that a part of the table was cut off.
   expect(toasts.map(({ id, text }) => `${id} ${/\d+/.exec(text)}`)).toEqual([
     "table-paste-cut 2",
     "table-paste-cut 666",
@@ -310,7 +310,7 @@ test("every blank of a note's own text arrives", () => {
     read("<p data-pm-slice='1 1 []'>a  b </p>"),
     read("<meta charset=utf-8><span style='white-space: break-spaces;'> a  b</span>"),
     read("<p>\n  a\n  b </p>"),
-    // So browsers copy a blank beside other markup.
+    // Browsers copy a blank beside other markup like this.
     read("<p>a<span>&nbsp;</span><b>b</b></p>"),
     read("<figure>a</figure><b>b</b><span> </span><i>c</i> d"),
     read("<b>a</b><span> <br></span><i>b</i>"),
@@ -365,7 +365,7 @@ test("hostile HTML is only text, and read in time", { timeout: 60_000 }, () => {
   expect(content).toContain("e.com")
   expect(content).not.toMatch(/alert|javascript/)
 
-  // Browsers nest elements no deeper.
+  // Browsers limit the nesting of elements to this depth.
   const deep = (tags: string) => `<${tags}>`.repeat(500 / tags.split(">").length) + link
   expect(read(deep("div"))).toEqual([written])
   expect(read(deep("b"))).toEqual(["[**e**](https://e.com/)"])
@@ -373,6 +373,6 @@ test("hostile HTML is only text, and read in time", { timeout: 60_000 }, () => {
   const started = process.cpuUsage()
   const long = parseClipboardHtml(`<p>${"a ".repeat(5e6)}</p>`, "")!
   expect(htmlFragmentToContent(long, editorSchema)).toHaveLength(1)
-  // Whatever else the machine does meanwhile.
+  // The processor time of this test, which doesn't depend on what else the machine does.
   expect(process.cpuUsage(started).user / 1000).toBeLessThan(10_000)
 })

@@ -15,7 +15,7 @@ import { detectPastedTables } from "./foreignTables.ts"
 
 beforeAll(loadBareAddresses)
 
-/** Runs between bars, each with the first letters of its marks; links by title in brackets. */
+/** Texts between bars, each with the first letters of its marks. Links by title are in brackets. */
 const runs = (content: InlineContent): string =>
   content
     .map(node => {
@@ -114,7 +114,7 @@ test("lines become blocks", () => {
       ["text: so", "text: $$a_n = b^* \\\\$$", "text: $$\\frac{a} {b}$$", "text: c"],
     ],
     ["1. a\n   $$\n   b\n   $$\n2. c", ["numbered: a|⏎|$$b$$", "numbered: c"]],
-    // As we wrote it once.
+    // An earlier version of the application wrote lists like this.
     ["1. a\n  - b\n    1. c\n2. d", ["numbered: a", "-text: b", "--numbered: c", "numbered: d"]],
     ["since\n1998. It is\n12. a", ["text: since", "text: 1998. It is", "numbered: a"]],
     ["- a\n\t- b\n\t  c\r\n* d", ["text: a", "-text: b|⏎|c", "text: d"]],
@@ -297,7 +297,7 @@ test("rows of cells are told from indented text", () => {
     ["•\ta\no\tb\n1.\tc\n十一、\td\niv.\te", null],
   ]
   for (const [text, expected] of cases) expect(detectPastedTables(text), text).toEqual(expected)
-  // Some cells look like the marks of a list.
+  // Some cells look like the marks of list items.
   expect(detectPastedTables("No.\ta\n-\tb\n3\tc")).toMatchObject([{ total: 3 }])
   expect(detectPastedTables("Mon.\t8:00\nTue.\t9:00")).toMatchObject([{ total: 2 }])
   const [table] = detectPastedTables("a\tb\tc\n".repeat(3000))!
@@ -328,7 +328,7 @@ test("no text takes long to read", { timeout: 60_000 }, () => {
     splitMath(text)
     return performance.now() - started
   }
-  // Where time grew with the square of the length, any of these would take minutes.
+  // If the time grew with the square of the length, any of these would take minutes.
   const slow = units.filter(unit => timeOf(unit, 300_000) > 5000)
   expect(slow).toEqual([])
   expect(timeOf("x", 1e7)).toBeLessThan(5000)

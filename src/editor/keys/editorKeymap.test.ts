@@ -27,7 +27,7 @@ const codes: Readonly<Record<string, string>> = {
   " ": "Space",
 }
 
-/** From "Ctrl+Shift+a" to the event of a keyboard without a command key. */
+/** The event for keys such as "Ctrl+Shift+a" on a computer other than a Mac. */
 const keyEvent = (keys: string, more: object = {}): KeyboardEvent => {
   const held = keys.split("+")
   const key = held.pop()!
@@ -109,7 +109,7 @@ test.each<Case>([
   ["code: -|", " ", untouched],
   ["--|", "-", "divider:\n|"],
   ["--|more", "-", untouched],
-  // In a caption these stay characters, whatever the medium.
+  // In captions these stay characters.
   ["image: -|", " ", untouched],
   ["video: 1.|", " ", untouched],
   ["diagram: --|", "-", untouched],

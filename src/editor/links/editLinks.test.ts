@@ -20,7 +20,7 @@ test("a card that is open changes no link but its own", () => {
   const ofLink = { ...spot, target: "https://own.example" }
   const ofNote = { ...spot, target: "own" }
 
-  // Put before it on another device.
+  // Another device has put links before this one.
   write(link("other"), note("other"), link("own"), note("own"))
   const before = written()
   expect(editLinkRun(ofLink, "new", null)).toBe(false)

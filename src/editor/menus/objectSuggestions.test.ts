@@ -106,6 +106,6 @@ test("ten thousand notes are ranked between two keys", () => {
     for (const query of queries) suggestObjects(query)
     return process.cpuUsage(start).user / 1000 / queries.length
   })
-  // Time of the processor, and the best round: a busy machine is no fault of the search.
+  // The processor time of the best round, so that a busy machine doesn't matter.
   expect(Math.min(...rounds)).toBeLessThan(32)
 })

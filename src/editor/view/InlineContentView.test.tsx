@@ -23,7 +23,7 @@ const blockRef = (id: string): InlineNode => ({ type: "blockRef", attrs: { id } 
 
 const draw = (content: InlineContent, onTimestamp?: () => void): string =>
   renderToStaticMarkup(<InlineContentView content={content} onTimestamp={onTimestamp} />)
-    // Classes are looks.
+    // Class names only say how elements look.
     .replace(/ class="[^"]*"/g, "")
 
 beforeEach(() => {

@@ -1,4 +1,4 @@
-/** What we write for files, as a parser reads it that isn't ours. */
+/** Exported Markdown as the parser of another program reads it. */
 import { expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
@@ -10,7 +10,7 @@ import { markdownToBlocks } from "./markdownBlockReader.ts"
 import { blocksToMarkdown } from "./markdownBlockWriter.ts"
 import { inlineToMarkdown } from "./markdownInlineWriter.ts"
 
-/** The same lines as `linesElsewhere` has. */
+/** The lines of blocks in the form that `linesElsewhere` gives. */
 const linesOf = (specs: readonly BlockSpec[], indent = ""): string[] => {
   let number = 0
   return specs.flatMap(({ kind, content, children = [] }) => {
