@@ -34,12 +34,12 @@ import {
 } from "./accounts.ts"
 import { isKnownBrowser, knownBrowserCookie } from "./knownBrowsers.ts"
 import { type LoginProblem, loginPage, newAccountPage, signInAddress } from "./loginPage.ts"
-import { createSignInBrake, type Guesser } from "./signInBrake.ts"
+import { createSignInBrake, type SignInAttempt } from "./signInBrake.ts"
 
 const brakeOf = perStore(createSignInBrake)
 const pendingAccountsOf = perStore(createPendingAccounts)
 
-const guesserOf = (store: Store, request: IncomingMessage, name: string): Guesser => ({
+const attemptOf = (store: Store, request: IncomingMessage, name: string): SignInAttempt => ({
   name: nameKey(name),
   address: addressOf(request),
   isKnown: isKnownBrowser(store, request, name),
@@ -119,7 +119,7 @@ export const accountRoutes: readonly Route[] = [
       const ticket = fields.get("ticket")
       if (ticket !== null) return enter(pendingAccountsOf(store).open(ticket))
       const result = await brakeOf(store).attempt(
-        guesserOf(store, request, name),
+        attemptOf(store, request, name),
         () => signIn(store, name, fields.get("password") ?? ""),
         answer => {
           if ("account" in answer) return "right"
@@ -193,7 +193,7 @@ export const accountRoutes: readonly Route[] = [
       if (!owner) return answer("lost")
       if (typeof password !== "string") return answer("known")
       const isProven = await brakeOf(store).attempt(
-        guesserOf(store, request, owner.name),
+        attemptOf(store, request, owner.name),
         () => owner.prove(password),
         isRight => (isRight ? "right" : "wrong"),
       )

@@ -1,16 +1,21 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { createSignInBrake, type Guesser, networkOf, type SignInBrake } from "./signInBrake.ts"
+import {
+  createSignInBrake,
+  networkOf,
+  type SignInAttempt,
+  type SignInBrake,
+} from "./signInBrake.ts"
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-const ann: Guesser = { name: "ann", address: "::1", isKnown: false }
+const ann: SignInAttempt = { name: "ann", address: "::1", isKnown: false }
 
 /** Makes many guesses at once and returns how many have been checked so far. */
-const guess = (brake: SignInBrake, count: number, guesser: Partial<Guesser> = {}) => {
+const guess = (brake: SignInBrake, count: number, signIn: Partial<SignInAttempt> = {}) => {
   let checked = 0
   const check = async () => void checked++
-  for (let i = 0; i < count; i++) void brake.attempt({ ...ann, ...guesser }, check, () => "wrong")
+  for (let i = 0; i < count; i++) void brake.attempt({ ...ann, ...signIn }, check, () => "wrong")
   return () => checked
 }
 

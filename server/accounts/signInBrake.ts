@@ -1,8 +1,7 @@
 import { isIPv6 } from "node:net"
 import { createTurns } from "../fairness/fairShares.ts"
 
-/** An attempt to sign in. */
-export interface Guesser {
+export interface SignInAttempt {
   /** The name of the account. */
   readonly name: string
   readonly address: string
@@ -20,7 +19,7 @@ export interface SignInBrake {
    * null if too many attempts are waiting.
    */
   attempt<T>(
-    guesser: Guesser,
+    signIn: SignInAttempt,
     check: () => Promise<T>,
     judge: (result: T) => Verdict,
   ): Promise<T | null>
@@ -85,18 +84,18 @@ export const createSignInBrake = (): SignInBrake => {
   }
 
   return {
-    attempt: (guesser, check, judge) => {
-      const name = guesser.name.slice(0, 100)
-      const network = networkOf(guesser.address)
+    attempt: (signIn, check, judge) => {
+      const name = signIn.name.slice(0, 100)
+      const network = networkOf(signIn.address)
       // A check keeps a processor busy for a while: only one runs at a time for each network and name.
       const inTurn = () => checks.take(`from ${network}`, () => checks.take(`for ${name}`, check))
       // Strangers' guesses must not keep the owner waiting. So pauses hold for one network, and those for
       // all networks together only for browsers that the owner has never used.
-      const isOwners = guesser.isKnown ? "known " : ""
+      const isOwners = signIn.isKnown ? "known " : ""
       return slowDown(
         `${isOwners}${network} ${name}`,
         freeAttempts.ofOne,
-        guesser.isKnown
+        signIn.isKnown
           ? inTurn
           : () => slowDown(`strangers ${name}`, freeAttempts.ofStrangers, inTurn, judge),
         judge,

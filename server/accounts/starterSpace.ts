@@ -7,7 +7,8 @@ import { type Texts, textIn } from "./accountLanguage.ts"
 const homeTitle: Texts = ["首页", "首頁", "Home"]
 
 /** Whether the home note still has the title that the server gave it. */
-export const isHomeTitle = (title: unknown): boolean => homeTitle.some(usual => usual === title)
+export const isDefaultHomeTitle = (title: unknown): boolean =>
+  homeTitle.some(usual => usual === title)
 
 /**
  * Creates the first rows of an account: its user, its templates, a space with an empty home note, and

@@ -39,7 +39,6 @@ interface AssetStore {
   receive(accountId: string, id: string, bytes: Readable): Promise<void>
   /** Ends an upload. False if the announced file hasn't arrived in full. */
   complete(accountId: string, id: string): Promise<boolean>
-  /** All uploaded files of the account. */
   list(accountId: string): Promise<StoredAsset[]>
   find(accountId: string, id: string): Promise<(AssetInfo & { readonly path: string }) | null>
 }

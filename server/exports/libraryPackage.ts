@@ -11,13 +11,13 @@ import {
   type LibraryCounts,
   type LibraryManifest,
   type NamedFile,
-  namedFiles,
-  neededFiles,
   type PackageTable,
   packageFormat,
   packageTables,
   packageVersion,
   pictureEndings,
+  selectNamedFiles,
+  selectNeededFiles,
 } from "#exchange/library/libraryFormat.ts"
 import type { LibraryNote } from "#exchange/library/libraryNotes.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
@@ -99,7 +99,7 @@ const addAssets = async (
   const files = new Map<string, string>()
   const ofSpace = "object_id IN (SELECT id FROM objects WHERE space_id = ?) AND deleted_at IS NULL"
   const named = endingsByName(
-    db.prepare<[string], NamedFile>(`${namedFiles} AND ${ofSpace}`).all(spaceId),
+    db.prepare<[string], NamedFile>(`${selectNamedFiles} AND ${ofSpace}`).all(spaceId),
   )
   for (const { id, path, mime } of assets) {
     const name = id + (pictureEndings[mime] ?? (named.get(id) || (await sniffedEnding(path))))
@@ -112,7 +112,7 @@ const addAssets = async (
 const countMissing = ({ db, spaceId, files }: Library): number =>
   db
     .prepare<[string, string], string | null>(
-      neededFiles(
+      selectNeededFiles(
         `blocks WHERE deleted_at IS NULL AND object_id IN (
           SELECT id FROM objects WHERE space_id = ? AND purged_at IS NULL)`,
         "objects WHERE space_id = ? AND purged_at IS NULL",

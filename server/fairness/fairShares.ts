@@ -6,7 +6,7 @@
 import { Worker } from "node:worker_threads"
 import { createQueue, type Queue } from "#shared/lib/queue.ts"
 
-/** Work that waits to go on after a break. */
+/** The work that waits for its break to end. */
 const waiting: (() => void)[] = []
 
 const continueNext = (): void => {
@@ -15,8 +15,8 @@ const continueNext = (): void => {
 }
 
 /**
- * A break in long work, in which other requests are answered. Works that wait here go on one at a time, so
- * that many of them slow down the server no more than one.
+ * A break in long work, in which other requests are answered. If several wait here, one goes on at a time,
+ * so that together they slow down the server no more than one.
  */
 export const nextTurn = (): Promise<void> =>
   new Promise(resolve => {
@@ -35,10 +35,10 @@ export const createBreaks = (): (() => Promise<void>) => {
   }
 }
 
-/** Runs works with the same key one after another. */
+/** Runs the calls with the same key one after another. */
 interface Turns {
   take<T>(key: string, work: () => Promise<T>): Promise<T>
-  /** The number of works that are waiting or running. */
+  /** The number of calls that are waiting or running. */
   waiting(key: string): number
 }
 

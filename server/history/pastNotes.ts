@@ -95,7 +95,6 @@ const createRoom = () => {
   }
 }
 
-/** The note as it was right after the point. */
 export function* noteAfterPoint(store: Store, objectId: string, pointId: number): Steps<PastNote> {
   const takeRoom = createRoom()
   const changed = yield* rowsAfterPoint(store, objectId, pointId, takeRoom)

@@ -18,7 +18,6 @@ export interface Exchange {
   readonly readAppPage: () => Promise<string>
 }
 
-/** The exchange of a user who is signed in. */
 export interface SignedInExchange extends Exchange {
   readonly account: Account
 }

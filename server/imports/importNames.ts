@@ -1,7 +1,7 @@
 /** Finds the object that a name in an imported text means: one of the package, an existing or a new one. */
 import { posix } from "node:path"
 import { dailyNoteIdIn, deterministicId } from "#exchange/deterministicIds.ts"
-import { namesFile } from "#exchange/markdown/linkTitles.ts"
+import { isFileName } from "#exchange/markdown/linkTitles.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -172,7 +172,7 @@ export const createImportNames = (
       if (other !== undefined) return other
       const date = readDay(trimmed)
       if (date) return day(date)
-      if (!titleKey(trimmed) || namesFile(trimmed)) return null
+      if (!titleKey(trimmed) || isFileName(trimmed)) return null
       const id = add(trimmed, classId)
       own.set(titleKey(trimmed), id)
       return id

@@ -1,7 +1,7 @@
 /** Turns the Markdown of another application into blocks, with its pictures and links. */
 
 import { posix } from "node:path"
-import { namesFile, resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
+import { isFileName, resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
 import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
 import { withoutMarks } from "#exchange/markdown/markRuns.ts"
 import { changeTextLines, joinCallouts } from "#exchange/markdown/quotedLines.ts"
@@ -47,7 +47,7 @@ const placePictures = (line: string, { image }: NoteLinks, found: Map<string, Im
     if (line[at - 1] === "`") return whole
     const target = String(wiki ?? angled ?? plain)
     if (wiki !== undefined && !isImagePath(target)) {
-      if (namesFile(target)) return whole
+      if (isFileName(target)) return whole
       return whole === line.trim() ? `{{embed [[${target}]]}}` : whole.slice(1)
     }
     const label = String(alt ?? (size ? `|${size}` : "")).replaceAll("\\", "")
@@ -98,7 +98,7 @@ const linkMarked = (node: WikiLinkNode, links: NoteLinks): InlineNode => {
 
 const linkNode = (node: InlineNode, links: NoteLinks): InlineNode => {
   if (node.type === "wikiLink") {
-    if (namesFile(node.attrs.title ?? "")) links.missing(node.attrs.title!)
+    if (isFileName(node.attrs.title ?? "")) links.missing(node.attrs.title!)
     return linkMarked(node, links)
   }
   if (node.type === "blockRef") {

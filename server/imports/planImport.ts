@@ -1,7 +1,7 @@
 /** Reads all notes of a package and decides on their ids, titles and types, before anything is written. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
-import { namesFile } from "#exchange/markdown/linkTitles.ts"
+import { isFileName } from "#exchange/markdown/linkTitles.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
@@ -204,7 +204,7 @@ export const blocksOf = (
     {
       image: target => {
         const image = findImage(target, file.path)
-        const isFile = namesFile(target) && !isImagePath(target)
+        const isFile = isFileName(target) && !isImagePath(target)
         if (!image && !imageUrl(target)) {
           onMissing(isFile ? "file_not_moved" : "image_not_moved", target)
         }

@@ -178,7 +178,7 @@ const isInUse = (store: ReadStore, block: Row | undefined, objectId: unknown): b
   (block.object_id === objectId || isObjectLive(store.readRow("objects", String(block.object_id))))
 
 /** Whether a line is empty. A new note begins with such a line. */
-export const isBlank = ({ kind, content }: Readonly<Record<string, unknown>>): boolean =>
+export const isBlankLine = ({ kind, content }: Readonly<Record<string, unknown>>): boolean =>
   (kind ?? "text") === "text" && (content ?? "[]") === "[]"
 
 const isNoteBlank = ({ db }: ReadStore, objectId: string): boolean =>
@@ -187,7 +187,7 @@ const isNoteBlank = ({ db }: ReadStore, objectId: string): boolean =>
       "SELECT kind, content FROM blocks WHERE object_id = ? AND deleted_at IS NULL",
     )
     .all(objectId)
-    .every(isBlank)
+    .every(isBlankLine)
 
 export const planLibrary = async (store: ReadStore, spaceId: string, files: LibraryFiles) => {
   const objects = await findCounterparts(store, spaceId, files)
@@ -217,7 +217,7 @@ export const planLibrary = async (store: ReadStore, spaceId: string, files: Libr
     else blocks.add(id)
     if (objectId === homeObjectId) {
       isHomeImported ||= store.readRow("blocks", idOf(id)!)?.object_id === home
-      isHomeWritten ||= !isBlank({ kind, content: JSON.stringify(content) })
+      isHomeWritten ||= !isBlankLine({ kind, content: JSON.stringify(content) })
     }
     if (!isRecord(props)) continue
     const { assetId, mime } = props

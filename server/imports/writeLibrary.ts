@@ -1,7 +1,7 @@
 /** Writes the rows of an exported library, as `planLibrary` has planned them. */
 
 import { mergeProperties, recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
-import { isHomeTitle } from "../accounts/starterSpace.ts"
+import { isDefaultHomeTitle } from "../accounts/starterSpace.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { importClient } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
@@ -17,7 +17,7 @@ import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isObjectLive, pickColumns, type Upload } from "../upload/uploadSession.ts"
 import { createLinePlaces } from "./importedLines.ts"
 import {
-  isBlank,
+  isBlankLine,
   type LibraryChange,
   type LibraryLine,
   type LibraryObject,
@@ -66,7 +66,7 @@ const rememberTimes = (store: Store, rows: readonly LibraryChange[]): void => {
 const withAdditions = (here: Row, { op: { values } }: LibraryObject): Row => {
   const [now, added] = [recordOf(here.properties), recordOf(values.properties)]
   const { merged } = mergeProperties({}, now, added, () => true)
-  const title = (isHomeTitle(here.title) ? values : here).title ?? null
+  const title = (isDefaultHomeTitle(here.title) ? values : here).title ?? null
   return { ...here, title, properties: JSON.stringify(merged) }
 }
 
@@ -148,8 +148,8 @@ export function* writeLibraryLines(
     }
     if (!joined.has(objectId)) {
       const present = rows.blocksBy("object_id", objectId)
-      const isWritten = !present.every(isBlank)
-      if (isWritten && above === null && isBlank(row)) continue
+      const isWritten = !present.every(isBlankLine)
+      if (isWritten && above === null && isBlankLine(row)) continue
       joined.add(objectId)
       for (const line of isWritten ? [] : present) {
         rows.write("blocks", { ...line, deleted_at: now })

@@ -13,13 +13,13 @@ import {
   entryOf,
   type LibraryManifest,
   type NamedFile,
-  namedFiles,
-  neededFiles,
   type PackageTable,
   packageFormat,
   packageTables,
   packageVersion,
   pictureEndings,
+  selectNamedFiles,
+  selectNeededFiles,
 } from "#exchange/library/libraryFormat.ts"
 import { createNoteWriter, type LibraryNote } from "#exchange/library/libraryNotes.ts"
 import { type ClassRow, typesFromRows } from "#exchange/library/typesFromRows.ts"
@@ -96,7 +96,7 @@ const readWholeFile = async (id: string): Promise<Blob | null> => {
 }
 
 const readFileIds = async (): Promise<string[]> => {
-  const rows = await syncDatabase.getAll<{ id: unknown }>(neededFiles())
+  const rows = await syncDatabase.getAll<{ id: unknown }>(selectNeededFiles())
   return rows.map(({ id }) => id).filter(isAssetId)
 }
 
@@ -142,7 +142,7 @@ export const packDeviceLibrary = async (
   const { BlobReader, BlobWriter, TextReader, ZipWriter } = await loadZip()
   const zip = new ZipWriter(new BlobWriter("application/zip"))
   const files = new Map<string, string>()
-  const named = endingsByName(await syncDatabase.getAll<NamedFile>(namedFiles))
+  const named = endingsByName(await syncDatabase.getAll<NamedFile>(selectNamedFiles))
   for (const id of findMissing ? [] : await localAssetIds().catch(() => [])) {
     const file = await readWholeFile(id)
     if (!file) continue

@@ -14,7 +14,6 @@ type EmojiPopoverProps = EmojiPickerProps & { readonly title: string } & Pick<
     "onCloseAutoFocus" | "align"
   >
 
-/** A popover with the grid of emoji. */
 export const EmojiPopover = ({ onCloseAutoFocus, align, ...picker }: EmojiPopoverProps) => (
   <PopoverContent
     label={picker.title}

@@ -15,7 +15,6 @@ interface LinkCardShellProps {
   readonly mode: CardMode
   readonly label: string
   readonly anchor: CardAnchor
-  /** The height of the form in pixels. */
   readonly formHeight: number
   readonly onClose: () => void
   readonly children: ReactNode

@@ -76,7 +76,6 @@ const icons: Readonly<Record<SlashItemId, LucideIcon>> = {
   tomorrow: Calendar,
 }
 
-/** The icon of a command in the slash menu. */
 export const SlashIcon = ({ id, ...props }: LucideProps & { readonly id: string }) => {
   const Icon = Object.hasOwn(icons, id) ? icons[id as SlashItemId] : Type
   return <Icon aria-hidden {...props} />

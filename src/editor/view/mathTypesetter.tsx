@@ -112,7 +112,6 @@ export const MathSpan = ({ tex, display, rawLength }: MathSpanProps) => {
   )
 }
 
-/** A text with typeset formulas. */
 export const MathText = ({ text }: { readonly text: string }) => {
   const pieces = useMemo(() => splitMath(text), [text])
   if (pieces.length > mostRuns || pieces.every(piece => "text" in piece)) return text

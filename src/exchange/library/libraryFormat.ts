@@ -112,14 +112,14 @@ export interface NamedFile {
  * Selects the original names of uploaded files, of which only the ending matters for diagrams. A diagram
  * is stored as a drawing; its preview exists once somebody has opened it.
  */
-export const namedFiles = `SELECT coalesce(props ->> iif(kind = 'diagram', 'previewId', 'assetId'),
+export const selectNamedFiles = `SELECT coalesce(props ->> iif(kind = 'diagram', 'previewId', 'assetId'),
       props ->> 'assetId') AS id,
     CASE WHEN kind <> 'diagram' THEN props ->> 'name' WHEN props ->> 'previewId' IS NULL
       THEN '.excalidraw' ELSE '.svg' END AS name
   FROM blocks WHERE kind IN ('file', 'audio', 'diagram') AND json_valid(props)`
 
 /** Selects the ids of all files that notes refer to: in blocks, parts of diagrams, and covers. */
-export const neededFiles = (blocks = "blocks", objects = "objects"): string =>
+export const selectNeededFiles = (blocks = "blocks", objects = "objects"): string =>
   `WITH lines AS (SELECT iif(json_valid(props), props, '{}') AS props FROM ${blocks})
   SELECT props ->> 'assetId' AS id FROM lines
   UNION SELECT props ->> 'previewId' FROM lines

@@ -34,7 +34,7 @@ const fileName =
   /\.(?:png|jpe?g|gif|webp|avif|svg|heic|tiff?|bmp|pdf|epub|mp[34]|m4a|wav|ogg|flac|mov|webm|mkv|zip|docx?|xlsx?|pptx?|od[tsp]|csv|canvas)$/i
 
 /** Whether a title is the name of a file beside the notes. */
-export const namesFile = (title: string): boolean => fileName.test(title)
+export const isFileName = (title: string): boolean => fileName.test(title)
 
 const neverTitles = [
   letterClass,
