@@ -31,10 +31,9 @@ let pauseTimer: ReturnType<typeof setTimeout> | undefined
 const isUserElsewhere = () => typeof document !== "undefined" && !document.hasFocus()
 
 /**
- * Whether the line with the caret may take over a change from elsewhere. `isContinuation` means
- * that the change adds to the text that is shown here, as when the user has gone on with it on the
- * phone. Such text is taken over after a short pause, so that the user, back here, writes on behind
- * it. Everything else, and every change in a table, has to wait until the line is free.
+ * Whether a change from elsewhere may show in the line with the caret. If it adds to the text there
+ * (`isContinuation`), a short pause in typing is enough, so that the user writes on behind it.
+ * Otherwise the line must be free.
  */
 export const mayCaretLineChange = (isContinuation: boolean): boolean => {
   const { editing } = outlineStore.getState()
