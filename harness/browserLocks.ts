@@ -10,7 +10,7 @@ export const createBrowserLocks = () => {
       if (before && "ifAvailable" in options) return run(null)
       const held = (async () => {
         await before
-        // A page that is gone hears no answer, else it would ask again for ever.
+        // A closed page gets no answer. With one it would ask for the lock again and again.
         return isAlive() ? run({ name }) : new Promise<never>(() => {})
       })()
       const end = Promise.all([before, Promise.race([held.catch(() => {}), pageEnd])])

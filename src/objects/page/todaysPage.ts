@@ -245,7 +245,7 @@ const rememberWrittenLine = (): void => {
   const editing = captureCaret(getState())?.editing
   const shown = editing && resolvePane(getState(), editing.pane)
   const path = isTodaysAddress(location.hash) ? todaysPage : readAddress(location.hash).pathname
-  // On the way to another note the text of the last one is still there.
+  // While another note is loading, the page still shows the text of the last one.
   const isOfPage =
     shown &&
     shown.objectId === resolvePane(getState(), "main")?.objectId &&
