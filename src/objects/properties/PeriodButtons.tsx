@@ -104,7 +104,10 @@ export const DayPeriodRows = ({ date }: { readonly date: string }) =>
 export const DayPeriodInline = ({ date }: { readonly date: string }) => {
   useLanguage()
   return (
-    <span data-day-periods="" className="-ms-1.5 inline-flex flex-wrap items-center gap-x-0.5">
+    <span
+      data-day-periods=""
+      className="-ms-1.5 inline-flex flex-wrap items-center gap-x-0.5 touch:-ms-1 touch:*:px-1"
+    >
       {usePeriodItems(date).map(item => (
         <PeriodButton key={item.key} item={item} label={translate(`propertyList.${item.key}`)} />
       ))}

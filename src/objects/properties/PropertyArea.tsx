@@ -93,7 +93,7 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
     <PropertyGrid ref={drag.list}>
       <PropertyRow name={translate("appSidebar.type")} icon={Shapes} property="type">
         <ClassLabel object={object} />
-        <span className="ms-auto flex opacity-0 transition-opacity touch:-my-[7px] group-focus-within/property:opacity-100 group-hover/property:opacity-100 touch:opacity-100">
+        <span className="ms-auto flex opacity-0 transition-opacity touch:-my-[7px] touch:-me-4 group-focus-within/property:opacity-100 group-hover/property:opacity-100 touch:opacity-100">
           {hasNotes(classId) && (
             <IconButton
               size="sm"
@@ -264,7 +264,7 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
     <div
       data-meta=""
       data-collapsed=""
-      className="group/meta flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground touch:gap-x-1.5"
+      className="group/meta flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground touch:relative touch:gap-x-1.5 touch:pe-4.5"
     >
       {Object.entries(segments)
         .filter(([, content]) => content)
@@ -274,8 +274,8 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
             {content}
           </Fragment>
         ))}
-      {/* Takes no space while it is invisible, or it would need a second line when the first is
-          full. */}
+      {/* Takes no space, or it would need a second line when the first is full. On touch screens,
+          where it is always visible, it stands where the button that collapses them again will be. */}
       <IconButton
         size="sm"
         label={translate("propertyList.expand")}
@@ -283,7 +283,7 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
         aria-expanded={false}
         onMouseDown={keepFocus}
         onClick={() => setPropertiesToggled(object.id, false)}
-        className="-me-9 opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:-mx-3 touch:-my-2 touch:opacity-100"
+        className="-me-9 opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:absolute touch:-end-4 touch:-top-2 touch:me-0 touch:opacity-100"
       >
         <ChevronDown aria-hidden className="size-3.5" />
       </IconButton>
