@@ -188,6 +188,19 @@ test("a tap beside a popup closes it and nothing else, and going back leaves non
     await page.waitForTimeout(100)
     expect(await box.getAttribute("aria-checked"), name).toBe("false")
   }
+  const emojis = page.locator("[data-emoji-pick]")
+  for (const atCaret of [page.locator("[data-suggest]"), emojis]) {
+    await page.locator(`${outline} [data-block-text]`).last().tap()
+    await page.keyboard.press("Enter")
+    await page.keyboard.type("/emoji")
+    await page.locator("[data-suggest] [role=option]").first().waitFor()
+    if (atCaret === emojis) await page.keyboard.press("Enter")
+    await atCaret.waitFor()
+    await page.touchscreen.tap(x + 8, y + 8)
+    await atCaret.waitFor({ state: "detached" })
+    await page.waitForTimeout(100)
+    expect(await box.getAttribute("aria-checked")).toBe("false")
+  }
 
   await page.evaluate(() => {
     location.hash = "#/notes"

@@ -22,6 +22,7 @@ const OpenPicker = ({ pick }: { readonly pick: CaretAnchor }) => {
   useOutsideClose(popup, closeEmojiPick)
   return (
     <EditorPopup
+      shielded
       ref={popup}
       role="dialog"
       aria-label={translate("slash.emoji")}

@@ -59,6 +59,7 @@ export const LinkCardShell = ({
       aria-label={label}
       focus={isForm ? "popup" : "editor"}
       keepFocus="exceptInputs"
+      shielded={isForm}
       className="max-w-[min(24rem,calc(100vw-2rem))]"
       style={place}
       onKeyDown={press}

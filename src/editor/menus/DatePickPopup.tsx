@@ -75,6 +75,7 @@ const DatePicker = ({ date }: { readonly date: DatePick }) => {
   const { selected, month } = date
   return (
     <EditorPopup
+      shielded
       ref={popup}
       role="dialog"
       aria-label={translate("suggestPopup.pickDate")}

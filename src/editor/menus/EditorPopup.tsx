@@ -8,9 +8,10 @@ import {
   useEffect,
 } from "react"
 import { createPortal } from "react-dom"
-import { outlineStore } from "#model/store/outlineStore.ts"
-import { createStateStore, onceState } from "#model/store/stateStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { useClosingByBack } from "#shared/controls/closeByBack.ts"
+import { PressShield } from "#shared/controls/PressShield.tsx"
 import { keepPopupEvents } from "#shared/controls/popupEvents.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
@@ -31,6 +32,8 @@ interface EditorPopupProps extends ComponentProps<"div"> {
   readonly focus: "editor" | "popup"
   /** The presses after which the editor keeps the focus. */
   readonly keepFocus?: "always" | "exceptInputs"
+  /** A tap outside of the popup closes it and does nothing else. */
+  readonly shielded?: boolean
   readonly [data: `data-${string}`]: string | undefined
 }
 
@@ -38,9 +41,11 @@ interface EditorPopupProps extends ComponentProps<"div"> {
 export const EditorPopup = ({
   focus,
   keepFocus,
+  shielded = false,
   className,
   onMouseDown,
   onKeyDown,
+  children,
   ...props
 }: EditorPopupProps) => {
   const press = (event: MouseEvent<HTMLDivElement>) => {
@@ -63,7 +68,10 @@ export const EditorPopup = ({
         onMouseDown: press,
         ...(focus === "popup" ? ownKeys : { onKeyDown }),
       })}
-    />,
+    >
+      {shielded && <PressShield />}
+      {children}
+    </div>,
     document.body,
   )
 }
@@ -72,7 +80,8 @@ export const EditorPopup = ({
 export const useOutsideClose = (
   popup: { readonly current: Element | null },
   close: () => void,
-): void =>
+): void => {
+  useClosingByBack(close)
   useEffect(() => {
     const closeByPress = (event: Event) => {
       if (pageOfFreeSpace(event.target)) event.preventDefault()
@@ -80,6 +89,7 @@ export const useOutsideClose = (
     }
     return onOutsidePress(closeByPress, { ref: popup })
   }, [popup, close])
+}
 
 /**
  * The style of a popup at the caret that needs the given height. If a phone's keyboard leaves too little
@@ -109,9 +119,6 @@ export const createCaretPick = () => {
   return {
     open: (view: EditorView, from: number): void => {
       store.setState({ pick: caretAnchorAt(view, from) })
-      // The back button can also close the text, without a press outside of the popup.
-      const id = outlineStore.getState().editing?.id
-      onceState(outlineStore, ({ editing }) => editing?.id !== id, take)
     },
     close: (): void => {
       if (take()) returnToText()

@@ -70,6 +70,7 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
 
   return (
     <EditorPopup
+      shielded
       ref={popup}
       role="dialog"
       aria-label={translate("slash.newPage")}

@@ -8,13 +8,14 @@ import { useChosenRow } from "#shared/controls/chosenRow.ts"
 import { type PopupPosition, placePopup } from "#shared/lib/placePopup.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
-import { EditorPopup } from "./EditorPopup.tsx"
+import { EditorPopup, useOutsideClose } from "./EditorPopup.tsx"
 import { hideMoreTypes } from "./objectSuggestions.ts"
 import { BackRow, SuggestRow } from "./SuggestRow.tsx"
 import { slashGroups } from "./slashItems.ts"
 import { chooseSuggestion } from "./suggestions.ts"
 import {
   type CaretAnchor,
+  closeSuggestions,
   type SuggestItem,
   type SuggestKind,
   type SuggestMenu,
@@ -128,10 +129,12 @@ export const SuggestList = () => {
   }, [index, items])
   const popup = useRef<HTMLDivElement>(null)
   useChosenRow(popup)
+  useOutsideClose(popup, closeSuggestions)
   const width = Math.min(kind === "emoji" ? 256 : 320, innerWidth - 16)
   const footer = footerText(menu)
   return (
     <EditorPopup
+      shielded
       ref={popup}
       role="listbox"
       aria-label={translate(labels[kind])}

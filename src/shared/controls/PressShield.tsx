@@ -18,7 +18,8 @@ export const PressShield = ({ mouse = false }: PressShieldProps) => {
   const place = useRef<HTMLSpanElement>(null)
   useLayoutEffect(() => {
     const popup = place.current!.parentElement!
-    const wrapper = popup.closest("[data-radix-popper-content-wrapper]")
+    const isInEditor = popup.parentElement === document.body
+    const wrapper = isInEditor ? popup : popup.closest("[data-radix-popper-content-wrapper]")
     // A closed `Select` also draws its content, but outside of the page.
     if (!wrapper) return
     const shield = document.createElement("div")
@@ -36,6 +37,8 @@ export const PressShield = ({ mouse = false }: PressShieldProps) => {
       })
     }
     shield.addEventListener("contextmenu", event => event.preventDefault())
+    // The caret stays in the text.
+    if (isInEditor) shield.addEventListener("mousedown", event => event.preventDefault())
     // Outside of the elements that React removes together with the popup.
     wrapper.before(shield)
     return () => {

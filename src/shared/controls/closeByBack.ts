@@ -1,4 +1,4 @@
-import { useEffect } from "react"
+import { useEffect, useRef } from "react"
 import { isMobileDevice } from "#shared/lib/platform.ts"
 
 /** Browsers on Android tell it when the user goes back, instead of leaving the page. It works only once. */
@@ -9,21 +9,23 @@ interface CloseWatcher {
 
 const { CloseWatcher } = globalThis as { CloseWatcher?: new () => CloseWatcher }
 
-/** The open popups, each with a name of its own. */
-const opened = new Set<symbol>()
+/** How to close each open popup. The last one is on top. */
+const opened = new Map<symbol, () => void>()
 
 /** The popups that were open when the user went to another page, and have yet to close. */
 let closing = new Set<symbol>()
 
-/** Closes the top popup as the Escape key does. A popup that is busy may stay open. */
-const closeTop = (): void => {
+/** Closes the top dialog or menu as the Escape key does. One that is busy may stay open. */
+const pressEscape = (): void => {
   const escapeKey = { key: "Escape", code: "Escape", bubbles: true, cancelable: true }
   document.dispatchEvent(new KeyboardEvent("keydown", escapeKey))
 }
 
+const closeTop = (): void => [...opened.values()].at(-1)?.()
+
 const leavePage = (): void => {
-  closing = new Set(opened)
-  if (closing.size) closeTop()
+  closing = new Set(opened.keys())
+  closeTop()
 }
 
 const watch = (): (() => void) => {
@@ -43,12 +45,14 @@ const watch = (): (() => void) => {
 
 /**
  * Closes the top popup when the user goes back, as on a phone. Browsers without a `CloseWatcher` go to
- * the other page, and then all popups of the old one close.
+ * the other page, and then all popups of the old one close. `close` is for popups without an Escape key.
  */
-export const useClosingByBack = (): void =>
+export const useClosingByBack = (close: () => void = pressEscape): void => {
+  const latest = useRef(close)
+  latest.current = close
   useEffect(() => {
     const own = Symbol()
-    opened.add(own)
+    opened.set(own, () => latest.current())
     // All popups share this listener: adding it again changes nothing.
     addEventListener("popstate", leavePage)
     const stop = watch()
@@ -58,3 +62,4 @@ export const useClosingByBack = (): void =>
       if (closing.delete(own) && closing.size) closeTop()
     }
   }, [])
+}
