@@ -83,6 +83,22 @@ test("a drawing outlives a reload and arrives on another device", async () => {
   await page.locator(editor).waitFor({ state: "detached" })
   expect(await props()).toEqual(saved)
 
+  // Going back leaves it as Done does.
+  await page.evaluate(() => {
+    const note = location.hash
+    location.hash = "#/trash"
+    location.hash = note
+  })
+  await preview.click()
+  await page.locator(`${editor} canvas`).first().waitFor()
+  await page.waitForTimeout(500)
+  await drawBox(page, 400, 500)
+  await page.goBack()
+  await page.locator(editor).waitFor({ state: "detached" })
+  expect(await props()).not.toEqual(saved)
+  await page.goForward()
+  await preview.waitFor()
+
   await page.locator("[data-asset-upload]").first().waitFor({ state: "detached" })
   const there = await openNote(await app.openDevice("Ada"), ids.Plan)
   await there.locator("[data-diagram-frame] img").waitFor({ timeout: 30_000 })

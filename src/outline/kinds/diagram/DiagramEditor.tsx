@@ -10,6 +10,7 @@ import {
   diagramEditorTarget,
 } from "#outline/state/diagramTarget.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { useClosingByBack } from "#shared/controls/closeByBack.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
@@ -97,6 +98,7 @@ export const DiagramEditor = ({ target }: { readonly target: DiagramTarget }) =>
       setSaving(false)
     }
   }
+  useClosingByBack(() => (session ? void finish() : closeDiagramEditor()))
   const latestFinish = useRef(finish)
   latestFinish.current = finish
   useEffect(
