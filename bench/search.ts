@@ -5,7 +5,7 @@ import { join } from "node:path"
 import { createRandom } from "../harness/random.ts"
 import { createStarterSpace } from "../server/accounts/starterSpace.ts"
 import { liveNotesOf, type Reader } from "../server/read/liveNotes.ts"
-import { writtenNotes } from "../server/read/notePreviews.ts"
+import { notesWithContent } from "../server/read/notePreviews.ts"
 import { relatedNotes } from "../server/read/relatedNotes.ts"
 import { countHits, searchBlocks, searchInNotes } from "../server/read/searchNotes.ts"
 import { unlinkedMentions } from "../server/read/unlinkedMentions.ts"
@@ -113,7 +113,7 @@ export const run = async (): Promise<Figure[]> => {
   const mention = { objectId: "", names: ["violin", "小提琴"], limit: 500 }
   await measure("unlinked mentions", () => unlinkedMentions(reader, mention))
   await measure("related notes", () => relatedNotes(reader, notes[0]!.id, 10))
-  await measure("notes with content", () => writtenNotes(store, notes))
+  await measure("notes with content", () => notesWithContent(store, notes))
   store.close()
   rmSync(folder, { recursive: true })
   return figures

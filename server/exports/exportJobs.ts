@@ -125,7 +125,7 @@ export const startExport = (
 }
 
 /** The path of the finished package, or null if it isn't kept any more. */
-export const packageOf = (store: Store, job: Row): string | null =>
+export const finishedPackage = (store: Store, job: Row): string | null =>
   job.status === "done" && String(job.expires_at) > inTime(0)
     ? exportsOf(store).pathOf(job.id)
     : null

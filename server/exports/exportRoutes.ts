@@ -3,11 +3,11 @@ import { isDayString } from "#model/dates/dayMath.ts"
 import type { Route, SignedInExchange } from "../http/exchange.ts"
 import { failure, json } from "../http/reply.ts"
 import { sendFile } from "../http/sendFile.ts"
-import { packageOf, startExport } from "./exportJobs.ts"
+import { finishedPackage, startExport } from "./exportJobs.ts"
 
 /** The router has checked that the export belongs to the account. */
 const requirePackage = ({ store, params }: SignedInExchange): string => {
-  const path = packageOf(store, store.readRow("export_jobs", params.id!)!)
+  const path = finishedPackage(store, store.readRow("export_jobs", params.id!)!)
   if (path === null) throw failure(410, "expired")
   return path
 }

@@ -5,9 +5,9 @@ import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import { sceneMime } from "#model/kinds/diagramScene.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { RowOp } from "../upload/checkRowOp.ts"
-import type { Ask } from "./importDesk.ts"
 import { collectRenamed, progressTeller } from "./importReport.ts"
 import type { LibraryFiles } from "./libraryFiles.ts"
+import type { Ask } from "./mainThreadCalls.ts"
 import { type PackageFile, PackageRefused } from "./openPackage.ts"
 import {
   linesToWrite,

@@ -1,11 +1,11 @@
 /** Imports the notes of another application, after telling the user what the import will bring. */
 import { blockIdFor } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import type { Ask } from "./importDesk.ts"
 import { importedLines } from "./importedLines.ts"
 import { imageFinder, isImageTooLarge, storeDrawing, storeImage } from "./importImages.ts"
 import { importedId } from "./importNames.ts"
 import { collectRenamed, progressTeller } from "./importReport.ts"
+import type { Ask } from "./mainThreadCalls.ts"
 import { optionChanges } from "./newOptions.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
 import { fieldsAsText } from "./noteFields.ts"

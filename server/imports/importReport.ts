@@ -1,6 +1,6 @@
 /** Reports on an import to its owner: its progress, and the notes that were renamed. */
 import type { ImportProgress } from "#exchange/importSources.ts"
-import type { Ask } from "./importDesk.ts"
+import type { Ask } from "./mainThreadCalls.ts"
 import type { ReadStore } from "./readStore.ts"
 
 export type ImportReport = Readonly<Record<string, unknown>>

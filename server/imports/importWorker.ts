@@ -1,11 +1,11 @@
 /** The thread that reads the package of an import. */
 import { once } from "node:events"
 import { parentPort, workerData } from "node:worker_threads"
-import type { Ask } from "./importDesk.ts"
 import { importLibrary, libraryReport } from "./importLibrary.ts"
 import { checkNotes, importNotes } from "./importNotes.ts"
 import type { ImportReport } from "./importReport.ts"
 import { openLibrary } from "./libraryFiles.ts"
+import type { Ask } from "./mainThreadCalls.ts"
 import { type NoteSource, readSource } from "./noteSources.ts"
 import { openPackage, PackageRefused } from "./openPackage.ts"
 import { createLogClearing, openReadStore } from "./readStore.ts"

@@ -82,7 +82,7 @@ const sortTopDown = (blocks: readonly Json[]): Json[] => {
 }
 
 /** Sorts the blocks of each object like this. All blocks of an object must follow one another. */
-export async function* topDown(rows: AsyncIterable<Json>): AsyncGenerator<Json> {
+export async function* sortBlocksTopDown(rows: AsyncIterable<Json>): AsyncGenerator<Json> {
   let blocks: Json[] = []
   for await (const row of rows) {
     if (blocks.length > 0 && blocks[0]!.object_id !== row.object_id) {

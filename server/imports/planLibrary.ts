@@ -25,7 +25,7 @@ import {
   pickColumns,
 } from "../upload/uploadSession.ts"
 import { importedId } from "./importNames.ts"
-import { type LibraryFiles, topDown } from "./libraryFiles.ts"
+import { type LibraryFiles, sortBlocksTopDown } from "./libraryFiles.ts"
 import type { ReadStore } from "./readStore.ts"
 
 type Json = Readonly<Record<string, unknown>>
@@ -317,7 +317,7 @@ export async function* linesToWrite(
 ): AsyncGenerator<LibraryLine> {
   const { store, files, objects, idOf } = plan
   let last: Json = {}
-  for await (const row of topDown(files.rows("blocks"))) {
+  for await (const row of sortBlocksTopDown(files.rows("blocks"))) {
     const isBelow = ["object_id", "part", "parent_id"].every(name => last[name] === row[name])
     const above = isBelow ? (idOf(String(last.id)) ?? null) : null
     last = row

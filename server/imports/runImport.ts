@@ -7,9 +7,9 @@ import { canReadSource, type ImportReason } from "#exchange/importSources.ts"
 import { createTurns, startThread } from "../fairness/fairShares.ts"
 import type { Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
-import { createImportDesk, type ImportDesk } from "./importDesk.ts"
 import { changeJob, packagesOf, readJob, type StoredJob, workingJobs } from "./importJobs.ts"
 import type { ImportReport } from "./importReport.ts"
+import { createMainThreadCalls, type MainThreadCalls } from "./mainThreadCalls.ts"
 import { PackageRefused } from "./openPackage.ts"
 
 export interface ImportTask {
@@ -19,9 +19,9 @@ export interface ImportTask {
   readonly databaseFile: string
 }
 
-/** A message from the thread: a call of a function of the desk, or the result. */
+/** A message from the thread: a call of a function of the main thread, or the result. */
 export type ThreadMessage =
-  | { readonly ask: keyof ImportDesk; readonly value: unknown }
+  | { readonly ask: keyof MainThreadCalls; readonly value: unknown }
   | { readonly report: ImportReport }
   | { readonly refused: ImportReason }
 
@@ -38,7 +38,7 @@ const failureOf = (error: unknown): unknown =>
 /** Runs an import in a thread. Throws `ThreadStopped` as soon as `isWanted` returns false. */
 const runImportThread = async (
   task: ImportTask,
-  desk: ImportDesk,
+  calls: MainThreadCalls,
   isWanted: () => boolean,
 ): Promise<ImportReport> => {
   const worker = startThread(new URL("importWorker.ts", import.meta.url), task)
@@ -53,7 +53,7 @@ const runImportThread = async (
         else if ("refused" in message) reject(new PackageRefused(message.refused))
         else {
           requireWanted()
-          const answer = desk[message.ask] as (value: unknown) => unknown
+          const answer = calls[message.ask] as (value: unknown) => unknown
           worker.postMessage(await answer(message.value))
         }
       }
@@ -101,7 +101,7 @@ const work = async (store: Store, job: StoredJob): Promise<void> => {
   }
   const report = await runImportThread(
     task,
-    createImportDesk(store, job, spaceId),
+    createMainThreadCalls(store, job, spaceId),
     () => store.db.open && readJob(store, id) !== null,
   ).finally(() => {
     if (isWriting && --writing === 0 && store.db.open) {

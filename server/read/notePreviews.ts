@@ -78,7 +78,10 @@ const hasNotes = (store: Store, objectId: string): boolean => {
 }
 
 /** The ids of the notes that have any content. */
-export const writtenNotes = async (store: Store, notes: readonly LiveNote[]): Promise<string[]> => {
+export const notesWithContent = async (
+  store: Store,
+  notes: readonly LiveNote[],
+): Promise<string[]> => {
   const takeBreak = createBreaks()
   const written: string[] = []
   for (const { id } of notes) {

@@ -4,7 +4,7 @@ import type { Route } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import { failure, json } from "../http/reply.ts"
 import { chosenNotes, liveNotesOf, type Reader } from "./liveNotes.ts"
-import { type PreviewLine, previewLines, writtenNotes } from "./notePreviews.ts"
+import { notesWithContent, type PreviewLine, previewLines } from "./notePreviews.ts"
 import { relatedNotes } from "./relatedNotes.ts"
 import { countHits, searchBlocks, searchInNotes } from "./searchNotes.ts"
 import { unlinkedMentions } from "./unlinkedMentions.ts"
@@ -80,12 +80,12 @@ const answers: Readonly<Record<string, (reader: Reader, question: Question) => u
   },
   "calendar-content": async (reader, question) => {
     const notes = await chosenNotes(reader, question.texts("objectIds", mostNotes))
-    return { ids: await writtenNotes(reader.store, notes) }
+    return { ids: await notesWithContent(reader.store, notes) }
   },
   related: (reader, question) =>
     relatedNotes(reader, question.text("objectId"), question.count("limit", 50)),
   "notes-with-content": async reader => ({
-    objectIds: await writtenNotes(reader.store, await liveNotesOf(reader)),
+    objectIds: await notesWithContent(reader.store, await liveNotesOf(reader)),
   }),
 }
 

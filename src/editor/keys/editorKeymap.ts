@@ -43,11 +43,11 @@ import { isInCode, showInlineCodeHint, toggleInlineCode } from "../surface/markC
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { codeKeyRules } from "./codeKeys.ts"
 import {
+  doNothing,
   headingShortcutKind,
   type KeyPress,
   type KeyRule,
   keyPlugin,
-  nothing,
   readKeyPress,
   runKeyRules,
   selectBlock,
@@ -365,8 +365,8 @@ const cellRules: readonly KeyRule[] = [
     do: press => (press.mod ? leaveMedia(press) : press.view.dispatch(breakLine(press.state.tr))),
   },
   { key: "Tab", do: moveToNextCell },
-  { key: "Backspace", at: "start", do: nothing },
-  { key: "Delete", at: "end", do: nothing },
+  { key: "Backspace", at: "start", do: doNothing },
+  { key: "Delete", at: "end", do: doNothing },
   { do: null },
 ]
 

@@ -136,14 +136,14 @@ export const headingShortcutKind = (event: KeyboardEvent): BlockKind | null | un
 
 export const selectBlock = ({ id }: KeyPress): void => setSelection({ anchor: id, head: id })
 
-export const nothing = (): void => {}
+export const doNothing = (): void => {}
 
 /** Runs the handler of a key. False if the next plugin has to handle the key. */
 export const handleKey = (event: KeyboardEvent, run: () => unknown): boolean => {
   try {
     if (run() === false) return false
     // Moves the editor at once, since the next key can follow immediately.
-    flushSync(nothing)
+    flushSync(doNothing)
   } catch (error) {
     console.error(error)
     reporter.reportError(error, { stage: "keydown", key: event.key })

@@ -22,8 +22,8 @@ import { pressKey } from "../surface/typedKeys.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
   currentSuperLink,
+  hasExactName,
   isBehindWord,
-  isCalled,
   isMailAddress,
   keepTyped,
   removeAtSign,
@@ -96,7 +96,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   const items = moreFor === null ? superLinkItems(objects, query) : classRows(moreFor)
   const [isInWord] = useState(() => isBehindWord(snapshot))
   // Behind an "@" in a sentence, the first row is only highlighted if a note has that name.
-  const isName = !replacesAtSign(snapshot) || (!isInWord && isCalled(objects, items[0], query))
+  const isName = !replacesAtSign(snapshot) || (!isInWord && hasExactName(objects, items[0], query))
   const index = chosen ?? (isName ? 0 : -1)
   useLayoutEffect(() => {
     list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" })

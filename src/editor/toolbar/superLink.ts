@@ -288,7 +288,7 @@ const superLinkCandidates = (
 }
 
 /** Whether the note in the first row has this name, and not only some of its words. */
-export const isCalled = (objects: Objects, item: SuggestItem | undefined, query: string) => {
+export const hasExactName = (objects: Objects, item: SuggestItem | undefined, query: string) => {
   const object = item?.kind === "object" && objects.get(item.objectId)
   const words = titleTokens(query)
   const isLike = (title: TitleTokens) => superLinkScore(title, words) >= scoreOfAllWords

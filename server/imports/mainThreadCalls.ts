@@ -31,7 +31,7 @@ interface ImportedAsset {
   readonly bytes: Uint8Array
 }
 
-export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) => {
+export const createMainThreadCalls = (store: Store, job: StoredJob, spaceId: string) => {
   const { id: jobId, userId } = job
   const target = { store, userId, jobId, spaceId }
   const assets = assetsOf(store)
@@ -55,10 +55,10 @@ export const createImportDesk = (store: Store, job: StoredJob, spaceId: string) 
   }
 }
 
-export type ImportDesk = ReturnType<typeof createImportDesk>
+export type MainThreadCalls = ReturnType<typeof createMainThreadCalls>
 
-/** Calls a function of the desk from the import's thread. Only one call may run at a time. */
-export type Ask = <Name extends keyof ImportDesk>(
+/** Calls one of these functions from the import's thread. Only one call may run at a time. */
+export type Ask = <Name extends keyof MainThreadCalls>(
   name: Name,
-  value: Parameters<ImportDesk[Name]>[0],
-) => Promise<Awaited<ReturnType<ImportDesk[Name]>>>
+  value: Parameters<MainThreadCalls[Name]>[0],
+) => Promise<Awaited<ReturnType<MainThreadCalls[Name]>>>
