@@ -19,6 +19,7 @@ import {
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { bulkSetTaskDate } from "../actions/taskWrites.ts"
 import { TaskGroup } from "../rows/TaskGroup.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
@@ -64,11 +65,11 @@ const lateRanges = (): { value: LateWindow; label: string }[] => [
 ]
 
 /** With more rows, the first line of the day's text could be out of sight. */
-const shownRows = 3
+const useShownRows = (): number => (useIsPhoneWidth() ? 2 : 3)
 
 /** How many rows each group shows: the rows that the groups above it don't use, but at least one. */
-const sharesOf = (groups: readonly (readonly ObjectRecord[])[]): number[] => {
-  let remaining = shownRows
+const sharesOf = (rows: number, groups: readonly (readonly ObjectRecord[])[]): number[] => {
+  let remaining = rows
   return groups.map(({ length }) => {
     const share = Math.max(remaining, 1)
     remaining -= length
@@ -91,7 +92,12 @@ const TodayGroups = ({ buckets, late, range, today }: GroupsProps) => {
   const { overdue, doing, today: planned, done } = buckets
   const { shown, earlier } = late
   const [showsDone, setShowsDone] = useState(false)
-  const [ofOverdue, ofLate, ofDoing, ofPlanned] = sharesOf([overdue, shown, doing, planned])
+  const [ofOverdue, ofLate, ofDoing, ofPlanned] = sharesOf(useShownRows(), [
+    overdue,
+    shown,
+    doing,
+    planned,
+  ])
   return (
     <>
       <TaskGroup
@@ -227,6 +233,7 @@ const TodayTasks = ({ today }: { readonly today: string }) => {
 const ComingTasks = ({ date, today }: { readonly date: string; readonly today: string }) => {
   const tasks = useLiveTasks()
   const { planned } = useMemo(() => dayPlan(tasks, date), [tasks, date])
+  const shownRows = useShownRows()
   if (!planned.length) return null
   return (
     <Card

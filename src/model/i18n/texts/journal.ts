@@ -45,9 +45,9 @@ export const journalTexts = {
   "wengu.metToday": ["今天已达标", "今天已達標", "Today’s goals are met"],
   "wengu.metDay": ["这一天已达标", "這一天已達標", "The day’s goals were met"],
   "wengu.empty": [
-    "还没有。目标：新建 {{created}} 篇，迭代 {{iterated}} 篇",
-    "還沒有。目標：新增 {{created}} 篇，迭代 {{iterated}} 篇",
-    "None yet. Goal: {{created}} new, {{iterated}} revisited",
+    "目标：新建 {{created}} 篇，迭代 {{iterated}} 篇",
+    "目標：新增 {{created}} 篇，迭代 {{iterated}} 篇",
+    "Goal: {{created}} new, {{iterated}} revisited",
   ],
   "wengu.iterated": ["迭代的笔记", "迭代的筆記", "Revisited notes"],
   "wengu.created": ["新建的笔记", "新增的筆記", "New notes"],
