@@ -77,7 +77,8 @@ export const PaletteBlockItem = ({ hit, query, onSelect }: BlockItemProps) => {
       }
     >
       <Dot aria-hidden className="flex-none" />
-      <span className="min-w-0 truncate">
+      {/* The text before the query may fill a whole line on a phone, above all in Chinese. */}
+      <span className="min-w-0 truncate max-sm:line-clamp-2 max-sm:whitespace-normal">
         <HitText text={hit.text} query={query} />
       </span>
     </CommandItem>
