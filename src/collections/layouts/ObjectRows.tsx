@@ -162,9 +162,7 @@ export const TableRow = memo(
             </ObjectLink>
             <OfflineUncachedMark objectId={object.id} />
             {description && (
-              <span className="min-w-0 shrink-[999] truncate text-muted-foreground">
-                {description}
-              </span>
+              <span className="min-w-0 flex-1 truncate text-muted-foreground">{description}</span>
             )}
             {!readOnly && <OpenRightButton object={object} className="ms-auto" />}
           </div>
@@ -227,7 +225,7 @@ export const ListRow = memo(({ object, columns, readOnly = false, pick }: ListRo
         <PathTitle title={title} />
       </ObjectLink>
       <OfflineUncachedMark objectId={id} />
-      <span className="min-w-0 flex-1 shrink-[999] truncate text-muted-foreground">
+      <span className="min-w-0 flex-1 truncate text-muted-foreground">
         {properties.description && `— ${properties.description}`}
       </span>
       {!readOnly && <OpenRightButton object={object} />}
