@@ -12,6 +12,7 @@ import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.
 import { selectedOptions } from "#model/objects/propertyValues.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuLabel, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { useDropMark } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
@@ -255,8 +256,9 @@ export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
     const { left } = columns.current!.getBoundingClientRect()
     columns.current!.scrollLeft += column.getBoundingClientRect().left - left
   }, [])
+  useLayoutEffect(() => markOverflow(columns.current), [])
   return (
-    <div ref={columns} data-board="" className="flex gap-2.5 overflow-x-auto pb-3">
+    <div ref={columns} data-board="" className="fade-ends flex gap-2.5 overflow-x-auto pb-3">
       {groups.map(group => (
         <BoardColumn
           key={group.key}

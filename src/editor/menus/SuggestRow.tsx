@@ -6,6 +6,7 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { SlashIcon } from "./SlashIcon.tsx"
@@ -102,13 +103,16 @@ const EmojiRow = ({ emoji, label }: SuggestItemOf<"emoji">) => (
   </>
 )
 
+const isSign = (hint: string): boolean => !/[\p{L}\d]/u.test(hint)
+
 const SlashRow = ({ item }: SuggestItemOf<"slash">) => {
   const hint = slashHint(item)
   return (
     <>
       <SlashIcon id={item.id} />
       <Label>{translate(item.labelKey)}</Label>
-      {hint && <span className="row-note">{hint}</span>}
+      {/* In the interface's font, the brackets of a to-do look like a missing character. */}
+      {hint && <span className={classNames("row-note", isSign(hint) && "font-mono")}>{hint}</span>}
     </>
   )
 }
