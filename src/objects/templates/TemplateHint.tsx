@@ -84,7 +84,7 @@ const Entries = ({ pane, object }: { readonly pane: string; readonly object: Obj
     <section
       data-template-hint=""
       aria-label={translate("templates.emptyHint")}
-      className="mt-6 grid justify-items-start gap-px text-sm text-muted-foreground"
+      className="-mx-2 mt-6 grid justify-items-start gap-px text-sm text-muted-foreground"
     >
       <p className="mb-1 px-2 text-compact">{translate("templates.emptyHint")}</p>
       {entries.map(({ choice, name }) => (
@@ -97,7 +97,7 @@ const Entries = ({ pane, object }: { readonly pane: string; readonly object: Obj
         >
           <FileText aria-hidden className="size-4 flex-none opacity-70" />
           <span className="truncate">{name}</span>
-          <span className="flex-none text-xs opacity-80">
+          <span className="flex-none text-xs">
             {[
               choice === "official" && translate("templates.official"),
               choice === usual && translate("templates.default"),
