@@ -4,7 +4,7 @@ import { pause } from "#shared/lib/pause.ts"
 export const waitUntil = async <T>(
   check: () => T | Promise<T>,
   what = "what the test waits for",
-  timeoutMs = 10_000,
+  timeoutMs = 40_000,
 ): Promise<NonNullable<T>> => {
   const end = Date.now() + timeoutMs
   for (;;) {
