@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { pause } from "#shared/lib/pause.ts"
 import { createNote, line, openOn, settle, shows, topBlocks, write } from "./openNotes.ts"
 import {
   backUpSharedNote,
@@ -13,6 +14,7 @@ import {
   select,
   server,
   sharePlan,
+  uploads,
   versionsOf,
 } from "./restoredDevices.ts"
 import { createAccount, type TestClient } from "./testClient.ts"
@@ -186,4 +188,39 @@ test("of two texts for a line both are kept when one device was letting go of th
   }
   const all = texts.all().join()
   expect([all.includes("by the phone"), all.includes("by the laptop")]).toEqual([true, true])
+}, 60_000)
+
+test("words that wait for their upload stay on the device while it fetches the note from a restored server", async () => {
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two")
+  for (const client of [laptop, phone]) await hasAllBack(client)
+  const { syncDatabase, flushSaves } = laptop.data
+  // As when the note was first opened while other changes waited.
+  await syncDatabase.execute(
+    "UPDATE ps_stream_subscriptions SET local_priority = 0 WHERE local_params ->> 'object_id' = ?",
+    [note],
+  )
+  const restore = await server.backUp()
+  const [one = "", two = ""] = topBlocks(laptop, note)
+  write(phone, note, one, "one!")
+  await shows(laptop, note, "one!", "two")
+  for (const client of [laptop, phone]) client.goOffline()
+  write(laptop, note, two, "two or three")
+  await flushSaves()
+
+  uploads.areTaken = false
+  await restore()
+  await laptop.goOnline()
+  const received = () =>
+    syncDatabase.getAll(
+      "SELECT data ->> '$.content' ->> '$[0].text' AS text FROM ps_oplog WHERE row_id = ?",
+      [one],
+    )
+  await expect.poll(received, { timeout: 20_000 }).toEqual([{ text: "one" }])
+  await pause(500)
+  expect(
+    await syncDatabase.getAll("SELECT content ->> '$[0].text' AS text FROM blocks WHERE id = ?", [
+      two,
+    ]),
+  ).toEqual([{ text: "two or three" }])
 }, 60_000)

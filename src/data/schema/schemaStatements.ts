@@ -31,6 +31,14 @@ export const metaStatements = [
   BEGIN
     DELETE FROM local_uploaded;
   END`,
+  // Only the first text of a note may arrive before uploads. After a restore the device fetches all
+  // texts again, and these would overwrite what the user has written since.
+  `CREATE TRIGGER IF NOT EXISTS local_first_text_came
+  AFTER UPDATE OF local_priority, last_synced_at ON ps_stream_subscriptions
+  FOR EACH ROW WHEN NEW.local_priority = 0 AND NEW.last_synced_at IS NOT NULL
+  BEGIN
+    UPDATE ps_stream_subscriptions SET local_priority = NULL WHERE id = NEW.id;
+  END`,
   // What this device has deleted, since a server that was restored from a backup has it again.
   `CREATE TABLE IF NOT EXISTS local_deletions (row_id TEXT PRIMARY KEY, type TEXT NOT NULL,
     version INTEGER, op INTEGER NOT NULL)`,
