@@ -190,7 +190,13 @@ export const pressRandomly = async (
     const way = random.pick(["a link", "a link", "a reload", "another page"] as const)
     const press = place.endsWith(ids.Long!) ? random.pick([pressFree, selectLines]) : pressFree
     await open(place)
-    await page.waitForFunction(hash => location.hash.startsWith(`#${hash}`), place)
+    try {
+      await page.waitForFunction(hash => location.hash.startsWith(`#${hash}`), place)
+    } catch (cause) {
+      // The same address means that the page no longer answers.
+      faults.push(`after ${pressed} presses ${place} led to ${page.url()}`)
+      throw new Error(faults.join("\n"), { cause })
+    }
     const before = JSON.stringify(await look(page))
     await arrivals[way](place)
     if (press === selectLines) {
