@@ -41,6 +41,17 @@ const ownLook = `
   border-radius: var(--radius-xl);
   font-family: var(--app-font-sans);
 }
+#pwa-install-element .install-dialog.apple.dialog-body {
+  --text-color-normal: var(--popover-foreground);
+  --text-color-description: var(--muted-foreground);
+  --border-bottom-color: var(--border);
+  background: var(--popover);
+  border: 0 !important;
+  border-radius: var(--radius-xl);
+  font-family: var(--app-font-sans);
+}
+#pwa-install-element .install-dialog.apple.dialog-body .close { background: var(--secondary); border: 0; }
+#pwa-install-element .install-dialog.apple .dialog-button.button { font-family: inherit; }
 .dialog-body .hostname { display: none; }
 .dialog-body .about .name { align-items: center; margin: 0; font-size: 1rem; font-weight: 600; }
 .dialog-body .about { align-items: center; grid-template-rows: auto; }
