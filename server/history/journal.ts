@@ -108,6 +108,9 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
        )`,
     )
     .pluck(),
+  writer: db
+    .prepare<[string], string | null>("SELECT client_id FROM row_writers WHERE row_id = ?")
+    .pluck(),
   textWriter: db
     .prepare<[string], string | null>("SELECT text_client_id FROM row_writers WHERE row_id = ?")
     .pluck(),
@@ -266,6 +269,10 @@ export const isRowEditedElsewhere = (
   const question = { rowId, version, clientId: knownClient }
   return statements(store).isEditedByOther.get(question) !== undefined
 }
+
+/** The device that changed the row last. */
+export const writerOf = (store: Store, rowId: string): string | undefined =>
+  statements(store).writer.get(rowId) ?? undefined
 
 /** The device that wrote the block's present text. Others may have moved the block since. */
 export const textWriterOf = (store: Pick<Store, "db">, blockId: string): string | undefined =>

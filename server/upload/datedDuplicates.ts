@@ -2,6 +2,7 @@ import { mergeProperties } from "#exchange/mergeRow.ts"
 import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps, finish, type Steps } from "../fairness/groupCommit.ts"
+import { noteWriter, writerOf } from "../history/journal.ts"
 import { findStaleLinks, settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -183,6 +184,10 @@ function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
   // All of it at once: no device would send the rest again when the server ends in between.
   finish(settleLinks(upload, stale))
   finish(commitUpload(upload))
+  // A device that renames the first note meanwhile must not replace the title that came from the other.
+  const joined = store.readRow("objects", first)
+  const writer = writerOf(store, id)
+  if (joined && writer !== undefined) noteWriter(store, first, writer, Number(joined.version))
 }
 
 /**

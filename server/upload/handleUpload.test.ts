@@ -885,6 +885,11 @@ test("two notes of a day become one, with what was written into both", async () 
   // Whoever still writes in the note that is gone writes in the other.
   b.type("jam", "more jam").upload()
   expect(texts()).toContain("more jam")
+
+  // A device that hasn't heard of the other note renames the first.
+  const renamed = a.update("objects", "day1", { title: "Feast" }).upload()
+  expect(outcomesOf(renamed)).toEqual([{ status: "conflict" }])
+  expect(read("objects", "day1")?.title).toBe("New Year")
 })
 
 test("a day that comes back from the trash takes in the one that was made meanwhile", async () => {
