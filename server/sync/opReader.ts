@@ -1,7 +1,7 @@
 import { serialize } from "bson"
 import { perStore, type Store } from "../store/openStore.ts"
 
-/** The state of a bucket, which a device compares with what it has. */
+/** The state of a bucket. Devices compare it with their own. */
 export interface BucketState {
   readonly checksum: number
   readonly count: number
@@ -15,8 +15,8 @@ interface DataLine {
   readonly line: Buffer
   readonly nextAfter: number
   /**
-   * A row that changed after the checkpoint is missing here: the device must not show this
-   * checkpoint but the next one.
+   * True if a row has changed again after the checkpoint, so that its operation is missing here. The
+   * device must wait for the next checkpoint.
    */
   readonly torn: boolean
 }
@@ -24,17 +24,16 @@ interface DataLine {
 export interface OpReader {
   bucket(name: string): BucketState
   lastOp(): number
-  /** The operations of a bucket after `after`, up to the checkpoint `upTo`, as many as fit `bytes`. */
+  /**
+   * The operations of a bucket after `after` and up to the checkpoint `upTo`, as many as fit into `bytes`.
+   */
   read(name: string, wireName: string, after: number, upTo: number, bytes?: number): DataLine
 }
 
-/**
- * Devices write each line in one go, at a high price per line: few long lines sync several times
- * faster than many short ones.
- */
+/** Devices take a while for each line, so few long lines sync several times faster than many short ones. */
 const maxEntries = 20_000
 const maxBytes = 16 * 1024 * 1024
-/** Replaced operations cost nothing to send but a little to read. */
+/** Operations that were replaced take no room in a line, but some time to read. */
 const maxOps = 100_000
 
 interface OpRow {
@@ -44,7 +43,7 @@ interface OpRow {
   readonly entry: Buffer | null
 }
 
-/** An embedded document or array: its size, its content, a closing zero. */
+/** A BSON document or array made of its elements: the size, the elements and a closing zero. */
 const bsonDocument = (parts: readonly Buffer[]): Buffer => {
   const size = parts.reduce((sum, part) => sum + part.length, 5)
   const document = Buffer.allocUnsafe(size)
@@ -67,7 +66,7 @@ export const createOpReader = (store: Store): OpReader => {
     "SELECT checksum, count, last_op AS lastOp FROM buckets WHERE name = ?",
   )
   const lastOp = store.db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()
-  // Left to itself SQLite walks through the operations of all buckets.
+  // Otherwise SQLite would go through the operations of all buckets.
   const ops = store.db.prepare<[string, number, number, number], OpRow>(
     `SELECT op_id, checksum, replaced_by, entry FROM ops INDEXED BY ops_bucket
      WHERE bucket = (SELECT id FROM buckets WHERE name = ?) AND op_id > ? AND op_id <= ?
@@ -84,7 +83,7 @@ export const createOpReader = (store: Store): OpReader => {
       let scanned = 0
       let nextAfter = after
       let torn = false
-      // Replaced operations in a row travel as one, with the sum of their checksums.
+      // Replaced operations in a row are sent as one, with the sum of their checksums.
       let skipped = 0
       let skippedChecksum = 0
       const add = (entry: Buffer) => {

@@ -85,7 +85,7 @@ test("a failing stream and a broken message are answered, and the server lives o
   await once(greedy.socket, "close")
 })
 
-/** Sends messages over an imagined line for so long. Answers their sizes. */
+/** Sends messages over an imagined connection for a time, and returns their sizes. */
 const sendOver = (bytesPerMs: (at: number) => number, latencyMs: number, forMs: number) => {
   let now = 0
   const pace = createLinePace(() => now)

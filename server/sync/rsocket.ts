@@ -1,30 +1,33 @@
 import type { RawData, WebSocket } from "ws"
 
 /**
- * Bandwidth estimation: what the way to a device carries, judged by when it is known to have each
- * message. Messages grow and shrink with it, so that on a slow line, too, something arrives whole
- * every moment and is kept, while a fast one isn't held up by many small ones.
+ * Estimates how much a connection carries, by the time until the device has received each message.
+ * Messages are made as long as that allows: on a slow connection something still arrives every moment, and
+ * a fast one isn't held up by many small messages.
  */
 export interface LinePace {
-  /** How long a message should be, in bytes. */
+  /** The best length for a message, in bytes. */
   size(): number
-  /** Whether the next one may go: more underway only waits somewhere, and can't be made smaller. */
+  /**
+   * Whether the next message may be sent. With more on the way it would only wait, and its length couldn't
+   * be adapted any more.
+   */
   hasRoom(): boolean
   sent(bytes: number): void
-  /** The device has the next of the messages that were sent. */
+  /** Must be called when the device has received the next message. */
   arrived(): void
 }
 
-/** Short enough to see that something moves, long enough to make up for the price of a message. */
+/** The time that a message should take: short enough to see progress, long enough to be worth it. */
 const messageMs = 500
 
-/** In bytes a millisecond. A line is taken for slow until it shows better. */
+/** In bytes a millisecond. A connection counts as slow until it has shown more. */
 const slowest = 50
 
 interface Underway {
   readonly bytes: number
   readonly sentAt: number
-  /** What had arrived by then. */
+  /** The bytes that had arrived when the message was sent. */
   readonly before: number
 }
 
@@ -33,12 +36,12 @@ export const createLinePace = (now: () => number = () => performance.now()): Lin
   let sent = 0
   let arrived = 0
   let rate = slowest
-  /** It may carry much more than what is known. */
+  /** Whether the connection may carry much more than the measured rate. */
   let isFaster = true
   const size = () => rate * messageMs
   return {
     size,
-    // One on the line, and one right behind it unless that had better be a larger one.
+    // One message on the way and another behind it, unless the next one should be longer.
     hasRoom: () => underway.length === 0 || (!isFaster && sent - arrived < 2 * size()),
     sent: bytes => {
       underway.push({ bytes, sentAt: now(), before: arrived })
@@ -48,7 +51,8 @@ export const createLinePace = (now: () => number = () => performance.now()): Lin
       const message = underway.shift()
       if (!message) return
       arrived += message.bytes
-      // With all that arrived since it left, so that answers that come in a bunch deceive nobody.
+      // Counts all that has arrived since the message was sent, so that answers that come together don't
+      // look like a fast connection.
       const measured = (arrived - message.before) / Math.max(1, now() - message.sentAt)
       isFaster = measured > 2 * rate
       rate = Math.max(slowest, measured)
@@ -68,23 +72,23 @@ const frameTypes = {
 
 const frameFlags = {
   metadata: 0x100,
-  /** Of a life sign. */
+  /** In a keep-alive frame: the other side has to answer. */
   respond: 0x80,
-  /** Of a payload: the rest of it comes in the next frame. */
+  /** In a payload frame: the rest of the payload is in the next frame. */
   follows: 0x80,
   complete: 0x40,
   next: 0x20,
 } as const
 
 /**
- * The server's side of RSocket over a web socket, as far as the sync client uses it: a set-up
- * with a payload, then streams of data from here to there, sent only as fast as they are asked
- * for. One frame per message.
+ * The server's side of RSocket over a web socket, as far as the sync client uses it: a set-up with a
+ * payload, then streams of data, which are sent only as fast as the client asks for them. Each message has
+ * one frame.
  */
 export interface RSocketHandlers<Session> {
-  /** Reads the set-up's metadata; what it returns goes along with every request. */
+  /** Reads the metadata of the set-up. The result is passed to every request. */
   setUp(metadata: string): Session
-  /** The answer to a request. A throw, also in mid-stream, reaches the client as an error. */
+  /** Answers a request. An error, also during the stream, is sent to the client. */
   stream(
     session: Session,
     request: StreamRequest,
@@ -98,10 +102,10 @@ interface StreamRequest {
   readonly data: string
 }
 
-/** A device has one, and for a moment a second one. */
+/** A device has one stream, and for a moment a second one. */
 const mostStreams = 10
 
-/** Shorter frames take as long as the way there, whatever the line carries. */
+/** In bytes. Shorter frames say nothing about the connection's speed. */
 const telling = 16 * 1024
 
 const applicationError = 0x201
@@ -127,7 +131,7 @@ const readPayload = (flag: number, bytes: Buffer): StreamRequest => {
   return { metadata: bytes.toString("utf8", 3, end), data: bytes.toString("utf8", end) }
 }
 
-/** The payload of a set-up frame stands behind versions, times and two MIME types. */
+/** Reads a set-up frame, whose payload stands behind versions, times and two MIME types. */
 const readSetUp = (flag: number, body: Buffer): { lifetimeMs: number; payload: StreamRequest } => {
   let at = 12
   at += 1 + body.readUInt8(at)
@@ -137,7 +141,7 @@ const readSetUp = (flag: number, body: Buffer): { lifetimeMs: number; payload: S
 
 interface OpenStream {
   readonly abort: AbortController
-  /** How many lines the client still takes. */
+  /** How many lines the client still accepts. */
   credit: number
   wake: (() => void) | null
 }
@@ -152,7 +156,7 @@ export const serveRSocket = <Session>(
   let lastHeard = Date.now()
   const pace = createLinePace()
 
-  // Resolves once the message has left, which keeps a slow line from filling the memory.
+  // Resolves once the message was sent. Waiting for that keeps a slow connection from filling the memory.
   const send = (message: Buffer) =>
     new Promise<void>(resolve => socket.send(message, () => resolve()))
 
@@ -165,13 +169,13 @@ export const serveRSocket = <Session>(
     const isTelling = piece.length >= telling
     if (isTelling) pace.sent(piece.length)
     await send(frame(streamId, frameTypes.payload, flags, piece))
-    // Whoever answers has read all that came before.
+    // The answer to the ping shows that the client has received everything before it.
     if (isTelling) socket.ping()
   }
 
   /**
-   * The client takes a connection for dead on which no message ends for half a minute. A line that is
-   * too long for its way, which a single row can make it, therefore goes in pieces.
+   * Sends a line, in pieces if it is too long for the connection, as a single row can make it. The client
+   * gives up a connection on which no message ends for half a minute.
    */
   const sendLine = async (streamId: number, stream: OpenStream, line: Buffer) => {
     let rest = line
@@ -265,7 +269,7 @@ export const serveRSocket = <Session>(
     pace.arrived()
     for (const stream of streams.values()) stream.wake?.()
   })
-  // A close always follows.
+  // A close event always follows.
   socket.on("error", () => {})
   socket.on("close", () => {
     clearInterval(watchdog)

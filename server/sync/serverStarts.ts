@@ -1,15 +1,19 @@
 /**
- * A server that was restored from a backup has lost what came after it, and devices still have that. The
- * numbers of operations don't tell: with a clock that is behind they are given twice. So each start of a
- * server has a random id, which is stored with its first operation, and devices name the last ones they know.
+ * Finds out what a server that was restored from a backup has lost and devices still have. The numbers of
+ * operations don't tell, since they can be given twice if the clock is behind. So each run of the server
+ * has a random id, which is stored with its first operation, and devices name the last runs that they
+ * know.
  */
 import { perStore, type Store } from "../store/openStore.ts"
 import type { ServerStart } from "../store/rowStore.ts"
 
-/** Backups are rarely older than that many starts; then devices send more than was lost. */
+/** The most runs that devices remember. If a backup is older than that, they send more than was lost. */
 const mostTold = 16
 
-/** All starts of this database, this one included. The first stands for those before there were ids. */
+/**
+ * All runs of the server with this database, also the present one. The first stands for all runs before
+ * they had ids.
+ */
 const startsOf = perStore((store): readonly ServerStart[] => {
   const earlier = store.db
     .prepare<[string], ServerStart>(
@@ -19,7 +23,7 @@ const startsOf = perStore((store): readonly ServerStart[] => {
   return [{ id: store.databaseId.slice(0, 8), after: 0 }, ...earlier, store.start]
 })
 
-/** What devices keep, and name when they come back. It differs after each start. */
+/** The runs that devices remember and name when they come back. It changes with each run. */
 export const startsToTell = perStore((store): string => {
   const [first, ...others] = startsOf(store)
   return [first!, ...others.slice(-mostTold)].map(({ id, after }) => `${id}-${after}`).join(".")
@@ -34,13 +38,13 @@ const lastKnown = perStore(({ db }) =>
   db.prepare<[number], number | null>("SELECT max(op_id) FROM ops WHERE op_id <= ?").pluck(),
 )
 
-/** Up to where the operations of the device are those of this server. */
+/** The last operation that both the device and this server know. */
 const lastInCommon = (
   store: Store,
   lastOfDevice: number,
   known: readonly ServerStart[],
 ): number => {
-  // A device that has yet to hear of starts.
+  // An older device doesn't name any runs.
   if (known.length === 0) return lastKnown(store).get(lastOfDevice) ?? 0
   const starts = startsOf(store)
   const placeOf = ({ id }: ServerStart) => starts.findIndex(start => start.id === id)
@@ -50,15 +54,15 @@ const lastInCommon = (
   return Math.min(...next.map(start => start?.after ?? Number.POSITIVE_INFINITY))
 }
 
-/** The last operation that a device names; 0 for what no server can have told it. */
+/** The last operation that a device names, or 0 if it can't be one. */
 const lastOpOf = (known: string): number => {
   const op = Number.parseInt(known, 10)
   return Number.isSafeInteger(op) ? op : 0
 }
 
 /**
- * Answers the last operation that both know; null when the device is ahead in nothing. `known` is the last
- * operation of the device, and behind a dot what it was told of the starts.
+ * The last operation that the device and the server have in common. Null if the device knows nothing that
+ * the server lacks. `known` is the device's last operation, and behind a dot the runs that it knows.
  */
 export const findLoss = (store: Store, known: string): number | null => {
   const [, ...starts] = known.split(".")
@@ -68,7 +72,10 @@ export const findLoss = (store: Store, known: string): number | null => {
   return lastOfDevice <= last ? null : last
 }
 
-/** For a device that goes on here, which mustn't meet a number again that it knows from before the loss. */
+/**
+ * Like `findLoss`, for a device that goes on syncing with this server. New operations then get higher
+ * numbers than those that the device knows from before the loss.
+ */
 export const restoredFrom = (store: Store, known: string): number | null => {
   const last = findLoss(store, known)
   if (last !== null) store.passOver(lastOpOf(known))

@@ -12,7 +12,10 @@ const grantOf = ({ request, sync }: Exchange): SyncGrant => {
   return grant
 }
 
-/** Whoever asks for many streams and reads none has one line of each in the server's memory. */
+/**
+ * One megabyte for each line. A client that opens many streams and reads none keeps one line of each in
+ * the server's memory.
+ */
 const pace = { size: () => 1024 * 1024 }
 
 const lostSocket =
@@ -21,10 +24,11 @@ let isSocketTold = false
 
 const bsonStream = "application/vnd.powersync.bson-stream"
 
-/** The sync service beside its web socket: the same stream over HTTP, as BSON or JSON lines. */
+/** The sync service for clients without a web socket: the same stream over HTTP, as BSON or JSON lines. */
 export const syncRoutes: readonly Route[] = [
   {
-    // What many proxies make of a web socket. The page can only say that it doesn't reach the server.
+    // Many proxies turn a web socket into a plain request. The page can only say that it doesn't reach the
+    // server, so the server's log says why.
     method: "GET",
     path: "/sync-service/sync/stream",
     open: true,

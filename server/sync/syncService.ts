@@ -34,9 +34,9 @@ const createTopics = (): Topics => {
 }
 
 /**
- * Numbers are taken from the disk this many at a time, which is one write a second. They keep so
- * close to the clock that a server restored from a backup, which only has the clock, doesn't fall
- * behind what devices remember.
+ * How many numbers are reserved at a time, which takes one write to the disk a second. Numbers stay close
+ * to the clock, so that a restored server, which only has its clock, doesn't give lower ones than devices
+ * remember.
  */
 const reserved = 1000
 
@@ -50,10 +50,10 @@ const createWriteCheckpoints = (store: Store): WriteCheckpoints => {
   const write = store.db.prepare(
     "INSERT OR REPLACE INTO meta (key, value) VALUES ('write_checkpoint', ?)",
   )
-  /** No number above it was ever given. */
+  /** The highest number that may have been given. */
   let limit = read.get() ?? 0
   let given = limit
-  // Devices may remember numbers of a server that was restored, or set up afresh.
+  // Devices can remember numbers from before the server was restored or set up anew.
   const current = () => Math.max(given, store.firstVersion())
   return {
     current,
@@ -71,11 +71,11 @@ const createWriteCheckpoints = (store: Store): WriteCheckpoints => {
   }
 }
 
-/** What a device shows to the sync service instead of its session cookie. */
+/** Tokens by which devices prove to the sync service who they are, instead of the session's cookie. */
 interface SyncTokens {
-  /** The token is good for as long as the session is. */
+  /** Makes a token that is valid as long as the session. */
   issue(userId: string, sessionId: string, now?: number): string
-  /** Null for a token that is forged, damaged, past its time or from before the user signed out. */
+  /** Null for a token that is forged, damaged or expired, or whose session has ended. */
   verify(token: string, now?: number): SyncGrant | null
 }
 
@@ -84,7 +84,8 @@ interface Claims extends Pick<SyncGrant, "userId" | "expiresAt"> {
 }
 
 const createSyncTokens = (store: Store, lifetimeMs: number): SyncTokens => {
-  // After a restart devices ask for a new token, and hear whether the server was restored from a backup.
+  // The key is new in each run. So devices ask for a new token after a restart, and learn whether the
+  // server was restored from a backup.
   const key = randomBytes(32)
   const sign = (claims: string) => createHmac("sha256", key).update(claims).digest()
   return {
@@ -106,35 +107,35 @@ const createSyncTokens = (store: Store, lifetimeMs: number): SyncTokens => {
   }
 }
 
-/** The token of an `Authorization: Token …` header or its twin in the socket's set-up. */
+/** The token in an `Authorization: Token …` header, or in the set-up of a web socket. */
 export const tokenOfHeader = (header: unknown): string =>
   typeof header === "string" ? (/^(?:Token|Bearer) (.+)$/.exec(header)?.[1] ?? "") : ""
 
 export interface SyncOptions {
-  /** How long a sync token holds. */
+  /** How long a sync token is valid. */
   readonly tokenLifetimeMs?: number
   readonly keepAliveMs?: number
 }
 
-/** What devices connect to for their rows. */
+/** The service from which devices get their rows. */
 export interface SyncService {
   readonly tokens: SyncTokens
   readonly writeCheckpoints: WriteCheckpoints
-  /** The lines of one stream as BSON documents, each about as long as `pace` says. */
+  /** The lines of a stream as BSON documents. `pace` tells how long they should be. */
   lines(
     grant: SyncGrant,
     request: string,
     signal: AbortSignal,
     pace: Pick<LinePace, "size">,
   ): AsyncIterable<Buffer>
-  /** Takes over a request for a web socket. */
+  /** Turns a request into a web socket. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void
   close(): void
 }
 
 /**
- * Rows name the same columns over and over: a library comes to a new device in a fifth of its size. What
- * is short goes as it is, so that a connection where little happens takes no memory for it.
+ * Rows repeat the names of their columns, so compression makes a library five times smaller. Short
+ * messages aren't compressed, so that quiet connections need no memory for it.
  */
 const compression = {
   threshold: 16 * 1024,
@@ -143,7 +144,7 @@ const compression = {
   zlibDeflateOptions: { level: 1 },
 }
 
-/** The client fetches a new token when an error names this code. */
+/** An error with this code makes the client fetch a new token. */
 const badToken = "[PSYNC_S2101] The sync token is missing or no longer valid"
 
 export const createSyncService = (

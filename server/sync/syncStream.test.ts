@@ -54,7 +54,7 @@ interface Op {
   data: string
 }
 
-/** A device: keeps what the lines say and checks every complete checkpoint like the sync client. */
+/** A device that stores what it receives, and checks each complete checkpoint as the sync client does. */
 const createDevice = () => {
   const buckets = new Map<string, { rows: Map<string, string>; checksum: number; after: string }>()
   const bucketOf = (name: string) => {
@@ -166,7 +166,7 @@ test("a device resumes where it was, and loses what was deleted meanwhile", asyn
   writeObject("d")
   const second = device.connect()
   await second.until("checkpoint_complete")
-  // What lies in the trash stays on the device.
+  // A note in the trash stays on the device.
   expect(device.titles()).toEqual(["Home", "a", "d"])
   expect(store.readRow("objects", "b")?.title).toBe("b")
 
@@ -280,7 +280,7 @@ test("write checkpoints rise over restarts and clocks set back, and seldom cost 
     vi.useRealTimers()
   }
   expect(numbers).toEqual([...new Set(numbers)].sort((a, b) => a - b))
-  // A server that was set up afresh has but the clock to go by.
+  // A server that was set up anew only has the clock to number by.
   expect(numbers.at(-1)! - Date.parse("2126-05-03")).toBeLessThan(1000)
 })
 
@@ -309,7 +309,7 @@ test("a failed transaction leaves no trace in the stream", async () => {
         throw new Error("no")
       })
     } catch {
-      // Only the inner part is undone.
+      // Only the inner transaction is undone.
     }
   })
   await stream.until("checkpoint_complete")

@@ -10,9 +10,9 @@ import { spacesOfUser } from "../store/ownRows.ts"
 import { type BucketState, emptyBucket, type OpReader } from "./opReader.ts"
 import type { LinePace } from "./rsocket.ts"
 
-/** What a device asks for when it opens a stream. */
+/** A device's request for a stream. */
 interface SyncRequest {
-  /** The buckets that it has, and up to which operation. */
+  /** The buckets that the device has, with the last operation that it knows of each. */
   readonly positions: ReadonlyMap<string, number>
   readonly includeDefaults: boolean
   readonly subscriptions: readonly Subscription[]
@@ -24,19 +24,19 @@ interface Subscription {
   readonly priority: number
 }
 
-/** Buckets of a lower number are sent first. */
+/** Buckets with lower numbers are sent first. */
 const defaultPriority = 3
 
 /**
- * A device shows such a bucket though changes of its own still wait for their upload. That is right for the
- * first text of a note. Later ones would undo there what somebody has written meanwhile.
+ * The priority for the first text of a note: the device shows it even while changes of its own wait for
+ * their upload. Later texts have to wait, since they could undo what somebody has written meanwhile.
  */
 const firstTextPriority = 0
 
 type Json = Readonly<Record<string, unknown>>
 const record = (value: unknown): Json => (isRecord(value) ? value : {})
 
-/** A device holds some hundred bodies, each a bucket of its own. */
+/** A device has the texts of some hundred notes, each in its own bucket. */
 const longestList = 10_000
 
 export const maxRequestBytes = 2 * 1024 * 1024
@@ -47,7 +47,7 @@ const list = (value: unknown): readonly Json[] => {
   return value.map(record)
 }
 
-/** Unknown members are ignored: newer clients send more. */
+/** Unknown members are ignored, since newer clients send more. */
 export const parseSyncRequest = (text: string): SyncRequest => {
   const request = parseJsonText(text)
   if (!isRecord(request)) throw failure(400, "invalid_request")
@@ -70,28 +70,28 @@ export const parseSyncRequest = (text: string): SyncRequest => {
   }
 }
 
-/** Publish and subscribe by topic: news of one topic cost nothing to those who follow others. */
+/** Lets listeners subscribe to single topics, so that news of one topic cost nothing for the others. */
 export interface Topics {
-  /** Returns the way out. */
+  /** Returns the function that unsubscribes. */
   listen(topic: string, listener: () => void): () => void
   tell(topic: string): void
 }
 
 /**
- * After its uploads a device asks for a number and takes no rows until a checkpoint carries that
- * number or a higher one: such a checkpoint holds what it uploaded. Uploads are applied before
- * they are answered, so one rising number for the whole server is enough.
+ * Numbers by which a device knows that its uploads are in the stream. After an upload it asks for a
+ * number, and accepts no rows until a checkpoint has that number or a higher one. Uploads are applied
+ * before they are answered, so one rising number for the whole server is enough.
  */
 export interface WriteCheckpoints {
   current(): number
-  /** For a device of this user, whose streams hear of it. */
+  /** A new number for a device of this user. The user's streams are told of it. */
   next(userId: string): number
   onNext(userId: string, listener: () => void): () => void
 }
 
 export interface SyncGrant {
   readonly userId: string
-  /** Epoch ms. */
+  /** Epoch milliseconds. */
   readonly expiresAt: number
   /** Aborts when the user signs out. */
   readonly signedOut?: AbortSignal
@@ -100,14 +100,14 @@ export interface SyncGrant {
 export interface SyncSources {
   readonly store: Store
   readonly ops: OpReader
-  /** Tells the name of each bucket that changed. */
+  /** Tells the names of changed buckets. */
   readonly changes: Topics
   readonly writeCheckpoints: WriteCheckpoints
-  /** How often an idle stream says how long its token still holds. */
+  /** How often an idle stream says how long its token is still valid. */
   readonly keepAliveMs: number
 }
 
-/** A bucket that a device follows. */
+/** A bucket that a device receives. */
 interface Followed {
   readonly name: string
   readonly wireName: string
@@ -143,7 +143,7 @@ const followedBuckets = (
       known.subscriptions.push(why)
       return
     }
-    // A server that was set up afresh has other names, so devices start over instead of failing.
+    // The name has the database's id, so that devices start over when the server was set up anew.
     const wireName = `${store.databaseId.slice(0, 8)}:${name}`
     const position = request.positions.get(wireName) ?? 0
     followed.set(name, {
@@ -174,7 +174,7 @@ const spaceOfObject = perStore(({ db }) =>
   db.prepare<[string], string>("SELECT space_id FROM objects WHERE id = ?").pluck(),
 )
 
-/** Lets a stream sleep until something happens, or for some time. */
+/** Lets a stream wait until something happens or some time has passed. */
 const createAlarm = (signal: AbortSignal) => {
   let ring: (() => void) | null = null
   const wake = () => ring?.()
@@ -194,9 +194,9 @@ const createAlarm = (signal: AbortSignal) => {
 }
 
 /**
- * The lines that one device gets, as BSON documents: a checkpoint, the data up to it, and so on
- * with every change, until the token runs out. Nothing is read before it is asked for, so a slow
- * device costs no memory.
+ * The lines that a device receives, as BSON documents: a checkpoint and the data up to it, and the same
+ * again after each change, until the token expires. Data are only read when the device asks for them, so
+ * slow devices need no memory.
  */
 export async function* syncLines(
   sources: SyncSources,
@@ -206,13 +206,13 @@ export async function* syncLines(
   pace: Pick<LinePace, "size">,
 ): AsyncGenerator<Buffer, void, undefined> {
   const { store, ops, changes, writeCheckpoints, keepAliveMs } = sources
-  // After a restart all devices come at once, each with hundreds of notes.
+  // After a restart all devices connect at once, each with hundreds of notes.
   await nextTurn()
   const line = (document: object) => Buffer.from(serialize(document))
   const spaces = spacesOfUser(store, userId)
   const followed = followedBuckets(sources, request, spaces, userId)
 
-  /** Bodies of unknown and of foreign objects are empty. */
+  /** The buckets of unknown notes and of other accounts' notes count as empty. */
   const readState = ({ name, objectId }: Followed): BucketState =>
     objectId !== undefined && !spaces.includes(spaceOfObject(store).get(objectId) ?? "")
       ? emptyBucket
@@ -243,7 +243,7 @@ export async function* syncLines(
   )
 
   try {
-    // A device would take half of a merge or a paste for what somebody wanted.
+    // A device must not see half of a merge or a paste.
     await whenWhole(store, userId)
     for (const bucket of followed.values()) bucket.state = readState(bucket)
     let lastOp = ops.lastOp()

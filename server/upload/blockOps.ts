@@ -43,15 +43,18 @@ const hasBody = perStore(({ db }) =>
 )
 
 /**
- * Both devices seeded the same first body. What someone has deleted of it since stays deleted, unless
- * nothing at all is left, as when a day's note is made again.
+ * Whether the first text of this note is there already, because another device has made the same. Blocks
+ * that somebody deleted from it stay deleted, unless the part has no blocks at all any more.
  */
 const isSeeded = ({ store }: Upload, { values }: RowOp, row: Row | undefined): boolean =>
   row !== undefined &&
   (isRowThere(row) ||
     hasBody(store).get(String(values.object_id), values.part as string | null) !== undefined)
 
-/** An edit of a block that had left the device is a new row there, and says what it was made from. */
+/**
+ * Turns a new row into an edit. A device that has dropped a block writes it anew, and says from which
+ * values it was made.
+ */
 const asPatch = (op: RowOp): RowOp => ({
   ...op,
   kind: "PATCH",
@@ -60,7 +63,10 @@ const asPatch = (op: RowOp): RowOp => ({
   ),
 })
 
-/** What a restored server gets back brings no note back: that has a latest state of its own. */
+/**
+ * The note for a change. If the note was deleted, a row that a restored server gets back brings it only
+ * into the trash: whether the note is live is told by its own latest state.
+ */
 const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
   const way = upload.oldVersions.has(op.id) ? "into the trash" : "among the notes"
   return reachObject(upload, objectId, op.index, way)
@@ -70,13 +76,13 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const { values } = op
   const row = rows.read("blocks", op.id)
-  // Others may have brought back a new line by now, and written on in it.
+  // Another device may have sent the same new line back already, and somebody may have edited it since.
   const isUnseen = upload.isReturned && Object.keys(op.before).length === 0
   const before = isUnseen ? noBlock : op.before
   if (row && "content" in before) return patch(upload, asPatch({ ...op, before }))
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
   const reached = reachNote(upload, op, String(values.object_id))
-  // Nobody misses the first body of a note that is gone.
+  // Nobody misses the first text of a deleted note.
   if (reached === "object_not_found" && upload.quiet) return unchanged
   if (typeof reached === "string") return rejected(reached)
   if (values.space_id !== reached.object.space_id) return rejected("forbidden_space")
@@ -94,7 +100,7 @@ const put = (upload: Upload, op: RowOp): Outcome => {
     return outcomeOf("applied", reached)
   }
 
-  // The device can't have seen the text that stands here, and goes on from its own.
+  // The device made the block without knowing the present row, so its own text is written.
   if (!differs(row, { ...text, ...place })) return outcomeOf("unchanged", reached)
   if (upload.atomic) throw new AtomicRefusal(op.index, "edited_elsewhere")
   const writer = textWriterOf(store, op.id)
@@ -119,7 +125,7 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   return outcomeOf("conflict", reached)
 }
 
-/** The object into which the block went when its own was merged. */
+/** The object into which the block has moved because its own was merged. */
 const followedMerge = (upload: Upload, op: RowOp, row: Row): string | undefined => {
   const old = op.before.object_id
   if (typeof old !== "string" || old === row.object_id) return undefined
@@ -134,7 +140,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   if (!row) return rejected("block_not_found")
   const isGone = !isRowThere(row)
   if (isGone && upload.atomic) return rejected("block_not_found")
-  // Deleted elsewhere: what someone wrote brings it back, and so does a new place for it.
+  // A block that was deleted on another device comes back if its text was edited or if it was moved.
   const isWritten = "content" in values || "props" in values
   const isMoved = homeColumns.some(column => column in values)
   if (isGone && (upload.quiet || !(isWritten || isMoved))) return unchanged
@@ -151,7 +157,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
   const isOthers = (column: string) => {
     if (isGone || !(column in before)) return false
-    // Who writes on before the merged table has come doesn't know the others' cells either.
+    // A device that edits a table before it has received the merged one doesn't know the cells of others.
     if (row.kind === "table" && column === "props" && Number(row.version) > op.baseVersion)
       return true
     return (
@@ -209,7 +215,7 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   const known = pickColumns(op.before, textColumns)
   const home = followedMerge(upload, op, row) ? {} : pickColumns(op.before, homeColumns)
   const isEditedElsewhere = () => isRowEditedElsewhere(store, clientId, op.id, op.baseVersion)
-  // It may have come back since, and be as it was.
+  // After a loss, another device can have brought the line back, and it can look as before.
   if (upload.isReturned && isEditedElsewhere()) return unchanged
   const isOthers = () =>
     isEditedElsewhere() ||
@@ -234,19 +240,22 @@ const isBlank = (content: unknown): boolean => (content ?? "[]") === "[]"
 
 const isMedia = (kind: SqlValue | undefined): boolean => isUnitKind(kind as string | null)
 
-/** A kind alone is no picture: another device may have brought it, and this one has nothing to show. */
+/**
+ * Whether a line has text, or is a picture or the like with its props. Without props there is nothing to
+ * show: the kind may have come from another device.
+ */
 const saysSomething = ({ content, kind, props }: Values): boolean =>
   !isBlank(content) || (isMedia(kind) && props !== null)
 
-/** What an edit leaves as it is, it doesn't tell. */
+/** Whether the edit begins to write in an empty line. An upload only has the values that the edit changes. */
 const isBegun = ({ before, values }: RowOp, row: Row): boolean => {
   const was = { content: row.content ?? null, ...before }
   return !saysSomething(was) && saysSomething({ ...was, ...values })
 }
 
 /**
- * Most edits say that there was a text, and are looked at no further. Nor are later ones of the same line,
- * which they may have emptied.
+ * For each change, whether it can begin to write in an empty line. This spares a closer look at changes of
+ * lines that had text, and at later changes of the same lines.
  */
 const mayBegin = (ops: readonly unknown[]): readonly boolean[] => {
   const known = new Set<unknown>()
@@ -260,9 +269,9 @@ const mayBegin = (ops: readonly unknown[]): readonly boolean[] => {
 }
 
 /**
- * The empty lines that this upload begins to write in, and in which others have written without a word
- * of each other. These are two lines and no two versions of one. Who writes the later one has to give it
- * a line of its own: only there the caret can go along.
+ * The empty lines in which this upload begins to write, although somebody else has done the same
+ * meanwhile. They are meant as two lines and not as versions of one. The later device has to use a new
+ * line, since only a device can move the caret along.
  */
 export const takenLines = (
   upload: Upload,

@@ -6,23 +6,23 @@ import type { SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import type { RejectReason } from "./uploadProtocol.ts"
 
-/** Values by column. */
+/** The values of a row by the names of their columns. */
 export type Values = Readonly<Record<string, SqlValue>>
 
-/** One change of a row, known to name a table and columns that devices write, with sound values. */
+/** A checked change of a row: devices may write its table and columns, and its values are valid. */
 export interface RowOp {
-  /** Its place in the upload. */
+  /** The index of the change in the upload. */
   readonly index: number
   readonly kind: "PUT" | "PATCH" | "DELETE"
   readonly table: SyncedTable
   readonly id: string
-  /** All columns of a new row, the changed ones of an update, none of a delete. */
+  /** All columns of a new row, the changed ones of an edit, none for a deletion. */
   readonly values: Values
-  /** What the device had before, as far as it says. */
+  /** The values that the device had before, as far as it sent them. */
   readonly before: Values
   /**
-   * The `version` that the device had downloaded, which its own edits don't raise. Negative when the
-   * page that made the edit didn't even know of all that the device itself had written.
+   * The `version` of the row that the device had downloaded. The device's own edits don't raise it.
+   * Negative if the page that made the edit didn't even know all edits of its own device.
    */
   readonly baseVersion: number
 }
@@ -34,7 +34,7 @@ interface ColumnRule {
 
 const optionalTime: ColumnRule = { holds: "time", optional: true }
 
-/** Columns that hold more than a text that must be there. */
+/** The rules of columns. All others hold a text that must be there. */
 const columnRules: Readonly<Record<string, ColumnRule>> = {
   parent_id: { holds: "text", optional: true },
   part: { holds: "text", optional: true },
@@ -56,10 +56,10 @@ const columnRules: Readonly<Record<string, ColumnRule>> = {
 
 const text: ColumnRule = { holds: "text" }
 
-/** Whether SQLite reads a text as JSON. It gives up on a nesting that JavaScript still takes. */
+/** Whether SQLite can read a text as JSON. It allows less nesting than JavaScript. */
 export type JsonTest = (text: string) => boolean
 
-/** Of one row. A table of the largest size or a long text in many colours has some thousand. */
+/** The most values in one row. Large tables and long texts with many colours have some thousand. */
 const mostValues = 500_000
 
 export const createJsonTest = ({ db }: Pick<Store, "db">): JsonTest => {
@@ -69,7 +69,10 @@ export const createJsonTest = ({ db }: Pick<Store, "db">): JsonTest => {
     isValid.get(text) === 1
 }
 
-/** One unsound value would break the queries of the server and of every device that the row reaches. */
+/**
+ * Whether a value may be stored. An invalid one would break queries on the server and on all devices that
+ * get the row.
+ */
 const isSound = (column: string, value: unknown, isJson: JsonTest): value is SqlValue => {
   const { holds, optional } = columnRules[column] ?? text
   if (value === null || value === undefined) return optional === true
@@ -82,14 +85,14 @@ const isSound = (column: string, value: unknown, isJson: JsonTest): value is Sql
   return holds === "list" ? Array.isArray(json) && json.every(isRecord) : isRecord(json)
 }
 
-/** The device's own text where nothing is wrong: one that comes back different counts as an edit. */
+/** Repairs properties. Valid ones keep their text, since a different text would count as an edit. */
 const withSoundValues = (properties: string): string => {
   const stored = JSON.parse(properties)
   const sound = soundProperties(stored)
   return sound === stored ? properties : JSON.stringify(sound)
 }
 
-/** What the device says it had, as far as it may have written that. */
+/** The valid ones among the values that the device says it had before. */
 const soundBefore = (before: unknown, writable: readonly string[], isJson: JsonTest): Values =>
   isRecord(before)
     ? Object.fromEntries(
@@ -100,7 +103,7 @@ const soundBefore = (before: unknown, writable: readonly string[], isJson: JsonT
       )
     : {}
 
-/** Devices make UUIDs. What SQLite would store as something else is never found again. */
+/** Devices use UUIDs. SQLite would store some other texts differently and not find the row again. */
 const isSoundId = (id: unknown): id is string =>
   typeof id === "string" && /^[\x20-\x7e]{1,200}$/.test(id)
 

@@ -16,7 +16,10 @@ import { noteRemoval } from "./deletedElsewhere.ts"
 import type { RowChange, RowDraft } from "./rowDraft.ts"
 import { isObjectThere, isRowThere, type Upload } from "./uploadSession.ts"
 
-/** A row that came and went within the upload is nothing, unless it leads to another one. */
+/**
+ * Whether a change has to be written. A row that was made and deleted within the upload needn't be, unless
+ * it is a note that was merged.
+ */
 const isDifferent = (rows: RowDraft, { table, before, after }: RowChange): boolean => {
   if (!before && table === "objects") {
     return isObjectThere(after) || isRowThere(rows.read("object_redirects", after.id))
@@ -25,7 +28,9 @@ const isDifferent = (rows: RowDraft, { table, before, after }: RowChange): boole
   return Object.keys(after).some(column => after[column] !== before[column])
 }
 
-/** A block that is edited counts as an edit of its object, which devices sort and show by that. */
+/**
+ * The objects with edited blocks. Such an edit counts for the object, too, since devices sort notes by it.
+ */
 const touchedObjects = ({ quiet }: Upload, blocks: readonly RowChange[]): Set<string> => {
   const touched = new Set<string>()
   if (quiet) return touched
@@ -38,8 +43,8 @@ const touchedObjects = ({ quiet }: Upload, blocks: readonly RowChange[]): Set<st
 }
 
 /**
- * Merging two notes names the one that stays wherever properties of others named the other, and its
- * undo names that one again. Nobody worked on those notes.
+ * Returns a test for changes that only follow a merge: properties that named the merged note name the
+ * other one, or the reverse after an undo. Nobody has worked on these notes.
  */
 const relinkedBy = ({ rows }: Upload): ((change: RowChange) => boolean) => {
   const merged = new Set(
@@ -56,7 +61,10 @@ const withoutLayout = (row: Row | null | undefined): string => {
   return JSON.stringify(others)
 }
 
-/** Choosing how a note is shown is no work on it, and would put it on top of the recent ones. */
+/**
+ * Whether only the layout of a note has changed. That is no edit, and must not move the note to the top of
+ * the recent ones.
+ */
 const isShownOtherwise = (change: RowChange): boolean =>
   onlyProperties(change) && sameStored(withoutLayout(change.before), withoutLayout(change.after))
 
@@ -80,7 +88,7 @@ const historyOf = (
   ]
 }
 
-/** Lines that go on to another note, by a cut or at once, and that the history of the first would lack. */
+/** Finds lines that were moved to another note and that the history of the first note would lack. */
 function* rescuedLines({ store }: Upload, changes: readonly RowChange[]): Steps<Set<RowChange>> {
   const rescued = new Set<RowChange>()
   for (const change of changes) {
@@ -105,10 +113,7 @@ const kindOf = (upload: Upload): HistoryKind => {
 const isGone = ({ table, after }: RowChange): boolean =>
   table === "objects" ? !isObjectThere(after) : !isRowThere(after)
 
-/**
- * What goes away goes last: what stands under it has a new place by then, also when the server ends in
- * between.
- */
+/** Deleted rows come last. Their children have new places by then, even if the server ends in between. */
 function* inSafeOrder({ rows }: Upload): Steps<RowChange[]> {
   const staying: RowChange[] = []
   const going: RowChange[] = []
@@ -121,13 +126,13 @@ function* inSafeOrder({ rows }: Upload): Steps<RowChange[]> {
   return staying.concat(going.reverse())
 }
 
-/** Long enough for the history to be noted down together. */
+/** The most rows in a piece, which are written to the history together. */
 const pieceRows = 50
 
-/** In characters: long lines may hold thousands of links, each with a row of its own in the index. */
+/** In characters. A long line can have thousands of links, each with a row in the index. */
 const pieceLength = 40_000
 
-/** What is written while nobody else is answered. */
+/** Splits the changes into pieces. Other requests are answered in between. */
 function* inPieces(changes: readonly RowChange[]): Generator<readonly RowChange[]> {
   let piece: RowChange[] = []
   let length = 0
@@ -142,7 +147,7 @@ function* inPieces(changes: readonly RowChange[]): Generator<readonly RowChange[
   if (piece.length > 0) yield piece
 }
 
-/** Writes what the upload changed, with its versions and times, the history and the link index. */
+/** Writes the changes of an upload with their versions and times, the history and the index of links. */
 export function* commitUpload(upload: Upload): Steps<void> {
   const { rows, store, now, userId, clientId, quiet } = upload
   const versions = new Map<string, number>()
@@ -152,7 +157,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
     if (version === undefined) versions.set(owner, (version = store.nextVersion(owner)))
     return version
   }
-  // Every row of a draft has all columns of its table.
+  // Rows of a draft have all columns of their table.
   const stamp = (row: Row, isEdit: boolean): Row => {
     const stamped: Record<string, SqlValue> & { id: string } = { ...row }
     if ("version" in row) stamped.version = versionOf(row)
@@ -170,7 +175,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
   const isRelinked = relinkedBy(upload)
   const kind = kindOf(upload)
   const rescued = yield* rescuedLines(upload, changes)
-  // What an import takes the place of may have come with another one a moment ago.
+  // An import can replace text that another one has just written, so these objects get a new point.
   const replaced = kind === "import" ? changes.filter(({ before }) => isRowThere(before)) : []
   const anew = new Set(
     [...rescued, ...replaced].map(({ before }) => String(before!.object_id ?? before!.id)),

@@ -4,20 +4,20 @@ import { sameValue } from "#shared/lib/sameValue.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 
 /**
- * Two devices changed the same text, and a row holds only one of them. The other is set aside here,
- * where the version history lists it to be used or dropped.
+ * A version of a text that gave way because another device changed the same text. The note's history
+ * offers to use it or to drop it.
  */
 export interface Conflict {
   readonly id: string
   readonly objectId: string
-  /** The object itself or one of its blocks. */
+  /** The id of the object or of one of its blocks. */
   readonly rowId: string
   /** The device that wrote the version. */
   readonly clientId: string
   readonly at: string
   /**
-   * The columns of the version that differ, as stored: `title`, `content` and so on. Only
-   * `properties` is a record here, of the properties that differ.
+   * The columns in which the version differs, as stored. Only `properties` is a record, with the
+   * properties that differ.
    */
   readonly changes: Readonly<Record<string, unknown>>
 }
@@ -36,7 +36,7 @@ const statements = perStore(({ db }) => ({
     .prepare<[string], string>("SELECT id FROM conflicts WHERE object_id = ? ORDER BY at DESC, id")
     .pluck(),
   one: db.prepare<[string], StoredConflict>("SELECT * FROM conflicts WHERE id = ?"),
-  // A device adds to the version that it has set aside, so there are few.
+  // There are few, since a device's further edits are added to its earlier version.
   ofRow: db.prepare<[string, string], StoredConflict>(
     "SELECT * FROM conflicts WHERE row_id = ? AND client_id = ? ORDER BY at DESC LIMIT 20",
   ),
@@ -70,10 +70,10 @@ export const readConflict = (store: Store, id: string): Conflict | null => {
   return row ? fromStored(row) : null
 }
 
-/** In characters. Whoever has more sees the others when the latest ones are settled. */
+/** In characters. Further conflicts are listed once the latest ones are settled. */
 export const mostConflicts = 4_000_000
 
-/** The latest first. */
+/** The conflicts of an object, the latest first. */
 export const conflictsOf = (store: Store, objectId: string): Conflict[] => {
   const sql = statements(store)
   const found: Conflict[] = []
@@ -89,7 +89,7 @@ export const conflictsOf = (store: Store, objectId: string): Conflict[] => {
 
 type Changes = Conflict["changes"]
 
-/** Whether the version starts from the values that were set aside, where it changes them. */
+/** Whether the new version was made from the values of the one that was set aside earlier. */
 const isContinued = (aside: Changes, version: Changes, before: Changes): boolean => {
   const shared = Object.keys(version).filter(name => name in aside)
   return (
@@ -117,8 +117,8 @@ const valueAt = (values: Changes | undefined, [column, property]: ValuePath): un
 }
 
 /**
- * Whether the device has this value from a version of its own that was set aside or refused. It has yet
- * to hear of that, and what it writes next belongs to that version and not into the row.
+ * Whether the device has this value from a version of its own that was set aside or refused. Until it
+ * hears of that, its further edits belong to that version and not into the row.
  */
 export const isFromAside = (
   store: Store,
@@ -140,8 +140,8 @@ export const isFromAside = (
 }
 
 /**
- * `before` is what the device had before its change: someone who types on, not having heard yet of
- * the conflict, adds to the version that was set aside already.
+ * Stores a version that gave way. `before` has the values from which it was made: if the device has only
+ * continued its earlier version, both become one conflict.
  */
 export const setAside = (
   store: Store,
@@ -154,7 +154,7 @@ export const setAside = (
     .map(fromStored)
     .find(
       ({ changes }) =>
-        // An upload that was broken off comes again.
+        // An interrupted upload comes again.
         sameValue(changes, version.changes) || isContinued(changes, version.changes, before),
     )
   const changes = { ...earlier?.changes, ...version.changes }
@@ -171,7 +171,7 @@ export const setAside = (
   )
 }
 
-/** Conflicts go with their row into another object. */
+/** Moves the conflicts of a row into another object, together with the row. */
 export const moveConflicts = (store: Store, rowId: string, objectId: string): void => {
   statements(store).moveRow.run(objectId, rowId)
 }

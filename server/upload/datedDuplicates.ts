@@ -13,23 +13,23 @@ import { settleTrees } from "./settleTrees.ts"
 import { createUpload, isObjectLive, type Upload } from "./uploadSession.ts"
 
 /**
- * Two devices can each make a note for the same day or period, and the journal shows only one of them.
- * The later one goes into the first, with everything that was written into it.
+ * Two devices can each make a note for the same day or period, and the journal shows only one. The later
+ * note is merged into the first, with all of its text.
  */
 
 /**
- * A device that comes back has the rest of its note still to send, and shows the other one of the day. Who
- * writes on meanwhile is led there with the caret.
+ * How long the later note must be unchanged before it is merged. A device that comes back first uploads
+ * the rest of its note.
  */
 const quietMs = 3000
 const retryMs = 3_600_000
 
-/** The date or period of a note, for SQL; null where the properties can't be read. */
+/** SQL for the date or period of a note. Null if its properties can't be read. */
 const dateIn = (key: "date" | "period"): string =>
   `CASE WHEN json_valid(properties) THEN json_extract(properties, '$.${key}') END`
 
 const statements = perStore(({ db }) => {
-  // A journal of ten years is looked through for each of its days when it is imported.
+  // An import looks for the notes of each day in a journal of ten years.
   for (const key of ["date", "period"] as const) {
     db.exec(
       `CREATE INDEX IF NOT EXISTS objects_${key}
@@ -63,8 +63,8 @@ const statements = perStore(({ db }) => {
            .join(", ")}) AND deleted_at IS NULL AND purged_at IS NULL
        ) WHERE place > 1`,
     ),
-    // One of each space before the next ones of any. What can't be read would spoil the first note.
-    // `CROSS` keeps SQLite from going through all objects of all accounts, for the few that are watched.
+    // Takes one note of each space before the second ones. Notes with unreadable properties would damage
+    // the first note. `CROSS` keeps SQLite from going through the objects of all accounts.
     due: db.prepare<[string], { id: string; owner: string }>(
       `SELECT objects.id, created_by AS owner FROM dated_duplicates
          CROSS JOIN objects ON objects.id = object_id JOIN spaces ON spaces.id = space_id
@@ -81,7 +81,7 @@ const statements = perStore(({ db }) => {
   }
 })
 
-/** The first two notes of the day or period of this one, the first made first. */
+/** The ids of the two oldest notes for the day or period of this one. */
 const notesOfDate = (store: Store, object: Row): string[] => {
   const classId = String(object.class_id)
   const key = datedKeys.get(classId)
@@ -94,19 +94,19 @@ const watch = (store: Store, id: string, at: number): void => {
   statements(store).watch.run(id, new Date(at).toISOString())
 }
 
-/** Finds those that came while nobody watched. */
+/** Finds the duplicates that were made before this run of the server. */
 export const watchEarlierDuplicates = (store: Store): void => {
   statements(store).watchAll.run()
 }
 
-/** Remembers new notes of a day or period that has one. */
+/** Watches new notes whose day or period has a note already. */
 export const watchDuplicates = ({ rows, store, now }: Upload): void => {
   for (const { before, after } of rows.changes("objects")) {
     if (isObjectLive(before) || !isObjectLive(after) || !datedKeys.has(String(after.class_id)))
       continue
     const other = notesOfDate(store, after).find(id => id !== after.id)
     if (other === undefined) continue
-    // One that comes out of the trash can be the older of the two.
+    // A note from the trash can be the older of both.
     for (const id of [after.id, other]) watch(store, id, Date.parse(now) + quietMs)
   }
 }
@@ -116,7 +116,7 @@ const lineOf = ({ kind, content, props }: Row): string =>
 
 const emptyLine = lineOf({ id: "" })
 
-/** Both notes began with the same template, or one of them was never written in. */
+/** Whether the blocks add nothing: both notes began with the same template, or one is empty. */
 const addNothing = ({ store }: Upload, blocks: readonly Row[], others: readonly Row[]): boolean => {
   const known = new Set([emptyLine, ...others.map(lineOf)])
   return blocks.every(
@@ -133,7 +133,7 @@ const joinBodies = (upload: Upload, from: string, to: string): void => {
     const isSpare = addNothing(upload, added, present)
     const spare = isSpare ? added : addNothing(upload, present, added) ? present : []
     for (const block of spare) rows.write("blocks", { ...block, deleted_at: now }, "server")
-    // What stands below them follows when the trees are settled.
+    // Their children follow when the trees are settled.
     for (const block of topLevelOf(rows, from, part)) {
       const place = { object_id: to, sort_key: keyAtEnd(rows, to, part) }
       rows.write("blocks", { ...block, ...place }, "server")
@@ -141,7 +141,7 @@ const joinBodies = (upload: Upload, from: string, to: string): void => {
   }
 }
 
-/** A note of a day or period is called by that, until somebody gives it another title. */
+/** Merges title and properties. A title that is only the date gives way to one that somebody has written. */
 const joinHeads = (upload: Upload, from: Row, to: Row): void => {
   const [added, present] = [from, to].map(({ properties }) => JSON.parse(String(properties)))
   const { merged, clashes } = mergeProperties({}, present, added, () => true)
@@ -181,7 +181,7 @@ function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
   yield* settleTrees(upload)
   const stale = yield* findStaleLinks(upload)
   yield
-  // All of it at once: no device would send the rest again when the server ends in between.
+  // In one go: if the server ended in between, no device would send the rest.
   finish(settleLinks(upload, stale))
   finish(commitUpload(upload))
   // A device that renames the first note meanwhile must not replace the title that came from the other.
@@ -191,8 +191,8 @@ function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
 }
 
 /**
- * Joins the watched notes with the first of their days, the last of them perhaps in a later round. Each
- * stands for itself: what goes wrong with one concerns no other account.
+ * Merges watched notes into the first ones of their days, a few in each call. An error with one note
+ * doesn't affect the others.
  */
 export const foldDuplicates = async (store: Store, at: Date): Promise<void> => {
   const fold = async ({ id, owner }: { readonly id: string; readonly owner: string }) => {

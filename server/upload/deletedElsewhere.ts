@@ -1,4 +1,4 @@
-/** What people write, and what they move away, outlives a deletion that didn't know of it. */
+/** Keeps what people have written or moved when another device, which didn't know of that, deletes it. */
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
@@ -14,7 +14,7 @@ const deletedAt = perStore(({ db }) =>
     .pluck(),
 )
 
-/** The blocks of an object that went in one upload and have not come back. */
+/** The blocks of an object that were deleted in one upload and are still deleted. */
 const deletedTogether = ({ rows, store }: Upload, objectId: string, at: string): Row[] =>
   deletedAt(store)
     .all(objectId, at)
@@ -24,12 +24,13 @@ const deletedTogether = ({ rows, store }: Upload, objectId: string, at: string):
     })
 
 /**
- * A line that one device moves stays there when another deletes the place that it came from, whichever
- * the server hears of first. All that was under it has gone along, though only the line itself says so.
+ * Deleted lines by their parents. A line that one device moves away stays when another device deletes its
+ * old place, and so do the lines below it, which the upload doesn't name. It doesn't matter which change
+ * the server gets first.
  */
 type Children = ReadonlyMap<SqlValue | undefined, readonly Row[]>
 
-/** Brings back what is still gone, and answers that. */
+/** Restores the lines below moved ones that are still deleted, and returns them. */
 const bringBackUnder = ({ rows }: Upload, moved: Iterable<string>, deleted: Children): Row[] => {
   const goneUnder = (id: string) =>
     (deleted.get(id) ?? []).filter(row => !isRowThere(rows.read("blocks", row.id)))
@@ -41,10 +42,13 @@ const bringBackUnder = ({ rows }: Upload, moved: Iterable<string>, deleted: Chil
   return under
 }
 
-/** A thousand lines may leave one deleted branch in one upload. */
+/** Kept for the whole upload, which can move a thousand lines out of one deleted branch. */
 const deletedBranches = new WeakMap<Upload, Map<string, Children>>()
 
-/** The deletion came first: `row` is what it left of the moved line. */
+/**
+ * Restores the lines below a moved one, if the deletion came first. The given row is the deleted state of
+ * the moved line.
+ */
 export const reviveBranch = (upload: Upload, { id, object_id, deleted_at }: Row): void => {
   let branches = deletedBranches.get(upload)
   if (!branches) deletedBranches.set(upload, (branches = new Map()))
@@ -57,7 +61,7 @@ export const reviveBranch = (upload: Upload, { id, object_id, deleted_at }: Row)
   bringBackUnder(upload, [id], deleted)
 }
 
-/** The move came first: the device that deletes believes the lines to be where they were. */
+/** Keeps moved lines, if the move came first and the deleting device didn't know of it. */
 export const keepMovedBranches = (upload: Upload): void => {
   const { rows, outcomes, movedElsewhere, deletedBy } = upload
   if (movedElsewhere.size === 0) return
@@ -83,7 +87,7 @@ const statements = perStore(({ db }) => ({
 
 const isRemoved = (object: Row): boolean => isSet(object.deleted_at) || isSet(object.purged_at)
 
-/** Remembers which device removed an object, or that it is back. */
+/** Stores which device has removed an object, or forgets it when the object is back. */
 export const noteRemoval = (upload: Upload, before: Row | undefined, after: Row): void => {
   const sql = statements(upload.store)
   const isPurge = isSet(after.purged_at) && !isSet(before?.purged_at)
@@ -93,8 +97,8 @@ export const noteRemoval = (upload: Upload, before: Row | undefined, after: Row)
 }
 
 /**
- * Someone at another device, who can't have known. The device that removed the object may still send
- * its last typing from before, and that must not bring the object back.
+ * Whether another device has removed the object. The device that removed it may still send its last edits
+ * from before, which must not bring it back.
  */
 const isRemovedElsewhere = (upload: Upload, object: Row): boolean => {
   const stored = upload.rows.readStored("objects", object.id)
@@ -102,7 +106,7 @@ const isRemovedElsewhere = (upload: Upload, object: Row): boolean => {
   return statements(upload.store).remover.get(object.id) !== upload.clientId
 }
 
-/** Where an edit brings an object that had been removed. */
+/** The place to which an edit brings a removed object back. */
 type WayBack = "among the notes" | "into the trash" | "nowhere"
 
 const bringBack = (upload: Upload, object: Row, index: number, way: WayBack): Row => {
@@ -121,14 +125,14 @@ const bringBack = (upload: Upload, object: Row, index: number, way: WayBack): Ro
 
 export interface Reached {
   readonly object: Row
-  /** The object into which the wanted one was merged. */
+  /** Set if the wanted object was merged into this one. */
   readonly redirectTo?: string
   readonly restored?: true
 }
 
 /**
- * The object that an edit is meant for: followed through merges, and brought back when another
- * device removed it meanwhile.
+ * The object for which an edit is meant. Merges are followed, and an object that another device has
+ * removed is brought back.
  */
 export const reachObject = (
   upload: Upload,

@@ -35,7 +35,7 @@ const expectWholeTrees = (server: TestStore): void => {
   }
 }
 
-/** Everything that a person can still find: notes, set-aside versions and refused changes. */
+/** All texts that a person can still find: in notes, conflicts and refused changes. */
 const findableText = (server: TestStore): string =>
   [
     "SELECT content AS text FROM blocks WHERE deleted_at IS NULL",
@@ -46,8 +46,8 @@ const findableText = (server: TestStore): string =>
     .join("\n")
 
 /**
- * Devices that write, move, delete, trash and merge without waiting for each other. A text may only
- * disappear through a device that had it before its eyes.
+ * Devices write, move, delete, trash and merge without waiting for each other. A text may only disappear
+ * if the device that removed it had received it.
  */
 const play = (server: TestStore, seed: number, steps: number): void => {
   const random = createRandom(seed)
@@ -93,7 +93,7 @@ const play = (server: TestStore, seed: number, steps: number): void => {
       seen(block)
       device.type(block.id, write())
     },
-    // Typing into a note whose rows have left the device.
+    // Writes in a note whose rows the device has dropped.
     typeUnheld: device => {
       const block = pick(blocksOf(device))
       if (!block) return
@@ -191,6 +191,6 @@ test("one large upload takes no longer than many small ones", () => {
   const took = performance.now() - started
   server.close()
   expect(results.filter(({ status }) => status !== "applied")).toEqual([])
-  // A second at most; the square of the size would take minutes.
+  // It takes a second at most. If the time grew with the square of the size, it would take minutes.
   expect(took).toBeLessThan(10_000)
 })

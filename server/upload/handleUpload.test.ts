@@ -26,7 +26,7 @@ let server: TestStore
 let a: SimulatedDevice
 let b: SimulatedDevice
 
-/** One note that both devices have: "one" with "under" below it, then "two"; and a second note. */
+/** Both devices have a note with "one", "under" below it, and "two", and some other notes. */
 beforeEach(() => {
   server = openTestStore()
   a = new SimulatedDevice(server, "a")
@@ -53,14 +53,14 @@ const outcomesOf = (results: readonly UploadResult[]) =>
 
 interface Case {
   readonly name: string
-  /** What happens on `a` and reaches the server first. */
+  /** What `a` does. Its upload comes first. */
   readonly first: () => unknown
-  /** What happens on `b`, which hasn't heard of it. */
+  /** What `b` does without knowing of that. */
   readonly second: () => unknown
   readonly outcomes: readonly object[]
-  /** Rows afterwards, in part; null for one that is gone. */
+  /** Some values of the rows afterwards. Null for a deleted row. */
   readonly rows: Readonly<Record<string, object | null>>
-  /** What was set aside, in the note of that id. */
+  /** The conflicts afterwards, by the ids of their notes. */
   readonly aside?: Readonly<Record<string, object>>
 }
 
@@ -418,20 +418,20 @@ test("what two pages of one device write in one line is kept, whatever becomes o
 
   a.type("one", "first").sync()
   const { version } = read("blocks", "one") as unknown as { version: number }
-  // The other page had yet to show that, and has yet to hear of the conflict.
+  // The other page doesn't show "first" yet, and doesn't know of the conflict yet.
   expect(send("PATCH", -1, "one", "second")).toBe("conflict")
   expect(send("PATCH", version, "second", "second, longer")).toBe("conflict")
   expect(send("DELETE", version, "second, longer")).toBe("rejected")
   expect(read("blocks", "one")).toMatchObject(contentOf("first"))
   expect(asideTexts()).toEqual(["second, longer"])
 
-  // To the page the line is a new one: it was made from what stands here, or without seeing it.
+  // The page takes the line for a new one, made from the stored text at first, and then without it.
   expect(send("PUT", -1, "first", "third")).toBe("applied")
   expect(asideTexts()).toEqual(["second, longer"])
   expect(send("PUT", -1, null, "fourth")).toBe("conflict")
   expect(read("blocks", "one")).toMatchObject(contentOf("fourth"))
   expect(asideTexts().sort()).toEqual(["second, longer", "third"])
-  // It goes on from its own line, which was blank.
+  // The page's own line was empty, and it deletes that one.
   expect(send("PUT", -1, null, "")).toBe("conflict")
   expect(send("DELETE", 0, "")).toBe("applied")
   expect(asideTexts()).toContain("fourth")
@@ -470,7 +470,7 @@ test("who writes on in a table before it has come back merged leaves the others'
   a.update("blocks", "two", { kind: "table", ...table("x", "y") }).sync()
   a.update("blocks", "two", table("x", "y a")).sync()
   const version = Number(read("blocks", "two")!.version)
-  // The row has come to the device, and the caret has kept it from the screen.
+  // The device has received the row but doesn't show it, since the caret is in the table.
   expect(send(-1, table("x", "y"), table("x b", "y"))).toBe("applied")
   expect(send(version, table("x b", "y"), table("x b b", "y"))).toBe("applied")
   expect(read("blocks", "two")).toMatchObject(table("x b b", "y a"))
@@ -506,7 +506,7 @@ test("what a device writes on after returning older text to a restored server co
     return handleUpload(store, account, { operationId: `a:${number}`, ops }).results[0]!.status
   }
   send(21, "one", "one more")
-  // The server is copied when it has taken this, and the device has yet to hear of it.
+  // The backup has this upload, but the device didn't get the answer.
   send(22, "one more", "one more word")
   send(-42, "one", "one more")
   send(22, "one more", "one more word")
@@ -526,7 +526,7 @@ test("a merge takes along links, properties and later edits, and can be taken ba
   const merged = JSON.stringify([wikiLink("other"), wikiLink("other")])
   expect(read("blocks", "linking")?.content).toBe(merged)
   expect(read("objects", "third")?.properties).toBe('{"related":["other"],"due":"1"}')
-  // The merging device had not seen this block.
+  // The device that merged the notes didn't know this block.
   expect(read("blocks", "late")).toMatchObject({ object_id: "other", parent_id: "two" })
 
   b.type("one", "uno")
@@ -570,7 +570,7 @@ test("what is typed on in a text that was refused doesn't replace another device
   a.type("one", "uno").upload()
   b.type("one", "eins").upload()
   b.type("one", "zwei").commit({ atomic: true }).upload()
-  // The row has come by now, and the caret holds the text on the screen.
+  // The device has received the row but still shows its own text, since the caret is in it.
   Object.assign(b.read("blocks", "one")!, { version: read("blocks", "one")!.version })
   expect(outcomesOf(b.type("one", "zwei drei").upload())).toEqual([{ status: "conflict" }])
   expect(read("blocks", "one")).toMatchObject({ content: textContent("uno") })
@@ -578,7 +578,7 @@ test("what is typed on in a text that was refused doesn't replace another device
 
 test("an atomic upload that meets a change of another device leaves no trace but its record", () => {
   b.type("one", "uno").upload()
-  // Merging reads no text, but moves a block whose text it would rewrite.
+  // A merge only moves the block. With this edit it would also overwrite its text.
   a.type("one", "un")
   const outcomes = outcomesOf(merge(a).upload())
   expect(outcomes[0]).toEqual({ status: "rejected", reason: "edited_elsewhere" })
@@ -600,13 +600,13 @@ test("an upload that comes again is answered again and changes nothing", () => {
   expect(answer.results[1]?.renamedTo).toBe("Other (2)")
   b.download().type("one", "eins").upload()
 
-  // Also after the server was killed between writing and answering.
+  // Also if the server was killed after it had written and before it answered.
   const reopened = openStore(server.folder)
   expect(handleUpload(reopened, account, request)).toEqual(answer)
   reopened.close()
   expect(read("blocks", "one")?.content).toBe(textContent("eins"))
 
-  // A device that was reset counts from the start, and its new changes are no repetition.
+  // A device that was reset counts its uploads from the start again. Its new changes are no repetition.
   const reset = new SimulatedDevice(server, "a")
   expect(outcomesOf(reset.type("two", "dos").upload())).toEqual([applied])
   expect(read("blocks", "two")?.content).toBe(textContent("dos"))
@@ -619,7 +619,7 @@ test("an upload that was broken off anywhere comes again and is the same as in o
     device.note("note", "Note").note("other", "Other").block("top", "note", "top")
     for (const id of ["stays", "goes"]) device.block(id, "note", id, { parent_id: "top" })
     device.sync()
-    // Children come before their parents, and what is under a deleted line finds a place.
+    // Children come before their parents, and lines below a deleted one need a new place.
     for (let line = 150; line > 0; line--) {
       const parent_id = line % 10 ? `l${line - 1}` : null
       device.block(`l${line}`, "other", `${line}`, { parent_id, sort_key: `a${line}` })
@@ -744,7 +744,7 @@ test("thousands of equal titles, and lines for a merged note, are sorted out in 
   merge(a).upload()
   const indexes = Array.from({ length: 3000 }, (_, index) => index)
   for (const index of indexes) b.note(`same${index}`, "Same")
-  // The note had no such part, so that they come below everything there.
+  // The merged note had no such part, so the lines go to the end of that part in the other note.
   for (const index of indexes) b.block(`late${index}`, "note", "late", { part: "agency" })
   const outcomes = b.upload()
   expect(outcomes[0]).not.toHaveProperty("renamedTo")
@@ -852,13 +852,13 @@ test("two notes of a day become one, with what was written into both", async () 
     .block("jam", "day2", "jam", { sort_key: "a0" })
     .block("linking", "other", "", links(wikiLink("day2")))
   expect(outcomesOf(b.upload())).toEqual(Array(5).fill(applied))
-  // Of a template or an empty first line nothing is left over.
+  // Lines of a template and empty lines aren't added to the first note.
   b.note("day3", "Party", { ...day, properties: properties({}) })
     .block("plan3", "day3", "Plan", { kind: "h2" })
     .block("blank", "day3", "")
     .sync()
 
-  // Also those that nobody remembers are found again.
+  // Duplicates that the server has forgotten are found again.
   server.store.db.exec("DELETE FROM dated_duplicates")
   watchEarlierDuplicates(server.store)
   await fold(2)
@@ -878,11 +878,11 @@ test("two notes of a day become one, with what was written into both", async () 
     star: 1,
   })
   expect(read("objects", "day1")?.title).toBe("New Year")
-  // Of one moment, and in no order.
+  // Both conflicts have the same time, so their order can differ.
   const aside = conflictsOf(server.store, "day1").map(({ changes }) => JSON.stringify(changes))
   expect(aside.sort()).toEqual(['{"properties":{"mood":2}}', '{"title":"Party"}'])
 
-  // Whoever still writes in the note that is gone writes in the other.
+  // Text that is still written in the merged note goes into the other one.
   b.type("jam", "more jam").upload()
   expect(texts()).toContain("more jam")
 

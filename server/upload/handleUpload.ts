@@ -42,7 +42,7 @@ const statements = perStore(({ db }) => ({
     "INSERT INTO uploads (user_id, operation_id, digest, outcomes, at) VALUES (?, ?, ?, ?, ?)",
   ),
   forget: db.prepare<[string]>("DELETE FROM uploads WHERE at < ?"),
-  /** Those with a positive number. */
+  /** Those with positive transaction numbers, which weren't sent again after a loss. */
   forgetFirst: db.prepare<{ userId: string; clientId: string }>(
     `DELETE FROM uploads
     WHERE user_id = @userId AND operation_id BETWEEN @clientId || ':0' AND @clientId || '::'`,
@@ -55,8 +55,8 @@ const txOf = (operationId: string): number =>
 const jsonTest = perStore(createJsonTest)
 
 /**
- * A device that was reset may count its transactions from the start again, so that only the id and
- * the content together say that this very upload has been here.
+ * The digest of an upload's content. Its id isn't enough to recognize it, since a device that was reset
+ * counts its transactions from the start again.
  */
 function* digestOf({ ops }: UploadRequest): Steps<string> {
   const hash = createHash("sha256")
@@ -67,7 +67,7 @@ function* digestOf({ ops }: UploadRequest): Steps<string> {
   return hash.digest("base64")
 }
 
-/** Nearly every change is applied; only the others are stored, by their place. */
+/** The outcomes by their index, without those of changes that were plainly applied. */
 type StoredOutcomes = readonly (readonly [index: number, outcome: Outcome])[]
 
 const isPlainlyApplied = (outcome: Outcome): boolean =>
@@ -94,8 +94,8 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
     const isDeleted = op.kind === "DELETE" && outcome.status === "applied"
     return isDeleted && row ? { ...outcome, version: Number(row.version) } : outcome
   } catch (error) {
-    // A full disk passes and the upload comes again. A mistake of ours would come again for ever,
-    // with everything that the device writes from now on waiting behind it.
+    // A full disk passes, and the device uploads again. An error in our code wouldn't pass, and everything
+    // that the device writes from now on would wait behind it.
     if (error instanceof AtomicRefusal || error instanceof Database.SqliteError) throw error
     console.error(`[upload] ${op.kind} ${op.table} ${op.id}`, error)
     return rejected("server_error")
@@ -107,14 +107,17 @@ const isLong = (value: unknown): boolean => typeof value === "string" && value.l
 const valuesOf = (op: unknown): Readonly<Record<string, unknown>> =>
   isRecord(op) && isRecord(op.data) ? op.data : {}
 
-/** Why a change is only noted down. One that the server has refused even alone says so by itself. */
+/**
+ * The reason why a change is only recorded and not applied. `refused` comes from a device whose change was
+ * refused even alone.
+ */
 const refusalOf = (op: unknown): RejectReason | null => {
   if (Object.values(valuesOf(op)).some(isLong)) return "too_large"
   const refused = isRecord(op) ? op.refused : undefined
   return refused === "too_large" || refused === "server_error" ? refused : null
 }
 
-/** What the record of a refused change says: everything but values that are too long for any row. */
+/** The values for the record of a refused change, without those that are too long for any row. */
 const refusedData = (op: unknown) =>
   Object.fromEntries(Object.entries(valuesOf(op)).filter(([, value]) => !isLong(value)))
 
@@ -144,7 +147,7 @@ function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<r
   return outcomes
 }
 
-/** What the server refused stays readable for the user, who may have written it. */
+/** Records refused changes, so that the user can still read what they may have written. */
 const recordRejections = (
   upload: Upload,
   operationId: string,
@@ -195,10 +198,9 @@ function* run(upload: Upload, request: UploadRequest): Steps<readonly Outcome[]>
 }
 
 /**
- * Applies the changes of a device, in steps of which only the last ones write rows. A device that gets
- * no answer sends all of it again, and finds done what was written. It drops them whatever the answer says and takes the server's
- * rows, so that everything people wrote must be found in a row, in a conflict or in a rejection
- * afterwards.
+ * Applies an upload in steps, of which only the last ones write rows. A device that gets no answer sends
+ * the same again, which then changes nothing. After an answer it drops its changes and takes the server's
+ * rows, so everything that people wrote must be in a row, a conflict or a rejection.
  */
 export function* uploadSteps(store: Store, account: Account, body: unknown): Steps<UploadAnswer> {
   const request = readUploadRequest(body)
@@ -225,7 +227,8 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
   const taken = request.yieldsLines ? takenLines(upload, ops, jsonTest(store)) : []
   if (taken.length > 0) return { results: [], taken }
   const outcomes = yield* run(upload, request)
-  // This may have taken back what the copy had of later uploads. They come again now, and count anew.
+  // These rows can have replaced later edits that the backup still had. The device sends those again, and
+  // they have to be applied again.
   if (upload.isReturned) {
     sql.forgetFirst.run({ userId: account.id, clientId: clientOf(operationId) })
   }
@@ -238,6 +241,6 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
   return toAnswer(ops, outcomes)
 }
 
-/** The same at once. */
+/** Handles an upload without pauses. */
 export const handleUpload = (store: Store, account: Account, body: unknown): UploadAnswer =>
   store.transaction(() => finish(uploadSteps(store, account, body)))

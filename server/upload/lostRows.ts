@@ -1,7 +1,7 @@
 /**
- * What a server that was restored from a backup gets back first: the rows as a device had received them,
- * and what it had deleted. Devices come in any order. Of each row the latest state holds that one of them
- * has told, and earlier ones go into the history of its note.
+ * Gives a server that was restored from a backup its lost rows back: devices send the rows that they had
+ * received, and their deletions, in any order. The latest state of each row counts, and earlier ones go
+ * into the note's history.
  */
 import { mergeRow, sameColumn, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
@@ -21,7 +21,10 @@ import { emptyRow } from "./rowDraft.ts"
 import { type Outcome, unchanged } from "./uploadProtocol.ts"
 import { isRowThere, namesForeign, pickColumns, type Upload } from "./uploadSession.ts"
 
-/** The row itself doesn't say which state was told: the backup may have the same, and others go on from it. */
+/**
+ * The latest version of each row that devices have sent back. The row itself doesn't tell it, since the
+ * backup can have the same state and others can have edited it since.
+ */
 const latestTold = perStore(({ db }) => ({
   read: db
     .prepare<[string, string], number>(
@@ -34,26 +37,23 @@ const latestTold = perStore(({ db }) => ({
   ),
 }))
 
-/** A deletion comes after the state that was deleted. */
+/** A deletion counts as later than the deleted state. */
 const versionOf = ({ kind, baseVersion }: RowOp): number =>
   kind === "DELETE" && baseVersion > 0 ? baseVersion + 1 : baseVersion
 
-/**
- * What no line says: all of the state counts then, also where it is blank. What the device writes next it
- * has made from that.
- */
+/** Values that no line has. Compared with them, every value counts as changed, also an empty one. */
 export const noBlock: Values = {
   ...{ kind: "", content: "[{}]", props: "{}" },
   ...{ object_id: "", part: "", parent_id: "" },
 }
 
 /**
- * What a device had received grew out of what the copy still has. So what is missing from it was taken
- * away. Where others have changed the row since, both grew out of what it was before that.
+ * The values from which a sent state was made. Usually these are the backup's: text that the state lacks
+ * was deleted. If others have changed the row since, both were made from the row as it was before that.
  */
 const baseOf = ({ store, rows, clientId }: Upload, op: RowOp, row: Row): Values => {
   const { table, id, baseVersion } = op
-  // A line that comes back with its note was deleted with it, and that is no edit of its text.
+  // The line came back together with its note, which is no edit of its text.
   const isBack = table === "blocks" && isRowThere(row) && !isRowThere(rows.readStored(table, id))
   if (isBack || !isRowEditedElsewhere(store, clientId, id, baseVersion)) return row
   const objectId = String(table === "objects" ? id : row.object_id)
@@ -62,11 +62,11 @@ const baseOf = ({ store, rows, clientId }: Upload, op: RowOp, row: Row): Values 
   return before ? { ...before, object_id: objectId } : noBlock
 }
 
-/** The state that a device had received, as a change of the row that is here. */
+/** Turns a received state into an edit of the present row. */
 const asChange = (upload: Upload, op: RowOp, row: Row): RowOp => {
   const { writable = [] }: SyncedTableSpec = syncedTables[op.table]
   if (op.table !== "objects" && op.table !== "blocks") {
-    // These have no history. What others have changed since is later than all that was lost.
+    // These tables have no history. Changes since the loss are later than everything that was lost.
     const isLater = isRowEditedElsewhere(upload.store, upload.clientId, row.id, op.baseVersion)
     const next = isLater ? mergeRow<Row>({}, op.values, row).row : op.values
     return { ...op, before: pickColumns(row, writable), values: pickColumns(next, writable) }
@@ -79,9 +79,8 @@ const asChange = (upload: Upload, op: RowOp, row: Row): RowOp => {
 }
 
 /**
- * A state of which others have told a later one goes into the history of its note, as it had been there
- * before the loss. After two losses it can be the last to have some words. The note is as it was before
- * and after that, so this takes two points.
+ * Puts outdated states into the history of their notes, since after two losses they can be the last with
+ * some text. This takes two points, as the note is the same before and after.
  */
 function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
   const { store, rows, clientId, now } = upload
@@ -92,7 +91,7 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
     if (kind === "DELETE" || (table !== "objects" && table !== "blocks")) continue
     const row = rows.read(table, id)
     const objectId = table === "objects" ? id : String(row?.object_id ?? values.object_id)
-    // Nobody adds to the history of what isn't theirs.
+    // Nobody may add to the history of another account's note.
     if (!rows.read("objects", objectId)) continue
     const columns = table === "objects" ? ["title", "properties"] : textColumns
     const isSame = (state: Values | undefined) =>
@@ -104,7 +103,7 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
     past.push({ ...entry, before: { id, ...values }, isPast: true })
   }
   const author = { clientId, kind: "edit" } as const
-  // Points are found by their time.
+  // Points are found by their time, so these two need different ones.
   const justBefore = new Date(Date.parse(now) - 1).toISOString()
   for (const entry of present) {
     yield
@@ -117,7 +116,7 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
   }
 }
 
-/** Where the backup lacks a line that others have deleted: an edit of it may follow, and brings it back. */
+/** Stores the deleted lines that the backup lacks. An edit can follow and bring them back. */
 function* keepDeleted({ store, rows, now }: Upload, ops: readonly RowOp[]): Steps<void> {
   const times = { created_at: now, updated_at: now, deleted_at: now }
   for (const { table, kind, id, values, baseVersion: version } of ops) {
@@ -131,11 +130,11 @@ function* keepDeleted({ store, rows, now }: Upload, ops: readonly RowOp[]): Step
 
 interface LostRows {
   apply(op: RowOp): Outcome
-  /** To be called once the rows are written: an upload that was broken off comes again. */
+  /** Must be called once the rows are written, since an interrupted upload comes again. */
   finish(): Steps<void>
 }
 
-/** Null for any other transaction. */
+/** Null for uploads that don't return lost rows. */
 export const createLostRows = (
   upload: Upload,
   tx: number,
@@ -155,11 +154,11 @@ export const createLostRows = (
       return applyOp(upload, row && op.kind !== "DELETE" ? asChange(upload, op, row) : op)
     }
     if (op.table === "objects" && op.kind !== "DELETE" && !row) {
-      // A note that was deleted, and that the backup lacks, may be the last to have some words.
+      // A deleted note that the backup lacks can be the last with some text.
       const deletedAt = op.values.deleted_at ?? now
       return applyOp(upload, { ...op, values: { ...op.values, deleted_at: deletedAt } })
     }
-    // The same state has been here since the loss, and the history has it.
+    // The server has had this state, or a later one, since the loss.
     if (version < known && !namesForeign(upload, op)) outdated.push(op)
     return unchanged
   }

@@ -1,6 +1,6 @@
 /**
- * A device that has yet to hear of a merge goes on in the note that is gone. What it writes and moves
- * there comes to the lines among which it did so, wherever the merge has put them.
+ * Places lines that a device has written or moved in a note without knowing that it was merged. They go
+ * beside the lines among which they were written, wherever the merge has put those.
  */
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
@@ -9,7 +9,7 @@ import type { Values } from "./checkRowOp.ts"
 import { keyAtEnd, samePart } from "./rowDraft.ts"
 import { isRowThere, type Upload } from "./uploadSession.ts"
 
-/** The lines that stood at the top of a note when it was merged. */
+/** The top-level lines of a note when it was merged. */
 const topLinesOf = perStore(({ db }) =>
   db.prepare<[string], Row>(
     `SELECT row_id AS id, before ->> 'part' AS part, before ->> 'sort_key' AS sort_key
@@ -20,10 +20,10 @@ const topLinesOf = perStore(({ db }) =>
   ),
 )
 
-/** A thousand lines may come for one note. */
+/** Kept for the whole upload, which can bring a thousand lines for one note. */
 const foundLines = new WeakMap<Upload, Map<string, Row | undefined>>()
 
-/** One of them that has kept its order: what was written beside it can stand there still. */
+/** A top-level line of the merged note that still has its order key. New lines fit beside it. */
 const findTopLine = (
   upload: Upload,
   from: string,
@@ -40,7 +40,7 @@ const findTopLine = (
     const isThere = isRowThere(row) && row.object_id === to && row.sort_key === old.sort_key
     return isThere && samePart(old.part, part)
   }
-  // The upload may be the merge itself.
+  // The upload can be the merge itself.
   const moving = rows
     .changes("blocks")
     .flatMap(({ before }) =>
@@ -52,7 +52,9 @@ const findTopLine = (
   return line
 }
 
-/** A place, or what of it changes, by where its object is now. `known` tells the rest of it. */
+/**
+ * Adapts a place, or the columns of it that change, if its object was merged. `known` has the whole place.
+ */
 export const placeAfterMerge = (upload: Upload, place: Values, known: Values = place): Values => {
   const { object_id: from, part } = known
   const to = typeof from === "string" ? redirectTarget(upload.rows, from) : null

@@ -19,7 +19,7 @@ import {
 
 const textsOfObject = ["title", "class_id", "properties"]
 
-/** Such as the authors of a book. */
+/** Whether a property takes several values, such as the authors of a book. */
 const takesSeveral = ({ store }: Upload, object: Row, key: string): boolean => {
   const type = spaceTypes(store, String(object.space_id)).get(String(object.class_id))
   const property = type?.properties.find(({ id }) => id === key)
@@ -32,7 +32,7 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   if (!spaces.has(String(op.values.space_id))) return rejected("forbidden_space")
   if (row && row.space_id !== op.values.space_id) return rejected("forbidden_space")
   if (isObjectThere(row)) {
-    // Two devices made the same daily note. Whoever came first has perhaps tagged it by now.
+    // Two devices have made the same daily note. The first one may have tagged it already.
     const isSame = Object.entries(op.values).every(([name, value]) => sameStored(row[name], value))
     if (upload.atomic && !isSame) throw new AtomicRefusal(op.index, "edited_elsewhere")
     return unchanged
@@ -44,7 +44,7 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   return applied
 }
 
-/** What the device changed in an object that has gone into another one. */
+/** Keeps changes to a merged object as a conflict of the object that it was merged into. */
 const keepForTarget = (upload: Upload, op: RowOp, target: Row): void => {
   const { title, properties } = op.values
   const old = recordOf(op.before.properties)
@@ -63,7 +63,7 @@ const keepForTarget = (upload: Upload, op: RowOp, target: Row): void => {
   )
 }
 
-/** Title, class and properties, each of which two devices may have changed. */
+/** Merges an edit of title, class and properties with those of other devices. */
 const mergeEdit = (upload: Upload, { id, baseVersion, values, before }: RowOp, object: Row) => {
   const { store, clientId } = upload
   const [was, edited] = [before, values].map(columns => pickColumns(columns, textsOfObject))
@@ -83,7 +83,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const { values, before } = op
   const isEdit = Object.keys(values).some(column => column !== "deleted_at")
   const wantsBack = values.deleted_at === null
-  // An edit that knew of the trash, such as the clean-up of a class, leaves the object there.
+  // An edit by a device that knew of the trash, such as the clean-up of a class, leaves the object there.
   const mayBringBack = wantsBack || (isEdit && !isSet(before.deleted_at))
   const way = mayBringBack ? "among the notes" : "nowhere"
   const reached = reachObject(upload, op.id, op.index, way)
@@ -103,7 +103,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const { row, aside } = mergeEdit(upload, op, object)
   const next: Record<string, SqlValue> & Row = { ...row }
   if (values.deleted_at !== undefined) {
-    // An object that lies in the trash keeps its first day there.
+    // An object that was in the trash before keeps its date.
     next.deleted_at = wantsBack ? null : (object.deleted_at ?? values.deleted_at)
   }
 
@@ -134,7 +134,7 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   const row = rows.read("objects", op.id)
   if (!isObjectThere(row)) return unchanged
   requireKnown(upload, op, row)
-  // What becomes of its blocks is settled at the end: a merge moves them after this.
+  // Its blocks are settled at the end, since a merge moves them in later changes.
   upload.deletedBy.set(op.id, op)
   rows.write("objects", { ...row, purged_at: upload.now })
   return applied

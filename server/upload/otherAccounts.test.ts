@@ -16,7 +16,7 @@ import { findOwnRow } from "../store/ownRows.ts"
 import { foldDuplicates } from "./datedDuplicates.ts"
 import { handleUpload } from "./handleUpload.ts"
 
-/** The owner has the notes "note" and "other"; the stranger has "den" with one block, "lair". */
+/** The owner has the notes "note" and "other". The stranger has the note "den" with the block "lair". */
 let server: TestStore
 let owner: SimulatedDevice
 let stranger: Account
@@ -37,7 +37,7 @@ afterEach(() => server.close())
 
 const block = { parent_id: null, sort_key: "a0", part: "notes", kind: "text", content: "[]" }
 
-/** What the stranger's upload of one change is answered. */
+/** Uploads one change of the stranger and returns the reason of a refusal, or the status. */
 const ask = (op: string, table: string, id: string, values: Columns = {}) => {
   const data = op === "PUT" ? { space_id: den, ...values } : values
   const operationId = `stranger:${++uploads}`
@@ -48,7 +48,7 @@ const ask = (op: string, table: string, id: string, values: Columns = {}) => {
 
 const read = (table: SyncedTable, id: string) => server.store.readRow(table, id)
 
-/** Values that are accepted, were it not for the row that one of them names. */
+/** Values that would be accepted if none of them named a row of the owner. */
 const sound: Columns = {
   ...block,
   object_id: "den",
@@ -96,13 +96,13 @@ test("a user can't change the rows of another", () => {
   expect(read("blocks", "one")?.content).toBe(textContent("one"))
   expect(findOwnRow(server.store, stranger.id, "objects", "note")).toBeNull()
   expect(findOwnRow(server.store, server.account.id, "objects", "note")?.title).toBe("Note")
-  // Nor does any other part of the server, by mistake.
+  // The store also refuses a mistake of the server.
   const stolen = { ...read("objects", "note")!, space_id: den }
   expect(() => server.store.writeRow("objects", stolen)).toThrow()
 })
 
 test("an id that is somebody's can't be used for anything else", () => {
-  // What was set aside of a block or note is found by its id alone.
+  // The conflicts of a block or note are found by its id alone.
   expect(ask("PUT", "objects", "one", { title: "", class_id: "x", properties: "{}" })).toBe(
     "forbidden_space",
   )
@@ -112,7 +112,7 @@ test("an id that is somebody's can't be used for anything else", () => {
 test("nobody redirects a note that isn't theirs, not even before it exists", () => {
   expect(ask("PUT", "object_redirects", "tomorrow", { target_id: "den" })).toBe("object_not_found")
 
-  // Redirects that were taken in earlier lead nowhere.
+  // Redirects that were accepted earlier have no effect.
   const planted = { space_id: den, target_id: "den" }
   for (const id of ["note", "tomorrow"])
     server.store.writeRow("object_redirects", { id, ...planted })
@@ -124,7 +124,7 @@ test("nobody redirects a note that isn't theirs, not even before it exists", () 
   owner.remove("objects", "note").sync()
   expect(read("blocks", "one")).toMatchObject({ object_id: "note", deleted_at: expect.any(String) })
 
-  // And don't stand in the way of the owner's own.
+  // The owner can still make redirects for the same notes.
   owner
     .remove("objects", "tomorrow")
     .update("blocks", "two", { object_id: "other" })

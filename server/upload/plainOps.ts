@@ -15,12 +15,12 @@ import {
   type Upload,
 } from "./uploadSession.ts"
 
-/** The tables that hold neither objects nor blocks: what differs between them. */
+/** The rules for a table other than `objects` and `blocks`. */
 interface PlainRule {
-  /** Columns that name one thing per owner: a second row for it changes the first. */
+  /** Columns that name one thing per owner. A second row for it changes the first. */
   readonly unique?: readonly string[]
   readonly accepts?: readonly RowOp["kind"][]
-  /** What speaks against a change. */
+  /** Returns a reason against the change, or null. */
   readonly problem?: (upload: Upload, op: RowOp, row: Row | undefined) => RejectReason | null
 }
 
@@ -35,7 +35,7 @@ const isClassInUse = perStore(({ db }) =>
 const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
   object_classes: {
     unique: ["class_id"],
-    // Another device made an object of the class, which would lose its properties, or has edited them.
+    // Another device has edited the class or made an object of it, which would lose its properties.
     problem: ({ store }, { kind, before }, row) =>
       kind === "DELETE" &&
       isRowThere(row) &&
@@ -53,17 +53,17 @@ const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
     problem: ({ rows, isReturned, now }, { kind, id, values }, row) => {
       const { target_id: target, space_id } = values
       if (typeof target !== "string") return null
-      // A restored server may never have heard of a note that is gone again.
+      // A restored server may not know a note that was deleted since the backup.
       if (isReturned && space_id && !rows.read("objects", id)) {
         const gone = { title: "", class_id: classIds.concept, properties: "{}", purged_at: now }
         rows.write("objects", { ...emptyRow("objects", id), ...gone, space_id }, "server")
       }
-      // Nobody redirects what isn't theirs, not even before it exists.
+      // Nobody may redirect another account's note, not even before it exists.
       if (!rows.read("objects", id)) return "object_not_found"
-      // Merged into something else by another device.
+      // Another device has merged the note into a different one.
       if (kind === "PUT" && isRowThere(row) && row.target_id !== target) return "edited_elsewhere"
       if (target === id || redirectTarget(rows, target) === id) return "cycle"
-      // It may have been merged itself by then, and this upload says so further on.
+      // The target can have been merged, too, which a later change of this upload says.
       if (isReturned || isObjectThere(rows.read("objects", target))) return null
       return "object_not_found"
     },
@@ -86,7 +86,7 @@ const idsByName = perStore((store: Store) => {
   )
 })
 
-/** The row under its id or, for a setting or class that two devices created, under its name. */
+/** The row with this id, or the one of another device for the same setting or class. */
 const findRow = (upload: Upload, op: RowOp, rule: PlainRule, owner: string): Row | undefined => {
   const { rows, store } = upload
   const own = rows.read(op.table, op.id)
@@ -134,7 +134,8 @@ export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
   }
   if (!isRowThere(row)) {
     if (!accepts.includes("PUT")) return unchanged
-    // Changed here and deleted elsewhere: the change holds, and what the device had makes it whole.
+    // The row was changed here and deleted on another device. The change counts, and the device's earlier
+    // values complete the row.
     const values: Values = { ...row, ...op.before, ...op.values }
     const isWhole = (syncedTables[op.table] as SyncedTableSpec).writable?.every(
       column => values[column] !== undefined,
@@ -151,7 +152,7 @@ export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
     noteName(upload, op.table, rule, owner, created)
     return applied
   }
-  // Nobody looks for an earlier setting, so the later one stands.
+  // Earlier settings aren't listed anywhere, so the later one counts.
   const { row: next } = mergeRow<Row>(op.before, row, { ...row, ...op.values })
   if (Object.keys(op.values).every(column => sameStored(row[column], next[column])))
     return unchanged
@@ -172,8 +173,8 @@ const deletedClass = perStore(({ db }) =>
 )
 
 /**
- * A device that deletes a class knows of no object that has it. One that arrives later, or comes back,
- * brings the definition back, without which its properties couldn't be read.
+ * Restores the definition of a deleted class when an object of it arrives or comes back. Without it the
+ * object's properties couldn't be read.
  */
 export const reviveClasses = ({ rows, store }: Upload): void => {
   const seen = new Set<string>()

@@ -6,33 +6,35 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { isOwnRow, type Reach } from "../store/ownRows.ts"
 import { storedColumns } from "../store/rowStore.ts"
 
-/** Who changed a row: the person at the device, or the server to keep things whole. */
+/** Who changed a row: the user, or the server to keep the data consistent. */
 type Author = "user" | "server"
 
 export interface RowChange {
   readonly table: SyncedTable
-  /** As stored before the upload; undefined when there was no such row. */
+  /** The stored row before the upload. Undefined if there was none. */
   readonly before: Row | undefined
   readonly after: Row
   readonly author: Author
 }
 
 /**
- * The stored rows with an upload's changes on top, which nobody else sees. Only what stands here at
- * the end is written: states in between leave no trace, and dropping the draft undoes everything.
- * The rows of other accounts aren't in it, whatever leads to them.
+ * The stored rows with the changes of an upload, which nobody else sees. Only the final state of each row
+ * is written, and nothing if the draft is dropped. Rows of other accounts can't be read.
  */
 export interface RowDraft {
-  /** The row as it stands now, a tombstone too. */
+  /** The present state of the row, also if it is deleted. */
   read(table: SyncedTable, id: string): Row | undefined
   /** The row as it was before the upload. */
   readStored(table: SyncedTable, id: string): Row | undefined
-  /** Another account has a row of this id. */
+  /** Whether another account has a row with this id. */
   isTaken(table: SyncedTable, id: string): boolean
   write(table: SyncedTable, row: Row, author?: Author): void
   changes(table: SyncedTable): RowChange[]
   changedTables(): SyncedTable[]
-  /** The blocks that are, were or may be there: to read them one by one before `blocksBy`. */
+  /**
+   * The ids of all blocks that are there, were there or may be. With them, long work can read the blocks
+   * step by step before `blocksBy`.
+   */
   blockIdsBy(column: BlockIndex, value: string): ReadonlySet<string>
   /** The live blocks of an object or under a parent. */
   blocksBy(column: BlockIndex, value: string): Row[]
@@ -45,7 +47,7 @@ const emptyRows = new Map(
   ]),
 )
 
-/** A row with all its columns, for one that never was. */
+/** A new row with all columns of its table. */
 export const emptyRow = (table: SyncedTable, id: string): Row => ({ ...emptyRows.get(table), id })
 
 type BlockIndex = "object_id" | "parent_id"
@@ -68,7 +70,7 @@ const blockIds = perStore(({ db }) => ({
 
 export const createRowDraft = (store: Store, reach: Reach): RowDraft => {
   const tables = new Map<SyncedTable, Map<string, Entry>>()
-  /** The blocks that the draft has put under an object or a parent; some may have left again. */
+  /** The blocks that the draft has put into an object or under a parent. Some may have moved on. */
   const placed = {
     object_id: new Map<string, Set<string>>(),
     parent_id: new Map<string, Set<string>>(),
@@ -133,7 +135,7 @@ export const createRowDraft = (store: Store, reach: Reach): RowDraft => {
   }
 }
 
-/** Where a block stands. Half of one place and half of another is no place, so these go together. */
+/** The columns of a block's place. They are only changed together, since parts of two places make none. */
 export const placeColumns = ["object_id", "part", "parent_id", "sort_key"] as const
 
 export const samePart = (a: SqlValue | undefined, b: SqlValue | undefined): boolean =>
@@ -158,17 +160,17 @@ export const topLevelOf = (
 export const childrenOf = (rows: RowDraft, parentId: string): readonly Row[] =>
   rows.blocksBy("parent_id", parentId).sort(byKey)
 
-/** An order key right after another one among siblings. */
+/** An order key right behind another one. */
 export const keyAfter = (lower: string | null, siblings: readonly Row[]): string => {
   const upper = siblings.find(row => lower === null || String(row.sort_key) > lower)
-  // Without room between them two blocks share a key; a device gives them new ones when it moves one.
+  // Without room between them, two blocks share a key, until a device moves one of them.
   return keyBetween(lower, upper ? String(upper.sort_key) : null) ?? lower ?? "a0"
 }
 
-/** The keys that were given out last, so that a thousand blocks don't each look for the end. */
+/** The last keys that were given out, so that a thousand blocks don't each have to search for the end. */
 const endKeys = new WeakMap<RowDraft, Map<string, string>>()
 
-/** A key below everything at the top of a part, and below those given out before. */
+/** An order key behind all top-level blocks of a part, and behind the keys given out before. */
 export const keyAtEnd = (rows: RowDraft, objectId: string, part: SqlValue | undefined): string => {
   let keys = endKeys.get(rows)
   if (!keys) endKeys.set(rows, (keys = new Map()))

@@ -8,11 +8,11 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { isObjectThere, isSet, refuseLate, type Upload } from "./uploadSession.ts"
 
 /**
- * Two devices can give one name to two things. Links and tags find things by name, so the later one
- * gets a number and an offer to merge, or keeps the title that it had.
+ * Two devices can give the same title to two notes. Since links and tags find notes by their titles, the
+ * later one gets a number and an offer to merge, or keeps its old title.
  */
 
-/** Objects by the keys of their names. */
+/** An index of objects by the keys of their names. */
 interface NameIndex {
   readonly keysOf: Map<string, readonly string[]>
   readonly idsOf: Map<string, Set<string>>
@@ -20,15 +20,15 @@ interface NameIndex {
 
 const emptyIndex = (): NameIndex => ({ keysOf: new Map(), idsOf: new Map() })
 
-/** The stored objects of one space. */
+/** The names of the stored objects in a space. */
 interface StoredNames extends NameIndex {
-  /** The highest version that the index has seen. */
+  /** The highest version that is in the index. */
   version: number
 }
 
 const indexes = perStore(store => {
   const bySpace = new Map<string, StoredNames>()
-  /** Read since the last commit, perhaps with rows that are undone together with what follows. */
+  /** The spaces that were read since the last commit. Their index may have changes that are undone later. */
   const unsure = new Set<string>()
   store.onCommit(() => unsure.clear())
   store.onRollback(() => {
@@ -56,7 +56,7 @@ const toRecord = (row: Row): ObjectRecord => ({
   ...((isSet(row.deleted_at) || isSet(row.purged_at)) && { deletedAt: 1 }),
 })
 
-/** Tags have names of their own: one may be called like a note. */
+/** The key of a name. Tags have their own, so a tag and a note can share a name. */
 const nameKey = (name: string, classId: unknown): string => {
   const key = titleKey(name)
   return classId === classIds.tag && key !== "" ? `# ${key}` : key
@@ -64,12 +64,12 @@ const nameKey = (name: string, classId: unknown): string => {
 
 const keysOf = (row: Row): readonly string[] => {
   if (isSet(row.deleted_at) || isSet(row.purged_at)) return []
-  // Few objects have aliases; the others needn't be parsed.
+  // Few objects have aliases. The others needn't be parsed.
   const aliases = String(row.properties).includes('"aliases"') ? aliasesOf(toRecord(row)) : []
   return [String(row.title), ...aliases].map(name => nameKey(name, row.class_id))
 }
 
-/** Puts the object under its present names alone. */
+/** Replaces the object's names in the index. */
 const noteNames = ({ keysOf: known, idsOf }: NameIndex, row: Row): void => {
   for (const key of known.get(row.id) ?? []) idsOf.get(key)?.delete(row.id)
   const keys = keysOf(row)
@@ -81,7 +81,7 @@ const noteNames = ({ keysOf: known, idsOf }: NameIndex, row: Row): void => {
   }
 }
 
-/** Reads only what changed since the last time, whoever changed it. */
+/** Updates the index of a space with the objects that have changed since the last call. */
 function* indexOf(store: Store, spaceId: string): Steps<NameIndex> {
   const { bySpace, unsure } = indexes(store)
   let index = bySpace.get(spaceId)
@@ -89,7 +89,7 @@ function* indexOf(store: Store, spaceId: string): Steps<NameIndex> {
   unsure.add(spaceId)
   let { version } = index
   const readAfter = (place: number) => changedObjects(store).all(spaceId, version, place)
-  // Those of the last version, too: one upload may have written them in several steps.
+  // Reads the rows of the last version again, since one upload can write them in several steps.
   for (let rows = readAfter(0); rows.length > 0; rows = readAfter(Number(rows.at(-1)!.place))) {
     yield
     unsure.add(spaceId)
@@ -105,12 +105,12 @@ const datedClasses: ReadonlySet<unknown> = new Set([
   ...Object.values(legacyPeriodClassIds),
 ])
 
-/** Days and periods are found by their date, and their titles are dates too. */
+/** Whether the object is the note of a day or period. These are found by their date. */
 const isDated = (object: ObjectRecord): boolean =>
   datedClasses.has(object.objectClassId) &&
   (object.properties.date !== undefined || object.properties.period !== undefined)
 
-/** The names in a space as the upload leaves them, each found without looking at the others. */
+/** The names in a space after the upload. Each is found without a search through all. */
 function* createNames({ rows, store }: Upload, spaceId: string) {
   const stored: NameIndex = yield* indexOf(store, spaceId)
   const drafted = emptyIndex()
@@ -137,7 +137,7 @@ function* createNames({ rows, store }: Upload, spaceId: string) {
     return undefined
   }
 
-  /** The highest number that a title got, below which none is free. */
+  /** The highest number that each title got. No lower one is free. */
   const numbers = new Map<string, number>()
   const freeTitle = (row: Row, title: string): string => {
     const key = nameKey(title, row.class_id)
@@ -167,7 +167,7 @@ export function* settleTitles(upload: Upload): Steps<void> {
     const spaceId = String(row.space_id)
     const names = spaces.get(spaceId) ?? (yield* createNames(upload, spaceId))
     spaces.set(spaceId, names)
-    // Of two equal titles in one upload the first stays.
+    // Of two equal titles in one upload, the first one stays.
     const isSettled = (other: string) => settled.has(other) || !titledBy.has(other)
     const clash = names.findOther(object.title, row, isSettled)
     if (clash === undefined) continue

@@ -15,12 +15,12 @@ import {
 } from "./uploadSession.ts"
 
 /**
- * Makes whole trees of what an upload left, once all of its changes are in place. Each device saw a
- * sound tree; together their changes can hang blocks under deleted ones or under each other. No text
- * goes with that: blocks move to the nearest place that there is.
+ * Makes the trees sound after all changes of an upload. Each device had sound trees, but together their
+ * changes can put blocks under deleted ones or under each other. Such blocks move to the nearest place, so
+ * no text is lost.
  */
 
-/** The blocks of deleted objects go too, or into the object with which theirs was merged. */
+/** Deletes the blocks of deleted objects, or moves them if the object was merged. */
 function* settleDeletedObjects(upload: Upload): Steps<void> {
   const { rows, store, clientId, now } = upload
   for (const { before, after } of rows.changes("objects")) {
@@ -31,7 +31,7 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
     let isEdited = false
     const wasEdited = (id: string) =>
       isRowEditedElsewhere(store, clientId, id, op?.baseVersion ?? 0)
-    // The lines that an import puts into the trash are younger than the version of their note.
+    // Lines that an import has put into the trash have later versions than their note.
     const isKnownTrash = isSet(before.deleted_at) && before.version === op?.baseVersion
     const isImported = (id: string) => isKnownTrash && textWriterOf(store, id) === importClient
     const blocks: Row[] = []
@@ -43,14 +43,14 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
       isEdited ||= op !== undefined && !target && wasEdited(id) && !isImported(id)
     }
     if (op && !target && (isEdited || wasEdited(after.id))) {
-      // Someone wrote into it meanwhile, and this device deleted it without having seen that.
+      // Somebody has edited the note, and this device deleted it without having seen that.
       if (upload.isReturned) upload.outcomes[op.index] = unchanged
       else refuseLate(upload, op.index, "edited_elsewhere")
       rows.write("objects", { ...after, purged_at: null })
       continue
     }
     if (upload.isReturned && target === null) {
-      // The copy may be the last to have a line that had gone on to another note before.
+      // After a loss, this copy can be the last with a line that was moved to another note before.
       rows.write("objects", { ...after, purged_at: null, deleted_at: after.deleted_at ?? now })
       continue
     }
@@ -58,7 +58,7 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
       yield
       if (target === null) rows.write("blocks", { ...block, deleted_at: now })
       else {
-        // The device that merged the notes had not seen this one yet.
+        // The device that merged the notes didn't know this block yet.
         const place = placeAfterMerge(upload, pickColumns(block, placeColumns))
         rows.write("blocks", { ...block, ...place }, "server")
       }
@@ -72,7 +72,7 @@ const parentOf = (upload: Upload, id: string): string | null => {
   return isRowThere(upload.rows.read("blocks", block.parent_id)) ? block.parent_id : null
 }
 
-/** Puts a block back where it was before the upload, or at the top when that doesn't help either. */
+/** Moves a block back to its place before the upload, or to the top level if that has been tried. */
 const putBack = (upload: Upload, id: string, wasPutBack: boolean): void => {
   const { rows } = upload
   const block = rows.read("blocks", id)!
@@ -82,7 +82,7 @@ const putBack = (upload: Upload, id: string, wasPutBack: boolean): void => {
   rows.write("blocks", { ...block, ...place }, "server")
 }
 
-/** Two devices each put one block under the other: the later move is taken back. */
+/** Undoes the later of two moves by which two devices have put blocks under each other. */
 function* breakCycles(upload: Upload, moved: readonly string[]): Steps<void> {
   const sound = new Set<string>()
   const putBackOnce = new Set<string>()
@@ -110,10 +110,10 @@ function* breakCycles(upload: Upload, moved: readonly string[]): Steps<void> {
   }
 }
 
-/** Finds a new place for blocks whose parent has gone, next to where the parent was. */
+/** Returns a function that gives blocks whose parent was deleted a new place, where the parent was. */
 const createAdoption = (upload: Upload) => {
   const { rows } = upload
-  /** The last order key given out in the place of a deleted block, and what comes after it there. */
+  /** For each deleted block, the last order key that was given out in its place, and the block behind it. */
   const slots = new Map<string, { readonly last: string; readonly next: readonly Row[] }>()
 
   const isBelow = (id: string, ancestorId: string): boolean => {
@@ -172,7 +172,7 @@ export function* settleTrees(upload: Upload): Steps<void> {
     .map(({ after }) => after.id)
   yield* breakCycles(upload, placed)
 
-  // What stood under a block that went away or moved comes after the blocks that the upload placed.
+  // Blocks under deleted or moved ones come after those that the upload has placed.
   const waiting = new Set(placed)
   for (const { before, after } of rows.changes("blocks")) {
     yield
@@ -181,7 +181,7 @@ export function* settleTrees(upload: Upload): Steps<void> {
     }
   }
   const adopt = createAdoption(upload)
-  /** Answers the blocks that have to follow. */
+  /** Settles a block and returns those that have to follow it. */
   const settle = (id: string): readonly Row[] => {
     const block = rows.read("blocks", id)
     if (!isRowThere(block) || block.parent_id === null) return []
@@ -192,7 +192,7 @@ export function* settleTrees(upload: Upload): Steps<void> {
       const index = upload.placedBy.get(id)
       if (index !== undefined) refuseLate(upload, index, "invalid_parent")
     }
-    // A block goes where its parent went.
+    // A block follows its parent into another object.
     const settled = isKept
       ? { ...block, ...pickColumns(parent, ["object_id", "part"]) }
       : adopt(block)

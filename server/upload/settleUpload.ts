@@ -31,12 +31,12 @@ function* writeUpload(upload: Upload, stale: readonly StaleLinks[]): Steps<void>
 }
 
 /**
- * An atomic upload is written in one go, while nobody else is answered. The longest notes that people
- * merge have some thousand lines.
+ * The most rows of an atomic upload, which is written in one go while other requests wait. The longest
+ * notes that people merge have some thousand lines.
  */
 const mostAtOnce = 10_000
 
-/** Makes one whole of all that an upload changed, and writes it. */
+/** Brings the trees, titles and links in order after all changes of an upload, and writes them. */
 export function* settleUpload(upload: Upload): Steps<void> {
   keepMovedBranches(upload)
   yield* settleTrees(upload)

@@ -1,23 +1,26 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Row } from "../store/buckets.ts"
 
-/** What a device sends: the changes of one write transaction, in their order. */
+/** An upload: the changes of one write transaction on a device, in their order. */
 export interface UploadRequest {
-  /** The device's id, a colon and the number of the transaction there. */
+  /** The device's id, a colon and the number of its transaction. */
   readonly operationId: string
   /** Not checked yet; see `checkRowOp`. */
   readonly ops: readonly unknown[]
-  /** All of the changes count or none. */
+  /** Whether either all changes are applied or none. */
   readonly atomic: boolean
-  /** Nobody typed this: a first body, a part's skeleton. */
+  /** Whether nobody typed the changes, as with the first text of a note. */
   readonly quiet: boolean
-  /** The device finds another line for words whose own was taken; others have them set aside. */
+  /**
+   * Whether the device can move its text into a new line if somebody else has taken the old one. For other
+   * devices the text becomes a conflict.
+   */
   readonly yieldsLines: boolean
 }
 
 type UploadStatus = "applied" | "unchanged" | "conflict" | "redirected" | "rejected"
 
-/** Why a change was refused. The device has a text for each. */
+/** Why a change was refused. Devices have a text for each reason. */
 export type RejectReason =
   | "name_conflict"
   | "edited_elsewhere"
@@ -31,17 +34,17 @@ export type RejectReason =
   | "too_large"
   | "server_error"
 
-/** What became of one change. */
+/** The result of one change. */
 export interface Outcome {
   readonly status: UploadStatus
   readonly reason?: RejectReason | "atomic"
-  /** The object into which the row's object was merged. */
+  /** The object that the wanted one was merged into. */
   readonly redirectTo?: string
-  /** The edit brought its object back from the trash. */
+  /** Set if the edit has brought its object back from the trash. */
   readonly restored?: true
-  /** The title that the object got, because its own was taken. */
+  /** The new title of the object, if its own was taken. */
   readonly renamedTo?: string
-  /** Of a deleted row: the last version of it, by which a restored server knows it again. */
+  /** The last version of a deleted row, by which a restored server knows it again. */
   readonly version?: number
 }
 
@@ -51,9 +54,12 @@ export interface UploadResult extends Outcome {
 }
 
 export interface UploadAnswer {
-  /** One for each change, in the order of the upload. */
+  /** One result for each change, in the same order. */
   readonly results: readonly UploadResult[]
-  /** Nothing was applied. The upload shall come again, with other lines in place of these. */
+  /**
+   * Lines that somebody else has taken. Nothing was applied, and the device has to upload again with new
+   * lines instead of these.
+   */
   readonly taken?: readonly Row[]
 }
 
@@ -62,8 +68,8 @@ export const unchanged: Outcome = { status: "unchanged" }
 export const rejected = (reason: RejectReason): Outcome => ({ status: "rejected", reason })
 
 /**
- * The request as a whole makes no sense. Anything wrong with a single row is answered as that row's
- * result instead: a device repeats a failed upload for ever, and all later ones wait behind it.
+ * Thrown if the request as a whole is invalid. A fault in a single change is reported in its result
+ * instead, since a device repeats a failed upload for ever while all later ones wait.
  */
 export class MalformedUpload extends Error {
   override name = "MalformedUpload"
@@ -88,7 +94,7 @@ export const readUploadRequest = (body: unknown): UploadRequest => {
   }
 }
 
-/** The device that sent an upload: one client database. */
+/** The id of the device that sent an upload. */
 export const clientOf = (operationId: string): string => {
   const colon = operationId.indexOf(":")
   return colon < 0 ? operationId : operationId.slice(0, colon)

@@ -12,28 +12,28 @@ import { uploadSteps } from "./handleUpload.ts"
 import { MalformedUpload } from "./uploadProtocol.ts"
 
 /**
- * A refused upload blocks all later ones of its device, so the limits are far from what anyone writes
- * in one go: the largest paste has some thousand blocks, of some twenty values each.
+ * The limits of an upload. They are far above what anybody writes at once, since a refused upload blocks
+ * all later ones of its device. The largest paste has some thousand blocks with some twenty values each.
  */
 const uploadLimits = { bytes: 64 * 1024 * 1024, values: 4_000_000, depth: 50 }
 
-/** In characters: of what stands around the changes, which is a few for each of them. */
+/** The longest text around the changes, in characters. */
 const longestFrame = 2_000_000
 
 const quote = 0x22
 const backslash = 0x5c
 
-/** The body is a record, its changes are a list in there, and each is a record again. */
+/** The nesting of the changes: records in a list in the body. */
 const depthOfChange = 3
 
 /**
- * In bytes: the longest text as it is and as it was, in any script, and what stands around it. Of a longer
- * change only the beginning is read, which says what it is about.
+ * The longest change in bytes: the longest text before and after an edit, in any script, and some more. Of
+ * a longer change only the beginning is read, which names its row.
  */
 const longestChange = 7 * longestValue
 const headBytes = 1000
 
-/** The device names the row before it says what stands in it. */
+/** Reads the table and the id at the beginning of a change. */
 const readHead = (json: string): unknown => {
   const [, op, table, id] =
     /^\{"op":"(\w+)","table":"(\w+)","id":"([^"\\]+)"/.exec(json.slice(0, headBytes)) ?? []
@@ -43,7 +43,7 @@ const readHead = (json: string): unknown => {
 const readChange = (json: string, isWhole: boolean): unknown =>
   isWhole ? JSON.parse(json) : readHead(json)
 
-/** Cuts a JSON text into the records at that depth and the text around them. */
+/** Splits a JSON text into the records at that depth and the text around them. */
 const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) => {
   let depth = 0
   let isText = false
@@ -54,7 +54,7 @@ const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) =>
   const keep = (piece: Buffer): void => {
     begunBytes += piece.length
     if (begunBytes <= longestChange) begun.push(piece)
-    // The rest of it would only take memory.
+    // The rest of a change that is too long would only take memory.
     else begun = begun.slice(0, 2)
   }
   const take = (): [text: string, isWhole: boolean] => {
@@ -75,7 +75,7 @@ const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) =>
         continue
       }
       if (byte === quote) isText = true
-      // `[` and `{`, `]` and `}` each differ in one bit.
+      // `[` and `{` differ in one bit, and so do `]` and `}`.
       else if ((byte | 0x20) === 0x7b) {
         if (++depth !== depthOfChange) continue
         keep(chunk.subarray(from, at))
@@ -93,8 +93,8 @@ const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) =>
 }
 
 /**
- * Reads each change when it is there. All of them in one go would hold everybody up, and take several
- * times the memory. `takeRoom` hears how much comes, and may refuse it.
+ * Parses each change as soon as it has arrived. Parsing all of them at once would hold up other requests
+ * and take several times the memory. `takeRoom` gets the size of each piece and can refuse it by throwing.
  */
 export const readUpload = async (
   request: IncomingMessage,
@@ -122,7 +122,10 @@ export const readUpload = async (
   }
 }
 
-/** From the first byte to the answer: together they take no more memory than the largest one. */
+/**
+ * Limits the memory of an account's uploads, from the first byte to the answer. Together they may take as
+ * much as the largest one.
+ */
 const room = createAllowances(uploadLimits.bytes)
 
 const withRoom = async <T>(

@@ -7,41 +7,41 @@ import type { RowOp, Values } from "./checkRowOp.ts"
 import { createRowDraft, type RowDraft } from "./rowDraft.ts"
 import { type Outcome, type RejectReason, rejected } from "./uploadProtocol.ts"
 
-/** One upload while it is worked on: who sends it, the draft of the rows, and what became of it. */
+/** An upload while it is handled: its sender, the draft of its rows, and the outcomes. */
 export interface Upload extends Reach {
   readonly store: Store
-  /** The device; empty when the server itself has something to put in order. */
+  /** The id of the device. Empty for changes by the server itself. */
   readonly clientId: string
-  /** One moment for everything that the upload changes. */
+  /** The time of everything that the upload changes. */
   readonly now: string
   readonly atomic: boolean
   readonly quiet: boolean
-  /** What a server that was restored from a backup has lost, and not what somebody does now. */
+  /** Whether the upload returns rows that a restored server has lost, and not new edits. */
   readonly isReturned: boolean
   /**
-   * Rows that the device once got from this server, with the versions that they had. Another device may
-   * have brought an earlier state of them, over which the later one goes.
+   * The versions of returned rows before the loss. Another device may have returned an earlier state,
+   * which the later one replaces.
    */
   readonly oldVersions: Map<string, number>
-  /** What the version history calls it, where that doesn't show from the changes. */
+  /** The kind of the point in the history, if the changes don't show it. */
   readonly historyKind?: HistoryKind
   readonly rows: RowDraft
-  /** By the place of the change in the upload. */
+  /** By the index of the change in the upload. */
   readonly outcomes: Outcome[]
-  /** The change that put a block where it stands: it answers for a place that can't be. */
+  /** For each placed block, the index of its change, which is refused if the place is impossible. */
   readonly placedBy: Map<string, number>
   /** The change that deleted an object or a block. */
   readonly deletedBy: Map<string, RowOp>
-  /** Blocks that the device wanted to delete where they no longer are. */
+  /** Blocks that the device wanted to delete, and that others have moved since. */
   readonly movedElsewhere: Set<string>
-  /** The change that gave a live object its title. */
+  /** For each live object, the change that gave it its title. */
   readonly titledBy: Map<string, { readonly index: number; readonly isNew: boolean }>
-  /** New settings and classes by what they name; a second one in the upload means the same row. */
+  /** New settings and classes by their names. A second one in the upload means the same row. */
   readonly createdByName: Map<string, string>
   readonly repeats: Repeats
 }
 
-/** The rows that an upload has changed, and how much of them it has read again to change them again. */
+/** The changed rows, and how many characters were read again because a row is changed again. */
 interface Repeats {
   readonly changed: Set<string>
   characters: number
@@ -80,19 +80,16 @@ export const createUpload = (options: UploadOptions): Upload => ({
   repeats: { changed: new Set(), characters: 0 },
 })
 
-/** Whether a change is one of another account's rows, or leads to one. */
+/** Whether a change would write or name a row of another account. */
 export const namesForeign = ({ rows }: Upload, { table, id, values, before }: RowOp): boolean =>
   touchedRows(table, id, { ...before, ...values }).some(named =>
     rows.isTaken(named.table, named.id),
   )
 
-/** Devices hardly ever change a row twice in one go. */
+/** In characters. Devices hardly ever change a row twice in one upload. */
 const mostRepeated = 16 * 1024 * 1024
 
-/**
- * Whether the upload changes the same long rows again and again. Each time takes as long as the row is
- * long, and nobody else is answered meanwhile.
- */
+/** Whether the upload changes the same long rows again and again, each time while other requests wait. */
 export const repeatsTooMuch = ({ repeats }: Upload, row: Row | undefined): boolean => {
   if (!row) return false
   if (!repeats.changed.has(row.id)) {
@@ -103,7 +100,7 @@ export const repeatsTooMuch = ({ repeats }: Upload, row: Row | undefined): boole
   return repeats.characters > mostRepeated
 }
 
-/** Thrown out of an atomic upload by the first change that can't be had as it is. */
+/** Thrown by the first change of an atomic upload that can't be applied. */
 export class AtomicRefusal extends Error {
   override name = "AtomicRefusal"
   readonly index: number
@@ -116,35 +113,35 @@ export class AtomicRefusal extends Error {
   }
 }
 
-/** Refuses a change whose fault shows only when all changes are in place. */
+/** Refuses a change whose fault shows only after all changes are applied. */
 export const refuseLate = (upload: Upload, index: number, reason: RejectReason): void => {
   if (upload.atomic) throw new AtomicRefusal(index, reason)
   upload.outcomes[index] = rejected(reason)
 }
 
-/** Set and not null: a row that lies in the trash, is deleted, and so on. */
+/** Whether a value such as `deleted_at` is set. */
 export const isSet = (value: SqlValue | undefined): boolean => value !== null && value !== undefined
 
-/** Neither a tombstone nor missing. An object in the trash is there. */
+/** Whether the object exists. It can be in the trash. */
 export const isObjectThere = (row: Row | undefined): row is Row & { readonly purged_at: null } =>
   row !== undefined && !isSet(row.purged_at)
 
-/** There, and not in the trash. */
+/** Whether the object exists and isn't in the trash. */
 export const isObjectLive = (row: Row | undefined): row is Row =>
   isObjectThere(row) && !isSet(row.deleted_at)
 
 export const isRowThere = (row: Row | undefined): row is Row & { readonly deleted_at: null } =>
   row !== undefined && !isSet(row.deleted_at)
 
-/** Those of the columns that are given. */
+/** The given ones among the columns. */
 export const pickColumns = (values: Values, columns: readonly string[]): Values =>
   Object.fromEntries(
     columns.flatMap(column => (column in values ? [[column, values[column] ?? null]] : [])),
   )
 
 /**
- * An atomic upload was computed from rows that the device believed to know. Each must still be like
- * that, or be already as the upload wants it.
+ * Checks that the row is still as the device knew it, or already as the upload wants it. An atomic upload
+ * was computed from those values.
  */
 export const requireKnown = (upload: Upload, op: RowOp, row: Row): void => {
   if (!upload.atomic) return

@@ -68,7 +68,7 @@ const createWriter = ({ pick, below }: Random) => {
   }
 }
 
-/** What is to be seen of a row: a table shows its cells, and a divider no text at all. */
+/** The visible parts of a row. A table shows its cells, and a divider no text. */
 const shownOf = ({ kind, content, ...row }: Row): unknown =>
   kind === "table"
     ? row

@@ -11,14 +11,14 @@ test("properties merge key by key, sets item by item, and other clashes are set 
     merged: { tags: ["a", "c", "b"], due: "2", size: 4, mergeCandidate: "x" },
     clashes: { due: "3" },
   })
-  // Nobody else changed the row: what differs is the server's own doing.
+  // Nobody else has changed the row. The server itself has made the difference.
   expect(mergeProperties(then, now, next, () => false)).toEqual({
     merged: { tags: ["a", "c"], due: "3", size: 4, mergeCandidate: "x" },
     clashes: {},
   })
 })
 
-/** Rows between bars, cells between spaces; a dot is an empty cell. */
+/** Rows are separated by bars and cells by blanks. A dot is an empty cell. */
 const table = (text: string, more: object = {}) =>
   JSON.stringify({
     ...more,
@@ -178,7 +178,7 @@ test.each<[string, Record<"mine" | "theirs" | "row" | "aside", object>]>([
   ],
 ])("two edits of a line: %s", (_, { mine, theirs, row, aside }) => {
   expect(mergeRow(base, mine, { ...base, ...theirs })).toEqual({ row: { ...base, ...row }, aside })
-  // Nobody else has changed it: the row is what the edit was made from.
+  // Nobody else has changed the row: the edit was made from it.
   const known = mergeRow(base, mine, { ...base, ...theirs }, { isOthers: () => false })
   expect(known.aside).toEqual({})
 })

@@ -1,6 +1,4 @@
-/**
- * Two edits of a row, neither of which knew of the other, become one, on the device and on the server alike.
- */
+/** Merges two edits of a row that were made without knowledge of each other, on devices as on the server. */
 import { hasCaption, isUnitKind, kindCaps } from "#model/blocks/blockKinds.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -22,43 +20,43 @@ const parsed = (value: Value | undefined): unknown => {
   }
 }
 
-/** Stored values are equal as texts, or as JSON whatever the order of its members. */
+/** Whether two stored values are equal, as texts or as JSON with its members in any order. */
 export const sameStored = (a: Value | undefined, b: Value | undefined): boolean =>
   (a ?? null) === (b ?? null) || sameValue(parsed(a), parsed(b))
 
-/** These are merged member by member, and the later edit holds where that can't be. */
+/** Columns that are merged member by member. If both edits changed the same one, the later counts. */
 const mergedValues: ReadonlySet<string> = new Set(["definition", "value", "steps"])
 
 const jsonColumns: ReadonlySet<string> = new Set(["props", "properties", ...mergedValues])
 
-/** Whether a column says the same in two versions of a row. */
+/** Whether a column has the same meaning in two versions of a row. */
 export const sameColumn = (column: string, a: Value | undefined, b: Value | undefined): boolean => {
   if ((a ?? null) === (b ?? null)) return true
   if (column === "kind") return (a ?? "text") === (b ?? "text")
   if (jsonColumns.has(column)) return sameStored(a, b)
-  // A malformed text is the same as what was made of it when it was read.
+  // A malformed text equals the content that was made of it when it was read.
   const repaired = (json: Value | undefined) => readStoredContent(String(json ?? "[]"))
   return column === "content" && (sameStored(a, b) || sameValue(repaired(a), repaired(b)))
 }
 
 // Merging
 
-/** Properties that are sets: what two devices add is added by both. */
+/** Properties that are sets, in which the additions of both devices are kept. */
 const setProperties: ReadonlySet<string> = new Set(["aliases", "tags", "iteration"])
 
 type Properties = Readonly<Record<string, unknown>>
 
 interface MergedProperties {
   readonly merged: Properties
-  /** The values of `next` that both sides changed; those of `now` stand in `merged`. */
+  /** The values of `next` whose properties both sides have changed. `merged` has those of `now`. */
   readonly clashes: Properties
 }
 
-/** Names come from files and devices, and may be such as `constructor`. */
+/** Reads an own member, since names from files and devices can be such as `constructor`. */
 const ownValue = (record: Properties, name: string): unknown =>
   Object.hasOwn(record, name) ? record[name] : undefined
 
-/** Other properties are whole values: half of one date and half of another make no date. */
+/** Merges properties. Except for sets, a value counts as a whole: halves of two dates make no date. */
 export const mergeProperties = (
   then: Properties,
   now: Properties,
@@ -85,15 +83,15 @@ export const mergeProperties = (
 const readJson = (text: unknown): unknown =>
   typeof text === "string" ? parseJsonText(text) : undefined
 
-/** Of a JSON text; empty when that holds no record. */
+/** The record in a JSON text, or an empty one. */
 export const recordOf = (text: unknown): Properties => {
   const value = readJson(text)
   return isRecord(value) ? value : {}
 }
 
 /**
- * Two records as JSON text, when both sides changed different members of them: the width of a table's
- * column here, a cell there. Null when they can't both be had.
+ * Merges two records in JSON texts if both sides have changed different members, such as the width of a
+ * column and a cell. Null otherwise.
  */
 const mergeMembers = (then: unknown, now: unknown, next: unknown): string | null => {
   const [old, present, wanted] = [then, now, next].map(text => {
@@ -105,14 +103,14 @@ const mergeMembers = (then: unknown, now: unknown, next: unknown): string | null
   return Object.keys(clashes).length > 0 ? null : JSON.stringify(merged)
 }
 
-/** Half of one place and half of another is no place, so these go together. */
+/** The columns of a block's place, which are only taken together: parts of two places make none. */
 const homeColumns = ["object_id", "part", "parent_id"]
 const placeColumns = [...homeColumns, "sort_key"]
 
-/** What a block says. */
+/** The columns with a block's text. */
 export const textColumns = ["kind", "content", "props"] as const
 
-/** Nobody would see a text that comes into a table or a divider. */
+/** Whether blocks of the kind show their content. Text in a table or a divider would be invisible. */
 const showsText = (kind: Value | undefined): boolean => {
   const name = kind as string | null | undefined
   return kindCaps(name).holds === "text" || hasCaption(name)
@@ -121,22 +119,22 @@ const showsText = (kind: Value | undefined): boolean => {
 interface MergedRow<Row> {
   readonly row: Row
   /**
-   * The values of `mine` that had to give way, by column. Only `properties` is a record here, of those that
-   * both have changed.
+   * The values of `mine` that gave way, by column. Only `properties` is a record, with the properties that
+   * both sides have changed.
    */
   readonly aside: Readonly<Record<string, unknown>>
 }
 
 interface Knowledge {
-  /** Whether what differs in `theirs` was somebody else's doing. If not, `mine` has been made from it. */
+  /** Whether somebody else has changed the value in `theirs`. If not, `mine` was made from it. */
   readonly isOthers?: (column: string, property?: string) => boolean
   /** Whether a property of the object's type takes several values. */
   readonly isMultiple?: (property: string) => boolean
 }
 
 /**
- * `base` is what both edits were made from. What only one of them has changed holds; where both have changed
- * the same, `theirs` stands. Columns that `mine` lacks it hasn't changed.
+ * Merges two edits that were made from `base`. A value that only one of them has changed is taken. Where
+ * both have changed the same, `theirs` counts. Columns that are missing in `mine` weren't changed.
  */
 export const mergeRow = <Row extends object>(
   base: Partial<Row>,
@@ -161,7 +159,7 @@ export const mergeRow = <Row extends object>(
 
   const moved = placeColumns.filter(column => left.delete(column))
   if (!placeColumns.some(isContested)) take(moved, is, row)
-  // Who moves a line to another place doesn't mind where it stood among its siblings.
+  // If a device moves a line to another parent, its old place among the siblings doesn't matter.
   else if (
     homeColumns.some(column => moved.includes(column)) &&
     !homeColumns.some(column => isChanged(column, there))
@@ -180,7 +178,7 @@ export const mergeRow = <Row extends object>(
   }
 
   const whole = { ...was, ...is }
-  /** One side has made something else of the line than a text, and the other has written in it. */
+  /** Whether one side has turned the line into something without text, and the other has written in it. */
   const isApart =
     textColumns.some(column => left.has(column)) &&
     !sameColumn("kind", whole.kind, there.kind) &&
@@ -199,7 +197,7 @@ export const mergeRow = <Row extends object>(
       const isOthersProperty = (key: string) => isOthers(column, key)
       const merged = mergeProperties(old!, now!, next!, isOthersProperty, isMultiple)
       const text = JSON.stringify(merged.merged)
-      // A text that comes back different counts as an edit.
+      // A text that comes back different would count as an edit.
       row.properties = [value, there.properties!].find(known => sameStored(text, known)) ?? text
       if (Object.keys(merged.clashes).length > 0) aside.properties = merged.clashes
     } else if (!isContested(column)) row[column] = value
@@ -215,7 +213,7 @@ export const mergeRow = <Row extends object>(
   }
 
   if ("kind" in aside && !isApart) {
-    // A file is nothing without its props, and under another kind nobody would see them.
+    // A file needs its props, and under another kind nobody would see them.
     const [isFile, isOverFile] = [is, there].map(({ kind }) => isUnitKind(kind as string | null))
     if (isFile) take(textColumns, is, aside)
     else if (isOverFile) aside.props = is.props ?? null

@@ -4,9 +4,9 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 
 /**
- * A row or a column of a table: its cells as texts, which are quick to compare. Two versions of a table
- * are merged cell by cell. Its lines have no names, so those of each version are first matched with the
- * ones that both devices began with.
+ * A row or column of a table, with its cells as texts that are quick to compare. Tables are merged cell by
+ * cell. Since their lines have no ids, those of each version are first matched with the lines of the
+ * version that both devices started from.
  */
 type Line = readonly string[]
 
@@ -14,11 +14,11 @@ const blank = "[]"
 
 const textsOf = (line: Line): Line => line.filter(text => text !== blank)
 
-/** Where one side has added lines across, cells have other places, and only the texts tell. */
+/** Whether two lines are equal. Only the texts count, since added columns move the cells. */
 const sameLine = (a: Line | undefined, b: Line | undefined): boolean =>
   a && b && a.length !== b.length ? sameValue(textsOf(a), textsOf(b)) : sameValue(a, b)
 
-/** How much two lines have in common. A blank one is most like a blank one. */
+/** How much two lines have in common. Empty lines match best with each other. */
 const likeness = (a: Line, b: Line): number => {
   const known = a.length === b.length ? null : new Set(b)
   const isCommon = (text: string, at: number) => (known ? known.has(text) : text === b[at])
@@ -27,10 +27,10 @@ const likeness = (a: Line, b: Line): number => {
   return common * 2 + Number(sameLine(a, b))
 }
 
-/** Beyond this many cells, lines are matched by their order alone. */
+/** With more cells than this, lines are matched by their order only. */
 const mostCompared = 1_000_000
 
-/** For each line its place in `old`, or -1 when it is new. The order stays. */
+/** For each line its index in `old`, or -1 for a new one. The order stays the same. */
 const matchLines = (old: readonly Line[], lines: readonly Line[]): readonly number[] => {
   const places = lines.map(() => -1)
   const shorter = Math.min(old.length, lines.length)
@@ -45,7 +45,7 @@ const matchLines = (old: readonly Line[], lines: readonly Line[]): readonly numb
     for (let at = start; at < start + Math.min(height, width); at++) places[at] = at
     return places
   }
-  /** How alike all is from two lines on, in the best of ways. */
+  /** The best likeness of all lines from two given ones on. */
   const best = Array.from({ length: height + 1 }, () => new Array<number>(width + 1).fill(0))
   const paired = (i: number, j: number) =>
     best[i + 1]![j + 1]! + 1 + likeness(old[start + i]!, lines[start + j]!)
@@ -64,17 +64,17 @@ const matchLines = (old: readonly Line[], lines: readonly Line[]): readonly numb
 
 type Side = "now" | "next"
 
-/** What both devices began with, what is stored, and what the later device wants. */
+/** The version that both devices started from, the stored one (`now`) and the later device's (`next`). */
 type Versions<Value> = Readonly<Record<Side | "old", Value>>
 
-/** A row or column of the merged table: its place in each version that has it. */
+/** A row or column of the merged table: its index in each version that has it. */
 type Merged = Partial<Versions<number>>
 
-/** Whether a line says something that wasn't in it. */
+/** Whether a line has text that the old one lacks. */
 const saysMore = (old: Line, line: Line): boolean =>
   line.some(text => text !== blank && !old.includes(text))
 
-/** A line that one side has removed stays when the other has written in it. */
+/** Matches the lines of all versions. A removed line stays if the other side has written in it. */
 const mergeLines = (lines: Versions<readonly Line[]>): readonly Merged[] => {
   const places = { now: matchLines(lines.old, lines.now), next: matchLines(lines.old, lines.next) }
   const reached = { now: 0, next: 0 }
@@ -87,7 +87,10 @@ const mergeLines = (lines: Versions<readonly Line[]>): readonly Merged[] => {
     while (places[side][end] === -1) end++
     return end
   }
-  /** What both have written alike is one: a device may send again what another has brought back. */
+  /**
+   * Adds new lines. A line that both sides have is added once, since a device can send it again after
+   * another has brought it back.
+   */
   const takeNew = () => {
     const [startNow, startNext] = [reached.now, reached.next]
     const [endNow, endNext] = [endOfNew("now"), endOfNew("next")]
@@ -125,7 +128,7 @@ interface Table {
   readonly width: number
 }
 
-/** One long row among many short ones makes no table that anybody could fill. */
+/** The most cells. A single long row among many short ones would make a table that nobody can use. */
 const mostCells = 100_000
 
 const readTable = (text: unknown): Table | null => {
@@ -140,7 +143,7 @@ const readTable = (text: unknown): Table | null => {
 const itemAt = (list: unknown, index: number | undefined): unknown =>
   Array.isArray(list) && index !== undefined ? list[index] : undefined
 
-/** The other members of the props. Where both have changed one, the later device's stands. */
+/** Merges colours, alignment and widths. Where both sides have changed one, the later device's counts. */
 const mergeLooks = (
   tables: Versions<Table>,
   rows: readonly Merged[],
@@ -175,13 +178,13 @@ const mergeLooks = (
 
 interface MergedTable {
   readonly props: string
-  /** It repeats the cells. */
+  /** The text of all cells. */
   readonly content: string
-  /** Both have written in one cell, which keeps what is stored. */
+  /** Whether both sides have written in the same cell. It keeps the stored text. */
   readonly isClash: boolean
 }
 
-/** From the stored props of the three versions; null when one of them is no such table. */
+/** Merges the stored props of three versions of a table. Null if one of them isn't a table. */
 export const mergeTables = (then: unknown, now: unknown, next: unknown): MergedTable | null => {
   const [old, present, wanted] = [then, now, next].map(readTable)
   if (!old || !present || !wanted) return null
@@ -204,7 +207,7 @@ export const mergeTables = (then: unknown, now: unknown, next: unknown): MergedT
     const textOf = (side: Side | "old") => textIn(side, row, column[side])
     const [was, is, wants] = [textOf("old"), textOf("now"), textOf("next")]
     if (wants === undefined || wants === was || wants === is) return is ?? wants ?? blank
-    // What one has emptied and the other has changed stays.
+    // If one side has emptied a cell and the other has changed it, the text stays.
     if (is === undefined || is === was || is === blank) return wants
     if (wants !== blank) isClash = true
     return is

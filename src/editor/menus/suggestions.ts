@@ -1,4 +1,4 @@
-/** Watches the text at the caret and opens, fills, steers and closes the list that it asks for. */
+/** Opens, fills and closes the list that the text at the caret asks for, and handles its keys. */
 import type { EditorView } from "prosemirror-view"
 import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
 import { areTitlesKnown, findNote, titlesKnown } from "#data/objects/findObjects.ts"
@@ -56,7 +56,7 @@ import {
   wikiQuery,
 } from "./triggers.ts"
 
-/** The text before the caret, and the editor that it stands in. */
+/** The text before the caret, with its editor and block. */
 interface Typed {
   readonly view: EditorView
   readonly text: string
@@ -68,7 +68,7 @@ const positionOf = (at: number): number => at + 1
 
 const { getState, setState } = suggestMenuState
 
-/** The list may be open already, for this very trigger. */
+/** Whether the list is open already for this trigger. */
 const isOpenAt = (kind: SuggestKind, { at }: TypedQuery): boolean => {
   const menu = getState()
   return menu.open && menu.kind === kind && menu.from === positionOf(at)
@@ -86,7 +86,7 @@ const openMenu = (
   setState({ open: true, kind, query, ...caretAnchorAt(view, positionOf(at)), ...rows })
 }
 
-/** The highlight stays while the text does. */
+/** The highlighted row stays as long as the text does. */
 const keptIndex = (kind: SuggestKind, typed: TypedQuery, count: number, first = 0): number => {
   const { query, index } = getState()
   return isOpenAt(kind, typed) && query === typed.query ? Math.min(index, count - 1) : first
@@ -94,11 +94,11 @@ const keptIndex = (kind: SuggestKind, typed: TypedQuery, count: number, first = 
 
 // What was typed to its end
 
-/** True when the text was a link and has become one. */
+/** Makes a link of brackets that were just closed. False if the text isn't a link. */
 const completeWikiLink = ({ view, text }: Typed): boolean => {
   const link = view.composing ? null : typedWikiLink(text)
   if (!link || !opensList(view.state, wikiLinkTrigger, positionOf(link.at))) return false
-  // In code, brackets are brackets.
+  // In code, brackets are text.
   if (isInOpenCode(text.slice(0, link.at))) return false
   const { title } = link
   const found = findNote(title)
@@ -108,7 +108,7 @@ const completeWikiLink = ({ view, text }: Typed): boolean => {
   try {
     insertSuggestion(view, positionOf(link.at), item, link.label ?? (isAlias ? title : undefined))
   } catch (error) {
-    // Several notes are called so: the text stays as it is.
+    // The title is an alias of several notes, so the text stays.
     if (!(error instanceof AppError)) throw error
     closeSuggestions()
   }
@@ -168,13 +168,13 @@ const openTagMenu: OpenList = typed => {
 }
 
 /**
- * Behind a Latin letter or a digit a slash is mostly text, so that Enter runs no command there: "and/or",
- * "1/2". So it is behind the signs that go with them: "~/text", "5 €/h", ":/".
+ * Whether the slash follows a letter, a digit or a sign that goes with them, as in "and/or", "1/2",
+ * "~/text", "5 €/h" and ":/". There it is mostly text, and Enter must run no command.
  */
 const isBehindWord = (before: string): boolean =>
   /[\p{Script=Latin}\p{N}\p{Sc}%~.:-]$/u.test(before)
 
-/** Escape has left a colon here as text, for as long as a name stands behind it. */
+/** The colon that stays text because Escape closed its list, as long as a name stands behind it. */
 let colonAsText: number | null = null
 
 const lookAgain = (view: EditorView): void => {
@@ -182,7 +182,7 @@ const lookAgain = (view: EditorView): void => {
   if (editing && view.hasFocus()) updateSuggestions(view, editing.id)
 }
 
-/** The names come over the network at first; then the text is looked at once more. */
+/** Loads the names of emoji and then looks at the text again. */
 const loadEmojiNames = async (view: EditorView): Promise<void> => {
   try {
     await loadEmojiData(currentLanguage())
@@ -209,7 +209,7 @@ const openEmojiMenu: OpenList = typed => {
     ({ emoji, label }) => ({ kind: "emoji", emoji, label }) as const,
   )
   if (!items.length) return false
-  // Directly behind Chinese a colon mostly introduces words, which Enter must leave.
+  // Directly behind Chinese text, a colon mostly introduces words. Enter must not replace them.
   const first = /\p{L}/u.test(text[at - 1] ?? "") ? -1 : 0
   const found = { at, query }
   openMenu(typed, "emoji", found, {
@@ -223,7 +223,7 @@ const openEmojiMenu: OpenList = typed => {
 const openSlashMenu: OpenList = typed => {
   const found = slashQuery(typed.text)
   if (!found || !opensList(typed.view.state, slashTrigger, positionOf(found.at))) return false
-  // These letters are still to become a Chinese word, as in any enumeration.
+  // The letters behind this comma are still being composed into a Chinese word.
   if (typed.view.composing && typed.text[found.at] === "、") return false
   const { doc, selection } = typed.view.state
   const behind = doc.textBetween(selection.to, textEnd(doc), null, objectCharacter)
@@ -242,7 +242,7 @@ const openSlashMenu: OpenList = typed => {
   return true
 }
 
-/** In the order in which they are tried; the first that takes the text ends the search. */
+/** The lists in the order in which they are tried. The first one that fits the text is opened. */
 const lists: readonly OpenList[] = [
   completeWikiLink,
   openObjectMenu,
@@ -286,14 +286,14 @@ const suggestKeyHandled = (key: string): boolean => {
   const { open, kind, query, items, index, moreFor } = getState()
   if (!open) return false
   if (key === "Enter" && (kind === "slash" || kind === "emoji") && index < 0) return false
-  // Nothing is searched for yet, and a line may end with a sad face.
+  // Without a text to search for, the line may just end with a sad face.
   if (key === "Enter" && kind === "block" && normalizeSearchQuery(query) === null) return false
   if (key === "ArrowRight") return items[index]?.kind === "moreTypes"
   if (key === "ArrowLeft") return moreFor !== null
   return ["ArrowUp", "ArrowDown", "Enter", "Tab", "Escape"].includes(key)
 }
 
-/** What was typed is text from now on, as long as its trigger stands. */
+/** Closes the list. The text stays text as long as its trigger stands. */
 const dismiss = (view: EditorView, { kind, from }: SuggestMenu): void => {
   if (kind === "object" || kind === "tag") dismissTrigger(view, from)
   if (kind === "emoji") colonAsText = from - 1
@@ -306,14 +306,14 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
   const item = items[index]
   const direction = arrowDirection(key)
   if (direction) {
-    // With nothing highlighted, up leads to the last row and down to the first.
+    // Without a highlighted row, up leads to the last one and down to the first.
     const start = direction < 0 ? Math.max(index, 0) : index
     setState({ index: wrapIndex(start, direction, items.length) })
   } else if (key === "ArrowLeft" || (key === "Escape" && moreFor !== null)) hideMoreTypes()
   else if (key === "Escape") dismiss(view, menu)
   else if (item) chooseSuggestion(view, from, item)
   else {
-    // The next letter would open the list again, and it would take the next Enter too.
+    // Otherwise the next letter would open the list again, and it would take the next Enter, too.
     if (menu.kind === "tag") leaveAsText(view, from)
     if (key === "Enter") noteIdleEnter(view)
     closeSuggestions()
@@ -321,8 +321,8 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
 }
 
 /**
- * Korean is composed until the very key that comes next, which then opens a list that nobody has seen.
- * A tag is a text just as well, so the key does there what it always does.
+ * Whether a list of tags was opened by the very key that ends a Korean word, so that nobody has seen it.
+ * The key then does what it always does.
  */
 const isUnseenTagList = ({ timeStamp }: Event): boolean => {
   const { kind, query } = getState()

@@ -94,7 +94,7 @@ test("a long line of brackets is read in no time", () => {
   expect(performance.now() - start).toBeLessThan(1000)
 })
 
-// Which of them were typed just now
+// Triggers that were just typed
 
 let state: EditorState
 
@@ -118,7 +118,7 @@ test("only what was typed since the editor came opens a menu", () => {
   expect([links(5), tags(9)]).toEqual([false, false])
   change(tr => tr.insertText("#[[", 1))
   expect([tags(1), links(2), links(8)]).toEqual([true, true, false])
-  // It moves along with the text, and typing inside of it ends it.
+  // Triggers move along with the text. Text typed between the characters of one ends it.
   change(tr => tr.insertText("xy", 1))
   expect([tags(3), links(4)]).toEqual([true, true])
   change(tr => tr.insertText("-", 5))

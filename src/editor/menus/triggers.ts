@@ -1,6 +1,6 @@
 /**
- * The characters that open a list at the caret: which of them were typed just now, and what follows
- * them. Every link and line break counts as one character, as it does in the document.
+ * Finds the characters that open a list at the caret: whether they were just typed, and the text behind
+ * them. Links and line breaks count as one character, as in the document.
  */
 import type { Node } from "prosemirror-model"
 import { type EditorState, Plugin, PluginKey, type Transaction } from "prosemirror-state"
@@ -9,18 +9,18 @@ import { addressStops, parseWikiLinkSyntax } from "#exchange/markdown/textScanne
 import { objectCharacter } from "#model/content/contentText.ts"
 import { textEnd, textStart } from "../surface/editorText.ts"
 
-// Which were typed just now
+// Triggers that were just typed
 
 interface Trigger {
   readonly pattern: RegExp
   readonly length: number
-  /** Pasted or dropped, it opens nothing. */
+  /** Whether the trigger only works when typed, and not when pasted or dropped. */
   readonly typedOnly: boolean
-  /** "[[ " and "# " are text, and stay so. */
+  /** Whether a blank behind the trigger makes it text, as in "[[ " and "# ". */
   readonly endsAtBlank: boolean
 }
 
-/** Of any number of brackets the last two open the list. */
+/** If there are more than two brackets, the last two open the list. */
 export const wikiLinkTrigger: Trigger = {
   pattern: /\[\[(?!\[)|【【(?!【)/g,
   length: 2,
@@ -35,7 +35,7 @@ export const tagTrigger: Trigger = {
   endsAtBlank: true,
 }
 
-/** Of any number of parentheses the last two open the list. */
+/** If there are more than two parentheses, the last two open the list. */
 export const blockRefTrigger: Trigger = {
   pattern: /\((?=\()/g,
   length: 1,
@@ -43,7 +43,7 @@ export const blockRefTrigger: Trigger = {
   endsAtBlank: false,
 }
 
-/** A path that was pasted ends with a slash and a word too. */
+/** Not for pasted text, since a path ends with a slash and a word, too. */
 export const slashTrigger: Trigger = {
   pattern: /[/、]/g,
   length: 1,
@@ -57,9 +57,12 @@ interface TriggerMatch {
   readonly trigger: Trigger
   readonly from: number
   readonly text: string
-  /** The user brought it here, so that it may open its list. */
+  /** Whether the trigger was just typed and can open its list. */
   readonly active: boolean
-  /** As far as Enter has left it and what follows as text: correcting that opens the list again. */
+  /**
+   * The length of the text from the trigger on that Enter has left unchanged. If that text is corrected,
+   * the list opens again.
+   */
   readonly leftLength?: number
 }
 
@@ -75,7 +78,7 @@ const triggerMatches = (doc: Node): TriggerMatch[] => {
   )
 }
 
-/** Set on the transactions of our own pastes. */
+/** Marks the transactions of our own pastes. */
 export const pastedMeta = "plenk-os:pasted"
 
 const isPastedTransaction = (change: Transaction): boolean =>
@@ -87,7 +90,7 @@ const isCorrected = ({ from, leftLength }: TriggerMatch, { mapping }: Transactio
   return end.deleted || end.pos - mapping.map(from) !== leftLength
 }
 
-/** What was there before stays as it is, as long as nothing has come between its characters. */
+/** Follows the triggers through a change, until something comes between their characters. */
 const followChange = (
   change: Transaction,
   before: readonly TriggerMatch[],
@@ -114,7 +117,7 @@ const followChange = (
 
 const blank = /[ \u3000\u00a0]/
 
-/** A blank behind the caret belongs to the sentence that one writes into. */
+/** Whether a blank stands directly behind the trigger, and before the caret. */
 const isBeforeBlank = ({ doc, selection }: Transaction, { trigger, from }: TriggerMatch) => {
   const behind = from + trigger.length
   return (
@@ -126,7 +129,7 @@ const isBeforeBlank = ({ doc, selection }: Transaction, { trigger, from }: Trigg
 
 type Dismissed = Pick<TriggerMatch, "from" | "leftLength">
 
-/** As the meta of a transaction it names the trigger that opens nothing any more, or "all". */
+/** As the meta of a transaction, it names the trigger that opens no list any more, or "all". */
 const matchesKey = new PluginKey<readonly TriggerMatch[]>("triggers")
 
 export const triggerTracker = new Plugin<readonly TriggerMatch[]>({
@@ -153,26 +156,26 @@ export const opensList = (state: EditorState, trigger: Trigger, position: number
     .getState(state)
     ?.some(match => match.active && match.trigger === trigger && match.from === position) ?? false
 
-/** What was typed is text from now on, as long as its trigger stands. */
+/** Makes a trigger and the text behind it plain text, as long as the trigger stands. */
 export const dismissTrigger = ({ state, dispatch }: EditorView, from: number): void =>
   dispatch(state.tr.setMeta(matchesKey, { from } satisfies Dismissed))
 
-/** As `dismissTrigger`, until the text between it and the caret is corrected. */
+/** Like `dismissTrigger`, but only until the text up to the caret is corrected. */
 export const leaveAsText = ({ state, dispatch }: EditorView, from: number): void => {
   const leftLength = state.selection.from - from
   dispatch(state.tr.setMeta(matchesKey, { from, leftLength } satisfies Dismissed))
 }
 
-/** For a text that the editor comes to: what stands there already is text. */
+/** For a text that the editor enters: its triggers open no lists. */
 export const dismissTriggers = (change: Transaction): Transaction =>
   change.setMeta(matchesKey, "all")
 
-// What follows them
+// The text behind the triggers
 
 export interface TypedQuery {
   /** The index of the trigger's first character. */
   readonly at: number
-  /** What was typed behind the trigger. */
+  /** The text behind the trigger. */
   readonly query: string
 }
 
@@ -188,18 +191,21 @@ const queryReader =
 
 export const wikiQuery = queryReader(/(?:\[\[|【【)([^[\]【】\r\n\ufffc]*)$/)
 
-/** "(( " is text, as are "[[ " and "# ": mostly a sad face. */
+/** "(( " is text, mostly a sad face, as "[[ " and "# " are text. */
 export const blockQuery = queryReader(/\(\((?!\s)([^()\n\ufffc]*)$/)
 
 /**
- * As long as the longest name in the menu, "Block reference" without its blank. The ideographic comma is
- * what the key of the slash types in Chinese.
+ * The longest text is that of the longest command, "Block reference" without its blank. In Chinese the key
+ * of the slash types an ideographic comma.
  */
 const readSlash = queryReader(/\/([^\s/\ufffc]{0,14})$/, /(?<!\S)、([^\s、\ufffc]{0,14})$/)
 
 const addressStart = new RegExp(`[a-z]:/[^${addressStops}\ufffc]*$`, "i")
 
-/** The slashes of "https://example.com/text" belong to the address: Enter must not take them away. */
+/**
+ * The text behind a slash. Slashes in addresses such as "https://example.com/text" don't count: Enter must
+ * not delete them.
+ */
 export const slashQuery = (text: string): TypedQuery | null => {
   const found = readSlash(text)
   const before = found && text.slice(Math.max(0, found.at - 2000), found.at)
@@ -212,7 +218,7 @@ const beforeTag =
   /[\s\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}(（[「『【〔《〈、，。：:；;“‘!！?？"'\ufffc-]$/u
 const neverInTag = /[\r\n\ufffc。！？；!?;，,、：:“”‘’"'()（）[\]【】{}<>《》`|\\]/
 
-/** A tag may have single blanks in its name; whether a text with blanks is one, the tags must tell. */
+/** The text behind a hash sign. It can have single blanks, as existing tags can. */
 export const tagQuery = (text: string): TypedQuery | null => {
   const at = Math.max(text.lastIndexOf("#"), text.lastIndexOf("＃"))
   if (at < 0 || (at > 0 && !beforeTag.test(text.slice(Math.max(0, at - 2), at)))) return null
@@ -221,17 +227,20 @@ export const tagQuery = (text: string): TypedQuery | null => {
   return /^\s|\t|\s\s/.test(query) ? null : { at, query }
 }
 
-/** More than a tag's name would have, unless there is a tag that begins so. */
+/** Whether the text is too long for a new tag. */
 export const isLongForTag = (query: string): boolean =>
   /\s/.test(query) && (query.length > 40 || query.trim().split(/\s+/).length > 4)
 
-/** An odd dollar sign leaves a formula open, unless it is that of a price. */
+/**
+ * Whether a formula is open at the end of the text: the number of dollar signs is odd, and the last one
+ * doesn't belong to a price.
+ */
 export const leavesFormulaOpen = (text: string): boolean => {
   const pieces = text.split(/(?<!\\)\$/)
   return pieces.length % 2 === 0 && /^[^\s\d]/.test(pieces.at(-1)!)
 }
 
-// Links that are typed to their end
+// Links that were typed to their end
 
 interface TypedWikiLink {
   readonly at: number
@@ -239,17 +248,14 @@ interface TypedWikiLink {
   readonly label?: string
 }
 
-/** Full-width brackets are brackets here as well, unless they are escaped. */
+/** Replaces full-width brackets by usual ones, unless they are escaped. */
 const withAsciiBrackets = (inside: string): string =>
   inside.replace(/\\([\s\S])|[【】]/g, (found, escaped?: string) => {
     if (escaped === undefined) return "["
     return /[【】]/.test(escaped) ? escaped : found
   })
 
-/**
- * The link whose closing brackets have just ended the text. Only the last opening ones can begin it,
- * since no link holds two of them in a row.
- */
+/** The link whose closing brackets end the text. Only the last opening brackets can begin it. */
 export const typedWikiLink = (text: string): TypedWikiLink | null => {
   const isWide = text.endsWith("】】")
   const at = text.lastIndexOf(isWide ? "【【" : "[[")

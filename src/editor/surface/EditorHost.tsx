@@ -6,11 +6,14 @@ interface EditorHostProps {
   readonly id: string
 }
 
-/** Where the editor goes while the block is edited. Draw it only in the pane and cell of the caret. */
+/**
+ * The place into which the editor moves while the block is edited. Must only be drawn in the pane and cell
+ * with the caret.
+ */
 export const EditorHost = memo(({ id }: EditorHostProps) => {
   const host = useRef<HTMLDivElement>(null)
   const editing = useOutlineStore(state => state.editing)
-  // Every new value of `editing` is a request to place the caret, also in the same block.
+  // Every new value of `editing` asks for a new place of the caret, also in the same block.
   useLayoutEffect(() => {
     if (host.current && editing?.id === id) mountSharedEditor(host.current, id, editing.caret)
   }, [editing, id])

@@ -4,7 +4,7 @@ import { textToContent } from "#model/content/contentText.ts"
 import { contentToEditorDoc, editorSchema } from "../content/schema.ts"
 import { changeTo } from "./caret.ts"
 
-/** The selected letters stand in brackets. */
+/** The selected letters are in brackets. */
 const read = (marked: string) => {
   const text = marked.replace(/[[\]]/g, "")
   const doc = editorSchema.nodeFromJSON(contentToEditorDoc(textToContent(text)))

@@ -13,7 +13,7 @@ import { textEnd, textStart } from "./editorText.ts"
 const clampTo = (state: EditorState, position: number): number =>
   clamp(position, textStart, textEnd(state.doc))
 
-/** Beside the text it is the nearest place in it. */
+/** The position in the text that is nearest to a point. */
 export const positionAtPoint = (view: EditorView, x: number, y: number): number | undefined => {
   const { left, right, top, bottom } = view.dom.getBoundingClientRect()
   const nearest = {
@@ -23,7 +23,7 @@ export const positionAtPoint = (view: EditorView, x: number, y: number): number 
   return view.posAtCoords(nearest)?.pos
 }
 
-/** Null for a place that is named by the text. */
+/** The height at which the caret was asked for. Null if the place is given by the text. */
 const heightOf = (view: EditorView, place: CaretRequest): number | null => {
   if (typeof place !== "object") return null
   if ("unscrolled" in place) return heightOf(view, place.unscrolled)
@@ -51,7 +51,10 @@ export const placeCaret = (view: EditorView, place: CaretRequest): void => {
 
 type Edges = Pick<DOMRect, "left" | "top" | "bottom">
 
-/** In Safari the letter that begins a line has an empty box at the end of the line before as well. */
+/**
+ * The box of the letter behind a position. In Safari, the first letter of a line also has an empty box at
+ * the end of the line before.
+ */
 const letterAfter = (view: EditorView, head: number): Edges => {
   const { node, offset } = view.domAtPos(head, 1)
   if (!(node instanceof Text) || offset === node.length) return view.coordsAtPos(head, 1)
@@ -61,7 +64,7 @@ const letterAfter = (view: EditorView, head: number): Edges => {
   return [...letter.getClientRects()].at(-1) ?? view.coordsAtPos(head, 1)
 }
 
-/** Where a line wraps, one position has two places: the end of that line and the start of the next. */
+/** Where a line wraps: its end and the start of the next line, which are one position. Null elsewhere. */
 const placesOfWrap = (
   view: EditorView,
   head: number,
@@ -71,8 +74,8 @@ const placesOfWrap = (
 }
 
 /**
- * The browser alone knows it of a caret, and tells by what it does. The caret is where it was afterwards;
- * "extend" would leave its line selected on a Mac.
+ * Whether the caret is at the end of a line and not at the start of the next. Only the browser knows this,
+ * so the caret is moved and put back. "extend" would leave the line selected on Macs.
  */
 const isAtLineEnd = (selection: globalThis.Selection): boolean => {
   const { focusNode, focusOffset } = selection
@@ -83,8 +86,8 @@ const isAtLineEnd = (selection: globalThis.Selection): boolean => {
 }
 
 /**
- * Once the editor has the focus: where a line wraps, browsers show a caret that a script has set now on
- * one line and now on the other. A step away and back takes it to the line that was meant.
+ * Moves the caret to the line that was asked for. Where a line wraps, browsers put a caret that a script
+ * has set on either line. Must be called once the editor has the focus.
  */
 export const keepToLine = (view: EditorView, place: CaretRequest): void => {
   const y = heightOf(view, place)
@@ -97,7 +100,7 @@ export const keepToLine = (view: EditorView, place: CaretRequest): void => {
   selection.modify("move", isEndMeant ? "forward" : "backward", "lineboundary")
 }
 
-/** Where the caret is drawn, or the end of the selected text that moves. The page knows the same selection. */
+/** The box of the caret, or of a selection's moving end. The page must have the same selection. */
 export const shownCaret = (view: EditorView, { anchor, head }: Selection): Edges => {
   const shown = view.dom.ownerDocument.getSelection()
   if (!shown || !view.dom.contains(shown.focusNode)) return view.coordsAtPos(head)
@@ -108,9 +111,9 @@ export const shownCaret = (view: EditorView, { anchor, head }: Selection): Edges
 }
 
 /**
- * The smallest change that makes the text another one, so that every position in it moves along. What has
- * come in right at the caret stands before it: who wrote at the end of a line goes on at its end. Selected
- * letters stay the same ones: typed over, they would take along what nobody here has seen come in.
+ * The smallest change that turns the text into another one, so that all positions move along. Text that
+ * was inserted right at the caret stands before it. Selected letters stay selected, without new ones:
+ * typing would delete those unseen.
  */
 export const changeTo = ({ tr, selection }: EditorState, doc: Node): Transaction => {
   const { type, attrs } = doc.firstChild!
@@ -119,7 +122,7 @@ export const changeTo = ({ tr, selection }: EditorState, doc: Node): Transaction
   const start = tr.doc.content.findDiffStart(doc.content)
   if (start !== null) {
     const end = tr.doc.content.findDiffEnd(doc.content)!
-    // Of letters that repeat, both searches may claim the same ones.
+    // If letters repeat, both searches can count the same ones.
     const shared = Math.max(0, start - Math.min(end.a, end.b))
     tr.replace(start, end.a + shared, doc.slice(start, end.b + shared))
   }
@@ -131,8 +134,8 @@ export const changeTo = ({ tr, selection }: EditorState, doc: Node): Transaction
 }
 
 /**
- * Where a script has set the caret before a text, Chromium keeps it before all that comes in there
- * until it is set again. The view doesn't, as the page names the same place as before.
+ * Sets the caret anew. If a script has put it before a text, Chromium keeps it before everything that is
+ * inserted there. ProseMirror doesn't set it again, since its position is the same.
  */
 export const renewCaret = ({ dom, composing }: EditorView): void => {
   const shown = dom.ownerDocument.getSelection()
@@ -140,7 +143,7 @@ export const renewCaret = ({ dom, composing }: EditorView): void => {
   if (dom.contains(shown.anchorNode)) shown.collapse(shown.anchorNode, 0)
 }
 
-/** The view's state with the selection that the page shows, which the view may not know of yet. */
+/** The editor's state with the selection that the browser shows, which the editor may not know yet. */
 export const readDomSelection = (view: EditorView): EditorState => {
   const { state, dom } = view
   const shown = dom.ownerDocument.getSelection()
@@ -160,7 +163,7 @@ export const readDomSelection = (view: EditorView): EditorState => {
 export const isCaretOnEdgeLine = (view: EditorView, state: EditorState, up: boolean): boolean => {
   const { head } = state.selection
   const [from, to] = up ? [textStart, head] : [head, textEnd(state.doc)]
-  // Code may end with an empty line, whose place the page gives as that of the line before.
+  // Code can end with an empty line, which the browser places at the line before.
   if (state.doc.textBetween(from, to).includes("\n")) return false
   const caret = shownCaret(view, state.selection)
   return up

@@ -1,6 +1,6 @@
 /**
- * A merge, a conversion or its undo writes several notes at once, and nobody can edit meanwhile. Whoever was
- * writing just goes on: the letters wait, and come into their line with the caret.
+ * A merge or a conversion of notes writes several notes at once, and none can be edited meanwhile. Letters
+ * that are typed then wait, and go into their line together with the caret.
  */
 import { translate } from "#model/i18n/translate.ts"
 import { caretOfHand } from "#model/store/hand.ts"
@@ -15,13 +15,13 @@ import { activeEditor } from "./sharedEditor.ts"
 import { typeText } from "./typedKeys.ts"
 import { existingNote } from "./typedText.ts"
 
-/** The title of a task is a field, and has one line. */
+/** The title of a task is a field with one line. */
 const writeWhereFocused = (text: string): void => {
   if (activeEditor?.view.hasFocus()) typeText(activeEditor.view, text)
   else document.execCommand("insertText", false, text.replace(/\s+/g, " "))
 }
 
-/** Steps of undo that were pressed meanwhile come first, and may take their time as well. */
+/** Waits until no notes are busy, also if an undo that was pressed meanwhile takes its time. */
 const whenFree = (work: () => void): void =>
   onceState(
     outlineStore,
@@ -30,13 +30,13 @@ const whenFree = (work: () => void): void =>
   )
 
 /**
- * Answers how to end it. `writeInSelected` is for a line that comes back selected, as one that became a task:
- * the letters go into its title.
+ * Keeps the caret while notes are busy. Returns the function that ends this. `writeInSelected` is for a
+ * line that comes back selected, such as one that became a task: the letters go into its title.
  */
 export const keepCaretWhileBusy = (writeInSelected: () => void): (() => void) =>
   outlineStore.subscribe((state, { mergeBusy }) => {
     if (!state.mergeBusy || mergeBusy) return
-    // A dialog stays until the work is done, and a menu goes at once.
+    // A dialog stays open until the work is done. A menu closes at once.
     if (isInside(document.activeElement, ["dialog", "alertdialog"])) return
     const caret = caretOfHand()
     const shown = caret?.editing && resolvePane(state, caret.editing.pane)
@@ -48,9 +48,9 @@ export const keepCaretWhileBusy = (writeInSelected: () => void): (() => void) =>
     const note = existingNote(shown.objectId, shown.part)
     const coming = expectCaret(document.body, note, { label, behind })
     whenFree(() => {
-      // In a window that isn't used the text keeps its caret, though not the keys.
+      // In a window without the focus, the text keeps its caret but gets no keys.
       if (outlineStore.getState().editing === state.editing) setEditing(null)
-      // A step may have brought its own, which takes the letters along.
+      // The step may have set its own caret, which takes the letters along.
       resumeWriting(caret)
       const { editing, selection } = outlineStore.getState()
       if (editing) return
@@ -60,8 +60,8 @@ export const keepCaretWhileBusy = (writeInSelected: () => void): (() => void) =>
   })
 
 /**
- * A note can be merged into another one on another device while somebody writes in it. It stays on the screen
- * until the other note is here with its lines, and then the caret goes along.
+ * Moves the caret along when another device merges the edited note into another one. The note stays on the
+ * screen until the other one is loaded with its lines.
  */
 export const keepCaretOfMergedNotes = (): (() => void) =>
   outlineStore.subscribe((state, previous) => {
@@ -70,6 +70,6 @@ export const keepCaretOfMergedNotes = (): (() => void) =>
     const target = resolveRedirect(objectId, state.redirects)
     const caret = captureCaret(previous)?.editing
     if (!caret || target === objectId || state.objects.has(objectId)) return
-    // Not in the middle of the change.
+    // Later, since the store is still changing.
     queueMicrotask(() => expectLine(existingNote(target, part), caret))
   })

@@ -1,4 +1,6 @@
-/** Links to objects and blocks inside the editor. They show what the store knows at any moment. */
+/**
+ * Draws links to notes and references to blocks in the editor, and updates them when their targets change.
+ */
 import type { Node } from "prosemirror-model"
 import type { NodeView } from "prosemirror-view"
 import { showRefBlock } from "#data/store/refBlocks.ts"
@@ -59,7 +61,7 @@ const drawBlockRef = (element: HTMLElement, id: string): void => {
   setAttribute(element, "data-ref-source", source)
 }
 
-/** The record whose change changes the chip. */
+/** The record by whose changes the link is drawn anew. */
 const subjectOf = (state: OutlineState, type: ChipType, id: string): unknown =>
   type === "wikiLink" ? state.objects.get(id) : knownBlock(state, id)
 

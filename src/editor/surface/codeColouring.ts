@@ -3,10 +3,10 @@ import { Plugin, PluginKey, type Transaction } from "prosemirror-state"
 import { Decoration, DecorationSet } from "prosemirror-view"
 import { highlightTokens, onHighlighterLoaded } from "../view/codeHighlighter.ts"
 
-/** As the meta of a transaction it asks for new colours. */
+/** As the meta of a transaction, it asks for new colours. */
 const codeHighlight = new PluginKey<DecorationSet>("codeHighlight")
 
-/** Up to this many characters every key brings new colours, beyond it the first pause in typing. */
+/** In characters. Shorter code gets new colours with every key, longer code at the first pause in typing. */
 const colouredAtOnce = 4000
 const pauseMs = 150
 
@@ -22,7 +22,7 @@ const colours = (doc: Node): DecorationSet => {
   let isAfterBreak = false
   for (const { text, className } of tokens) {
     const to = from + text.length
-    // Firefox takes a caret between two elements for the end of the line that the first one ends.
+    // Firefox shows a caret between two elements at the end of the line before.
     const start = isAfterBreak ? from - 1 : from
     if (className) decorations.push(Decoration.inline(start, to, { class: className }))
     isAfterBreak = !className && text.endsWith("\n")

@@ -1,8 +1,8 @@
 /**
- * The caret to come: one may begin to write before there is a line to write in, by a press, a key, or by
- * opening the application. Until the caret stands, a field out of sight has the focus: what is typed is text
- * from the first key on, and a phone shows its keyboard at once. The caret comes as soon as its pane shows
- * the note, and takes along what was typed; when it doesn't come, the note has that all the same.
+ * Catches letters that are typed before there is a line for them, after a press, a key or the start of the
+ * application. Until the line is there, an invisible field has the focus, so that no letter is lost and
+ * phones show their keyboard at once. The caret goes into the line once its pane shows the note, and takes
+ * the letters along. If it can't, the letters are written into the note anyway.
  */
 import type { EditorView } from "prosemirror-view"
 import { journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
@@ -41,23 +41,23 @@ import { forgetFirstWords, takeFirstField } from "./firstField.ts"
 import { typeText } from "./typedKeys.ts"
 import { type AwaitedNote, writeAtOnce, writeTypedText } from "./typedText.ts"
 
-/** Where the caret goes once the pane shows the note. */
+/** The place for the caret once the pane shows the note. */
 export interface Destination {
   readonly pane: string
   /**
-   * "typed" is the end of the text, but a new line there only comes with the first letter: whoever just
-   * reads leaves the note as it is. An id stands for the line with it.
+   * "typed" is the end of the text, where a new line is only made for the first letter, so that reading
+   * changes nothing. An id names a line.
    */
   readonly line: "first" | "end" | "typed" | Pick<EditingState, "id" | "cell">
   readonly caret?: CaretRequest
 }
 
 export interface ComingCaret {
-  /** For when it won't come. */
+  /** Gives the caret up. Its letters are still written into the note. */
   readonly leave: () => void
-  /** Whoever has turned to another text since wants to write there, and not here. */
+  /** Whether the user hasn't turned to another text since. */
   readonly isLast: () => boolean
-  /** For when it is known only later where the note will show. */
+  /** Sets the place later, if it isn't known from the start. */
   readonly goTo: (destination: Destination) => void
 }
 
@@ -65,10 +65,10 @@ interface Coming {
   readonly caret: ComingCaret
   readonly field: HTMLTextAreaElement
   readonly note: AwaitedNote
-  /** The note or, until that is made, its day or the path of the page that waits for it. */
+  /** The id of the note. Before the note is made, its day or the path of the page that waits for it. */
   page: string | null
   readonly endPlaces: () => void
-  /** Null where somebody else places the caret. */
+  /** Null if somebody else places the caret. */
   to: Destination | null
 }
 
@@ -79,17 +79,17 @@ export const isCaretComing = (): boolean => coming !== null
 
 export const hasTypedAhead = (): boolean => Boolean(coming?.field.value)
 
-/** Resolves when something is typed for it. */
+/** Resolves when something was typed into the field. */
 export const typedAhead = (): Promise<unknown> =>
   new Promise(resolve => {
     if (hasTypedAhead()) resolve(null)
     else coming?.field.addEventListener("input", resolve, { once: true })
   })
 
-/** For a block without text: the next keys are not for the expected one. */
+/** Gives the caret up for a block without text, so that the next keys don't go to the expected line. */
 export const leaveComingCaret = (): void => coming?.caret.leave()
 
-/** A note that is being made has no address yet. */
+/** Whether a path leads to the page of the note. A note that is being made has no address yet. */
 export const isPageOf = (path: string, page: string | null): boolean => {
   const { objects, redirects } = outlineStore.getState()
   const objectId = objectIdOfPath(path)
@@ -100,10 +100,7 @@ export const isPageOf = (path: string, page: string | null): boolean => {
   return day !== null && [path, day, noteId].includes(page)
 }
 
-/**
- * Whoever goes elsewhere leaves the caret behind: its text may come much later, and the next letters are for
- * another. On the way to its own page it goes along.
- */
+/** Gives the caret up when the user opens another page, where the next letters belong. */
 const leaveWithPage = ({ location }: RouterState, before: RouterState): void => {
   const { pathname } = location
   const isInMain = coming && !isPanelPane(coming.to?.pane ?? "main")
@@ -114,19 +111,19 @@ const leaveWithPage = ({ location }: RouterState, before: RouterState): void => 
 // Arriving
 
 const freeLineInSight = ({ objectId, tree, scope }: ResolvedPane): string | null => {
-  // From the empty line that stands in for a text the caret would go into the first line of that.
+  // An empty line that stands in for a loading text would lead the caret into the first line of that text.
   if (isOnItsWay(objectId)) return null
   const line = lastEmptyTailBlock(tree, scope)
   return line && document.querySelector(attributeSelector("blockId", line)) && line
 }
 
-/** The page may show the whole note before it shows the block that its address names, with another end. */
+/** Whether the page still has to zoom into the block that its address names. */
 const isZoomComing = ({ pane, scope }: ResolvedPane): boolean => {
   const zoomId = pane === "main" ? zoomIdOfPath(getRouter().state.location.pathname) : null
   return zoomId !== null && zoomId !== scope
 }
 
-/** Puts the caret into the text, if that is there; the editor then takes the letters over. */
+/** Puts the caret into the text if that is there. The editor then takes the letters over. */
 const arrive = (): void => {
   const { editing } = outlineStore.getState()
   if (!coming?.to || editing) return
@@ -146,14 +143,14 @@ const arrive = (): void => {
         : line.id
   const cell = typeof line === "object" && line.cell
   if (id && shown.tree.blocks.has(id)) setEditing({ id, caret, pane, ...(cell && { cell }) })
-  // Without a line the caret has nowhere to go; where a certain one is missing, another may follow.
+  // If there is no first line, the caret has nowhere to go. A certain line can still appear.
   else if (line === "first") coming.caret.leave()
 }
 
-/** Not in the middle of the change that the store tells of. */
+/** Later, since the store is still changing. */
 const arriveSoon = (): void => queueMicrotask(arrive)
 
-// The last two say that a text has come, which may be the one that stands there already.
+// The last two stores tell that a text was loaded, which can be equal to the present one.
 for (const store of [outlineStore, rereadMarks, offlineStore]) {
   store.subscribe(() => {
     if (coming?.to) arriveSoon()
@@ -165,7 +162,7 @@ const learnId = async (expected: Coming): Promise<void> => {
     expected.page = expected.note.id ? await expected.note.id() : expected.note.idNow()
     if (coming === expected) arrive()
   } catch {
-    // Whoever makes the note says so.
+    // The code that makes the note reports the error.
   }
 }
 
@@ -173,11 +170,11 @@ const learnId = async (expected: Coming): Promise<void> => {
 
 const makeField = (beside: Element): HTMLTextAreaElement => {
   const field = takeFirstField() ?? makeHiddenField()
-  // To ask for the place of the whole page would lay it out, which holds up its first lines.
+  // Measuring the whole page would lay it out, which delays its first lines.
   const { left, top, width, height } =
     beside === document.body ? new DOMRect() : beside.getBoundingClientRect()
   Object.assign(field.style, { left: `${left}px`, top: `${top}px` })
-  // Lies over a pressed button, so that the second press of a double click doesn't take the focus.
+  // Covers a pressed button, so that the second press of a double click doesn't take the focus.
   if (beside.matches("button")) {
     field.style.width = `${width}px`
     field.style.height = `${height}px`
@@ -185,7 +182,7 @@ const makeField = (beside: Element): HTMLTextAreaElement => {
   return field
 }
 
-/** With nothing typed there is nothing to indent: Tab leads to the controls of the page, as from any field. */
+/** With nothing typed, Tab leads to the controls of the page, as from any field. */
 const leaveByTab = (): void => {
   const name = isPanelPane(coming?.to?.pane ?? "main") ? "panelScroll" : "scroll"
   const page = document.querySelector<HTMLElement>(attributeSelector(name))
@@ -202,23 +199,26 @@ const onKey = (event: KeyboardEvent): void => {
   }
   const isTab = event.key === "Tab" && !event.shiftKey
   if (isTab) event.preventDefault()
-  // Escape calls off a word there, and nothing else.
+  // During a composition, Escape only cancels the word.
   if (isComposingKey(event)) return
   if (isTab) field.setRangeText("\t", field.selectionStart, field.selectionEnd, "end")
-  // With nothing typed the keys are those of the notes.
+  // With nothing typed, the keys for undo and redo act on the notes.
   const step = field.value ? null : undoRedoKey(event)
   if (step) event.preventDefault()
-  // While notes are busy the step waits, and so does the caret.
+  // While notes are busy, the step waits, and so does the caret.
   const isCaretLeft = step ? !outlineStore.getState().mergeBusy : event.key === "Escape"
   if (isCaretLeft) leaveComingCaret()
   step?.()
 }
 
-/** Stands in the page until the application is drawn, and nothing else can be pressed by then. */
+/** Whether the press is on the placeholder that the page shows until the application is drawn. */
 const isSkeleton = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest(".skeleton-page") !== null
 
-/** Free space is that of its page's text: the field keeps the focus, and the caret comes at the end. */
+/**
+ * Whether a press on free space belongs to the expected text. The field then keeps the focus, and the
+ * caret comes at the end.
+ */
 const isForText = (event: Event, { to }: Coming): boolean => {
   if (!to) return false
   const page = pageOfFreeSpace(event.target)
@@ -232,7 +232,7 @@ const listen = (expected: Coming): void => {
   const { field, caret } = expected
   field.addEventListener("keydown", onKey)
   field.addEventListener("input", arrive)
-  // Another text that is pressed takes the caret, but not what was typed for this one.
+  // A press on another text takes the caret there. The typed letters still go to this one.
   const endPresses = onOutsidePress(
     event => {
       if (coming === expected && isForText(event, expected)) return
@@ -242,13 +242,13 @@ const listen = (expected: Coming): void => {
     { ref: { current: field } },
   )
   field.addEventListener("blur", ({ relatedTarget }) => {
-    // Whoever comes back to the window goes on in it, and so does who looks something up first.
+    // The field stays for somebody who returns to the window or only uses a dialog or popup.
     const isBack = !document.hasFocus() || isInside(relatedTarget, ["dialog", "editorPopup"])
     if (!isBack) caret.leave()
   })
 }
 
-/** Answers what was typed, unless that has found its place. */
+/** Removes the field and returns its text, or an empty one if the text has found its place. */
 const drop = (expected: Coming): string => {
   if (coming !== expected) return ""
   coming = null
@@ -258,22 +258,22 @@ const drop = (expected: Coming): string => {
 }
 
 interface Expectation {
-  /** For those who hear the page. */
+  /** The name of the field for screen readers. */
   readonly label?: string | null
   readonly to?: Destination
   readonly page?: string | null
-  /** The text that the letters go on with, for when they wait so long that one looks for them. */
+  /** The text behind which the letters are shown if they have to wait long. */
   readonly behind?: Element | null
 }
 
-/** To be called in the event itself; `beside` is what was pressed. */
+/** Prepares a caret for the note. Must be called in the event itself; `beside` is the pressed element. */
 export const expectCaret = (
   beside: Element,
   note: AwaitedNote,
   { label = beside.textContent, to, page = null, behind }: Expectation = {},
 ): ComingCaret => {
   leaveComingCaret()
-  // The line that was left may be drawn anew, and would take the letters.
+  // The old line can be drawn anew, and would then take the letters.
   if (to) setEditing(null)
   const caret: ComingCaret = {
     leave: () => {
@@ -303,10 +303,10 @@ export const expectCaret = (
   return caret
 }
 
-/** What is drawn inside a note, as its tabs, comes later than that. */
+/** The longest wait for text that is drawn inside a note later, such as tabs. */
 const longestDrawing = 3000
 
-/** Goes on in a line that is drawn anew; where that doesn't show any more, at the end of its note. */
+/** Continues in a line that is drawn anew, or at the end of its note if the line doesn't show any more. */
 export const expectLine = (note: AwaitedNote, { pane, id, cell, caret }: EditingState): void => {
   const line = { id, ...(cell && { cell }) }
   const to = { pane, line, caret: { unscrolled: caret } }
@@ -319,7 +319,7 @@ export const expectLine = (note: AwaitedNote, { pane, id, cell, caret }: Editing
   void goOnAtEnd()
 }
 
-/** Moves the focus, once an input method has finished in the field, and writes what stands there. */
+/** Moves the focus and writes the field's text, once no word is being composed in the field. */
 export const takeTyped = (focus: () => void, write: (text: string) => void): void => {
   const taken = coming
   if (!taken) {
@@ -334,7 +334,7 @@ export const takeTyped = (focus: () => void, write: (text: string) => void): voi
     taken.endPlaces()
     focus()
     field.remove()
-    // Blocks are drawn right now, and keys may draw others.
+    // Blocks are being drawn at this moment, and keys can draw others.
     queueMicrotask(() => {
       if (value) write(value)
       forgetFirstWords(field)

@@ -1,20 +1,19 @@
-/** What input methods need of the text, by which Chinese, Japanese and Korean are written. */
+/** Prepares the text for input methods, by which Chinese, Japanese and Korean are written. */
 import { Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { editorSchema } from "../content/schema.ts"
 import { readDomSelection } from "./caret.ts"
 
-/** Before the first letter of a word. */
+/** Called before the first letter of a word. */
 const prepareText = (view: EditorView): void => {
   const { selection, tr } = readDomSelection(view)
   const { $from, $to, from, to } = selection
-  // Beyond a single text the browser may leave some of what is selected, or lose what comes. Code is
-  // parted by its colours.
+  // If more than one text is selected, browsers can leave a part of it or lose the new text. Code consists
+  // of many texts because of its colours.
   if (to - from > ($to.parent.type.spec.code ? 0 : $to.textOffset)) {
     tr.deleteSelection().ensureMarks($from.marksAcross($to) ?? [])
   }
-  // Where texts of a link meet, this one would be a link of its own, which the browser leaves at the
-  // next key.
+  // Between two texts of a link, the new text would become a link of its own, which the next key leaves.
   const { link } = editorSchema.marks
   const { $from: caret } = tr.selection
   const marks = tr.storedMarks ?? (caret.textOffset ? [] : caret.marks())
@@ -23,8 +22,8 @@ const prepareText = (view: EditorView): void => {
 }
 
 /**
- * Where nothing is left of what an input method wrote behind a link to an object, Chromium puts the
- * caret into the link, which takes no text.
+ * If everything that an input method wrote behind a link to a note is deleted, Chromium puts the caret
+ * into the link, where nothing can be written.
  */
 const leaveLink = ({ dom }: EditorView): void => {
   const shown = dom.ownerDocument.getSelection()
@@ -52,14 +51,14 @@ export const composedWords = new Plugin({
 
 interface AfterComposition {
   readonly start: (view: EditorView) => void
-  /** Does it now if it still waits. */
+  /** Runs the function now if it is still waiting. */
   readonly settle: (view: EditorView) => void
   readonly cancel: () => void
 }
 
 /**
- * Once an input method has ended, its text arrives a moment later. The next key may come sooner than
- * that moment, and must find done what the text asks for: call `settle` before each.
+ * Delays a function after a composition, whose text arrives a moment later. The next key can be faster, so
+ * `settle` must be called before each key.
  */
 export const afterComposition = (run: (view: EditorView) => void): AfterComposition => {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -79,13 +78,13 @@ export const afterComposition = (run: (view: EditorView) => void): AfterComposit
   return { start, settle, cancel }
 }
 
-/** Resolves once no input method is in the middle of a word, which a move of the caret would tear apart. */
+/** Resolves once no word is being composed. Moving the caret would break it. */
 export const wordEnded = async (view: EditorView): Promise<void> => {
   while (view.composing) {
     await new Promise(resolve =>
       view.dom.addEventListener("compositionend", resolve, { once: true }),
     )
-    // Its text arrives a moment later.
+    // The text of the word arrives a moment later.
     await new Promise(resolve => setTimeout(resolve))
   }
 }

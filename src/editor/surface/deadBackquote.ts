@@ -1,6 +1,6 @@
 /**
- * On many keyboards the backquote is a dead key: it waits for a letter that it could stand on, and comes
- * only with a blank. By then the selected text, which it was to make code, has given way to it.
+ * On many keyboards the backquote waits for a letter to combine with, and only comes after a blank. By
+ * then it has replaced the selected text that it was meant to turn into code.
  */
 import { Plugin, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -12,7 +12,7 @@ import { contentBetween, contentFragment, holdsCode } from "./editorText.ts"
 import { inlineCodeOf, showInlineCodeHint, toggleInlineCode } from "./markCommands.ts"
 import { flushPendingInput } from "./viewInternals.ts"
 
-/** What the text of an input method takes the place of. */
+/** The text that a composition has replaced. */
 let replaced: { readonly from: number; readonly content: InlineContent } | null = null
 
 const rememberSelected = (view: EditorView): void => {
@@ -22,7 +22,7 @@ const rememberSelected = (view: EditorView): void => {
   if (replaced) breakHistoryGroup()
 }
 
-/** Brings the text back as code, in the step of history that took it away. */
+/** Restores the text as code, in the same step of the history. */
 const bringBack = afterComposition(view => {
   flushPendingInput(view)
   const { state } = view
@@ -54,7 +54,7 @@ export const deadBackquote = new Plugin({
         return false
       },
     },
-    // Windows has no composition for it.
+    // On Windows the backquote comes without a composition.
     handleTextInput: (view, from, to, text) => {
       const isForCode = text === "`" && from < to && !view.composing && !holdsCode(view.state)
       if (isForCode) toggleInlineCode(view, view.state)

@@ -21,15 +21,15 @@ const endLine: Command = ({ tr }, dispatch) => {
   return true
 }
 
-/** The framework's own way selects the document, and then deletes the kind of the block with it. */
+/** ProseMirror's own command selects the whole document. Deleting that removes the kind of the block. */
 const selectText: Command = ({ doc, tr }, dispatch) => {
   dispatch?.(tr.setSelection(TextSelection.create(doc, textStart, textEnd(doc))))
   return true
 }
 
 /**
- * The framework would first step over line breaks that stand beside each other, and the browser then
- * leave out a line.
+ * Moves by the browser's lines. ProseMirror would first step over neighbouring line breaks, and the
+ * browser would then skip a line.
  */
 const moveByLine =
   ({ key, shiftKey }: KeyboardEvent): Command =>
@@ -41,7 +41,7 @@ const moveByLine =
     return true
   }
 
-/** Code has no marks, and the browser must not add its own. */
+/** Handles the key in any case: code has no marks, and the browser must not add its own. */
 const markKey =
   (toggle: () => Command): Command =>
   (state, dispatch, view) => {
@@ -80,7 +80,7 @@ const longWords = new Plugin({
   },
 })
 
-/** Text of this editor says all in its HTML; where it comes back, it is not to be read as Markdown. */
+/** Marks text that was copied here. When it is pasted, its HTML is used and no Markdown is looked for. */
 class CopiedTextSerializer extends DOMSerializer {
   override serializeFragment(
     fragment: Fragment,
@@ -100,7 +100,7 @@ const atomView =
   node =>
     inlineAtomView(node, type)
 
-/** All that the editor adds to the schema. It has no history: that is the store's. */
+/** The plugins and views of the editor. The history is in the store. */
 export const editorExtensions = {
   plugins: [
     deadBackquote,

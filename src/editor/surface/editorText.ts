@@ -1,22 +1,21 @@
-/** The text under the caret, between the editor's document and the content that blocks store. */
+/** Converts between the editor's document and the content of blocks. */
 import { Fragment, type Mark, type Node } from "prosemirror-model"
 import type { EditorState } from "prosemirror-state"
 import { objectCharacter, sliceContent } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { contentToEditorDoc, editorDocToContent } from "../content/schema.ts"
 
-/** The text stands between these two positions. */
+/** The positions at which the text begins and ends. */
 export const textStart = 1
 export const textEnd = (doc: Node): number => doc.content.size - 1
 
 export const holdsCode = ({ doc }: Pick<EditorState, "doc">): boolean =>
   doc.firstChild?.type.name === "codeBlock"
 
-/** The content between two positions. */
 export const contentBetween = ({ doc }: EditorState, from: number, to: number): InlineContent =>
   sliceContent(editorDocToContent(doc.toJSON()), from - textStart, to - textStart)
 
-/** As many characters as positions: a link or a line break counts as one. */
+/** The text before the caret. Links and line breaks are one character, so that indexes match positions. */
 export const textBefore = ({ doc, selection }: EditorState): string =>
   doc.textBetween(textStart, selection.from, null, objectCharacter)
 
@@ -25,6 +24,6 @@ export const contentFragment = ({ schema }: EditorState, content: InlineContent)
     (contentToEditorDoc(content).content[0].content ?? []).map(node => schema.nodeFromJSON(node)),
   )
 
-/** What the next typed character would look like. */
+/** The marks that the next typed character gets. */
 export const marksAtCaret = ({ storedMarks, selection }: EditorState): readonly Mark[] =>
   storedMarks ?? selection.$from.marks()

@@ -1,4 +1,4 @@
-/** Going on at the end of a text, in the empty last line or in a new one. */
+/** Continues a text at its end, in the empty last line or in a new one. */
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { isUncachedWhileOffline, offlineStore } from "#data/bodies/offlineBodies.ts"
 import { isUntouchedPlaceholder } from "#data/objects/seedBody.ts"
@@ -6,14 +6,17 @@ import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { type CaretRequest, paneToWriteIn, resolvePane } from "#model/store/outlineState.ts"
 import { dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 
-/** What is still on its way from the server would push aside the first text of a note. */
+/** Whether the first text of a new note is still being loaded. It would replace anything written before. */
 export const isOnItsWay = (objectId: string): boolean => {
   if (!rereadMarks.getState().ids.has(objectId) || !isUntouchedPlaceholder(objectId)) return false
   const state = offlineStore.getState()
   return !state.offline || isUncachedWhileOffline(state, objectId)
 }
 
-/** Does nothing while the text is still to come, save for who writes there already. */
+/**
+ * Puts the caret at the end of the text. While the text is being loaded, this only works if somebody is
+ * writing there already.
+ */
 export const writeAtEnd = (shownPane: string, caret: CaretRequest = "end"): void => {
   const state = outlineStore.getState()
   const pane = paneToWriteIn(state, shownPane)

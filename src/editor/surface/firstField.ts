@@ -1,7 +1,7 @@
 /**
- * The page has a field for what is typed before the application is there: a script of the page's own makes
- * it with the first paint, and the application takes it over. Words of a page that ends before that are
- * kept: after a reload they stand in the field again, and those of a closed tab any next page writes.
+ * A field for letters that are typed before the application is loaded. The page's first script makes it,
+ * and the application takes it over. If the page ends before, its words are stored: after a reload they
+ * are in the field again, and those of a closed tab are written by the next page.
  */
 import type { AccountRecord } from "#data/account/account.ts"
 import { lastAccount } from "#data/account/lastAccount.ts"
@@ -16,14 +16,14 @@ import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 const mark = "data-first-field"
 const keptAs = "data-kept-as"
 
-/** The line that was written in when the page was hidden or closed: browsers load pages anew by themselves. */
+/** The line that was edited when the page was hidden or closed. Browsers reload some pages by themselves. */
 export interface WrittenLine {
   readonly address: string
   readonly objectId: string
   readonly pane: string
   readonly line: Pick<EditingState, "id" | "cell">
   readonly caret: number | "end"
-  /** Those that are open: the line may stand in one. */
+  /** The open tabs, since the line can be in one. */
   readonly tabs?: readonly (readonly [tabsId: string, tabId: string])[]
 }
 
@@ -42,17 +42,17 @@ export const isTodaysAddress = (hash: string): boolean => /^(#\/?(journal\/?)?)?
 
 const isNotesAddress = (hash: string): boolean => /^#\/(o|journal)\/./.test(hash)
 
-/** What was typed in a page that ended before it knew the note. */
+/** Words that were typed in a page that ended before it knew their note. */
 export interface FirstWords {
-  /** Where it was typed. */
+  /** The address at which they were typed. */
   readonly hash: string
-  /** When, as today's address is another note's tomorrow. */
+  /** The time, since today's address means another note tomorrow. */
   readonly at: number
   readonly text: string
 }
 
 interface TabWords extends FirstWords {
-  /** Where other tabs find the same words; null when there is no room for them. */
+  /** The key under which other tabs find the same words. Null if there was no room to store them. */
   readonly left: string | null
 }
 
@@ -66,7 +66,7 @@ const lastUser = (): string | undefined => (lastAccount.read() as AccountRecord 
 
 const newKey = (): string => textRecordPrefix + crypto.randomUUID()
 
-/** For the next page, where this one can't write them into its note. */
+/** Stores words for the next page, if this one can't write them into their note. */
 export const keepFirstWords = (text: string, hash = "", key = newKey()): void => {
   const words: FirstWords = { hash, at: Date.now(), text }
   const texts = text ? [{ kind: "firstWords", data: words } as const] : []
@@ -79,7 +79,7 @@ const isForPlace = (words: FirstWords, hash: string): boolean =>
     ? isTodaysAddress(words.hash) && new Date(words.at).toDateString() === new Date().toDateString()
     : words.hash === hash
 
-/** Not those that another tab has written by now, or of somebody else. */
+/** The words for this address. None if another tab has written them or they belong to another account. */
 const takeFirstWords = (hash: string): string => {
   const words = tabWords.read()
   if (!words || !isForPlace(words, hash)) return ""
@@ -92,21 +92,21 @@ const takeFirstWords = (hash: string): string => {
 }
 
 /**
- * For the page's first script. Until the application comes, every press is for this field. Its words are
- * those of the address: whoever goes to another one before that finds a field of its own there.
+ * Makes the field, in the page's first script. Until the application is loaded, all presses lead to it.
+ * Its words belong to the address: another address gets a field of its own.
  */
 export const makeFirstField = (): void => {
   const { hash, pathname } = location
   const isForWriting = writtenLine.read()?.address === hash || isTodaysAddress(hash)
   const isPhone = hasCoarsePointerOnly()
-  // Of other notes one may just want to read: there a press tells, though not that of a finger.
+  // Other notes may only be read, so there a press must ask for the field, and not with a finger.
   const isUseful = isForWriting || (isNotesAddress(hash) && !isPhone)
-  // Whoever signs in writes a name first.
+  // Somebody who signs in writes a name first.
   if (!pathname.startsWith("/app/") || pathname === signInPath || !isUseful) return
   const field = makeHiddenField()
   field.setAttribute(mark, "")
   field.value = takeFirstWords(hash)
-  // With each letter: a page that is closed while it is busy, or still loads, hears nothing of its end.
+  // Stored at each letter, since a page that is busy or loading isn't told when it closes.
   const key = newKey()
   const keep = () => keepFirstWords(field.value, hash, key)
   if (field.value) keep()
@@ -115,14 +115,14 @@ export const makeFirstField = (): void => {
   const listening = new AbortController()
   const { signal } = listening
   const left = new Promise(resolve => signal.addEventListener("abort", resolve))
-  // Tells all pages, this one too, that the words have still a field that will write them.
+  // Tells all pages that the words still have a field that will write them.
   void navigator.locks?.request(key, () => left)
-  // There is no body yet.
+  // The page has no body yet.
   document.documentElement.append(field)
   const focus = () => field.focus({ preventScroll: true })
-  // A phone would show its keyboard to who only reads.
+  // A phone would show its keyboard to somebody who only reads.
   if (isForWriting && !isPhone) focus()
-  /** The application has taken the field over, and needs the lock to the end of the page. */
+  /** Whether the application has taken the field over. It needs the lock until the page ends. */
   const isTaken = () => !field.hasAttribute(mark)
   const onPress = (event: Event) => {
     if (isTaken()) return
@@ -152,7 +152,7 @@ export const takeFirstField = (): HTMLTextAreaElement | null => {
   return field
 }
 
-/** Once they have found their place. */
+/** Removes the stored words once they are in their note. */
 export const forgetFirstWords = (field: HTMLTextAreaElement): void => {
   const key = field.getAttribute(keptAs)
   if (!key) return
@@ -160,14 +160,14 @@ export const forgetFirstWords = (field: HTMLTextAreaElement): void => {
   if ((tabWords.read()?.left ?? key) === key) tabWords.remove()
 }
 
-/** For a page on which nobody writes. */
+/** Removes the field, for pages in which nobody writes. */
 export const dropFirstField = (): void => {
   const field = takeFirstField()
   field?.remove()
   if (field) forgetFirstWords(field)
 }
 
-/** For a page that can't open the notes: what was typed waits for its owner, whoever signs in next. */
+/** Leaves the stored words for their owner, in a page that can't open the notes. */
 export const leaveFirstWords = (): void => {
   takeFirstField()?.remove()
   if (!tabWords.read()?.left) tabWords.remove()

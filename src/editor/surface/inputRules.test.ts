@@ -8,7 +8,7 @@ import { inputRules } from "./inputRules.ts"
 
 beforeAll(loadBareAddresses)
 
-/** Types into a block, key by key. A chip stands for itself. */
+/** Types a text into a block, key by key. "◆" is a link to a note. */
 const typeText = (text: string, kind?: string): InlineContent => {
   const view = {
     state: EditorState.create({

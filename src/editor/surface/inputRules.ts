@@ -1,4 +1,4 @@
-/** Markdown and addresses become what they stand for as soon as they are written to their end. */
+/** Turns Markdown and addresses into formatted text and links as soon as they are complete. */
 import type { Mark, Node } from "prosemirror-model"
 import { Plugin, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -18,13 +18,16 @@ import { isInCode } from "./markCommands.ts"
 
 const { code, link } = editorSchema.marks
 
-/** Keeps a reader of Markdown from finding links. */
+/** Passed to the Markdown reader so that it finds no links. */
 const linkMark: InlineMark = { type: "link", attrs: { href: "" } }
 
-/** Adds to a change that has typed text; the text ends at the caret. False when it doesn't apply. */
+/** Adds formatting to a change that has typed text up to the caret. False if the rule doesn't apply. */
 type InputRule = (change: Transaction, text: string) => boolean
 
-/** The text before the caret. Nothing in inline code or in a link to an object is markup. */
+/**
+ * The text before the caret. Inline code and links to notes are replaced by placeholders, since they
+ * contain no markup.
+ */
 export const writtenText = (doc: Node, caret: number): string => {
   let text = ""
   doc.firstChild!.forEach(node => {
@@ -34,10 +37,10 @@ export const writtenText = (doc: Node, caret: number): string => {
   return text.slice(0, caret - textStart)
 }
 
-/** Whoever writes code between backticks wants every character of it. */
+/** Whether a backquote is open, behind which code is being typed. */
 export const isInOpenCode = (text: string): boolean => text.split("`").length % 2 === 0
 
-/** The sign at the index belongs to a formula, be it written to its end or not. */
+/** Whether the character belongs to a formula, which can be unfinished. */
 const isInFormula = (text: string, index: number): boolean => {
   let from = 0
   for (const piece of splitMath(text)) {
@@ -52,7 +55,7 @@ const isInFormula = (text: string, index: number): boolean => {
 
 // Emphasis
 
-/** The delimiter may follow any character but its own and a backslash: Chinese has no blanks. */
+/** The delimiter can follow any character except itself and a backslash, since Chinese has no blanks. */
 const delimited = (delimiter: string, inner: string): RegExp => {
   const character = `\\${delimiter[0]}`
   const fence = character.repeat(delimiter.length)
@@ -74,7 +77,7 @@ const emphasisRule: InputRule = (change, text) => {
     const match = text.endsWith(delimiter) && pattern.exec(text)
     if (!match || (name !== "code" && isInOpenCode(text.slice(0, match.index)))) continue
     if (!emphasisBegins(delimiter, text, match.index)) continue
-    // Of the delimiters, formulas have only these, and two asterisks as an index.
+    // Only these signs also stand in formulas, and two asterisks there as an index.
     const isIndex = text[match.index - 1] === "^" || match[1]!.startsWith("}")
     const isTex = /^(?:\*|~~)$/.test(delimiter) || isIndex
     if (isTex && isInFormula(text, match.index)) continue
@@ -99,7 +102,7 @@ interface WrittenLink {
   readonly href: string
 }
 
-/** The innermost link that ends with the text. */
+/** The innermost link that ends at the end of the text. */
 const linkAtEnd = (text: string): WrittenLink | null => {
   const linkAt = markdownLinkFinder(text)
   let last: WrittenLink | null = null
@@ -116,11 +119,11 @@ const linkAtEnd = (text: string): WrittenLink | null => {
   return last && href ? { ...last, href } : null
 }
 
-/** The text with the emphasis that is written in it, beside the marks that it has already. */
+/** The text as a link, with its written emphasis and its earlier marks. */
 const linkedText = (node: Node, mark: Mark): readonly Node[] => {
   const marks = mark.addToSet(node.marks)
   const read = code.isInSet(node.marks) ? [] : markdownToInline(node.text!, [linkMark])
-  // A link to an object or a block can't be part of another link, so it stays as it was written.
+  // The text has a link to a note or a block, which can't be part of another link, so it stays unchanged.
   if (!read.length || read.some(({ type }) => type !== "text")) return [node.mark(marks)]
   return read.map(part => {
     const { text, marks: own } = editorSchema.nodeFromJSON(part)
@@ -131,7 +134,7 @@ const linkedText = (node: Node, mark: Mark): readonly Node[] => {
   })
 }
 
-/** Links to objects inside of the text stay what they are. */
+/** Makes a link of Markdown. Links to notes in its text are kept. */
 const linkRule: InputRule = (change, text) => {
   const found = text.endsWith(")") ? linkAtEnd(text) : null
   if (!found) return false
@@ -146,7 +149,7 @@ const linkRule: InputRule = (change, text) => {
 // Addresses
 
 const addressEnds = /[\s，。；！？、]/
-/** A line break or a link to an object ends a word too. */
+/** A line break or a link to a note also ends a word. */
 const wordEdge = new RegExp(`[\\s${objectCharacter}]`)
 const sentenceEnd = /^[.,;:!?…)\]}>"'”’）】」』》]*$/
 
@@ -170,14 +173,14 @@ const addressRule: InputRule = (change, text) => {
   return true
 }
 
-/** For a line that ends behind an address: the change that ends it links the address too. */
+/** Links an address at the end of a line, together with the change that ends the line. */
 export const linkAddressAtCaret = (change: Transaction): Transaction => {
   const { doc, selection } = change
   if (!holdsCode(change)) addressRule(change, `${writtenText(doc, selection.from)}\n`)
   return change
 }
 
-/** Within the block. */
+/** Breaks the line within the block. */
 export const breakLine = (change: Transaction): Transaction =>
   (holdsCode(change)
     ? change.insertText("\n")
@@ -188,7 +191,7 @@ const rules = [emphasisRule, linkRule, addressRule]
 
 const ending = /[*~=`)\s，。；！？、]$/
 
-/** The change itself when a rule added to it. What is typed next looks as it would have before. */
+/** Applies the rules. Null if none does. The next typed letters keep their present look. */
 const applyRules = (change: Transaction): Transaction | null => {
   const caret = change.selection.from
   if (!ending.test(change.doc.textBetween(caret - 1, caret))) return null
@@ -197,7 +200,7 @@ const applyRules = (change: Transaction): Transaction | null => {
   return rules.some(rule => rule(change, text)) ? change.ensureMarks(marks) : null
 }
 
-/** Whoever meant the text as it was typed gets it back by an undo. */
+/** Applies the rules as a step of its own, so that an undo restores the text as it was typed. */
 const convertTyped = (view: EditorView): void => {
   const change = applyRules(view.state.tr)
   if (!change) return
@@ -208,7 +211,7 @@ const convertTyped = (view: EditorView): void => {
   })
 }
 
-/** Chinese punctuation may come from an input method, and then as a composition of its own. */
+/** Chinese punctuation can come from an input method, as a composition of its own. */
 export const composedText = afterComposition(view => {
   if (view.composing || !view.state.selection.empty || isInCode(view.state)) return
   convertTyped(view)

@@ -1,6 +1,6 @@
 /**
- * Places in texts that are meant for later, as that of a paste whose code is still on its way. What is
- * written around a place moves it along, as it does the caret.
+ * Remembers places in texts for later, such as that of a paste whose code is still loading. Edits around a
+ * place move it, like a caret.
  */
 import type { Mappable } from "prosemirror-transform"
 import type { EditingState } from "#model/store/outlineState.ts"
@@ -9,7 +9,7 @@ import { textStart } from "./editorText.ts"
 export type TextPlace = Omit<EditingState, "caret"> & { readonly caret: number }
 
 export interface KeptPlace<Place extends EditingState = EditingState> {
-  /** Where it is by now; from then on it is nobody's. */
+  /** Returns the present place and stops following it. */
   readonly take: () => Place
 }
 
@@ -19,7 +19,7 @@ interface Kept {
 
 const kept = new Set<Kept>()
 
-/** What is written right there comes behind it. */
+/** Remembers a place. Text that is inserted right there comes behind it. */
 export const keepPlace = <Place extends EditingState>(place: Place): KeptPlace<Place> => {
   const own = { place }
   kept.add(own)
@@ -31,7 +31,7 @@ export const keepPlace = <Place extends EditingState>(place: Place): KeptPlace<P
   }
 }
 
-/** For the editor, which alone knows what it does to a text. */
+/** Moves the places in a text along with a change. Called by the editor. */
 export const movePlaces = (
   { id, cell }: Pick<EditingState, "id" | "cell">,
   mapping: Mappable,

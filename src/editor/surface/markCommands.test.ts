@@ -21,7 +21,7 @@ test("a text colour leaves out code and links to objects", () => {
   const drawn = () =>
     editorDocToContent(state.doc.toJSON()).map(({ marks = [] }) => marks.map(({ type }) => type))
   expect(drawn()).toEqual([[], ["textColor"], ["code"], []])
-  // Pasted text may bring a coloured link.
+  // Pasted text can have a coloured link.
   const red = editorSchema.mark("textColor", { color: "red" })
   dispatch(state.tr.addMark(1, state.doc.content.size - 1, red))
   expect(drawn()).toEqual([["textColor"], ["code", "textColor"], []])
@@ -49,7 +49,7 @@ test("the address of a link is changed as a whole, whatever of its text is selec
   expect(linked()).toEqual([[], ["https://b.org"], ["https://b.org"], []])
   setLink("")(state, dispatch)
   expect(linked().flat()).toEqual([])
-  // A link to a note leads elsewhere already.
+  // A link to a note can't get another address.
   dispatch(state.tr.setSelection(TextSelection.create(state.doc, 1, state.doc.content.size - 1)))
   setLink("https://c.org")(state, dispatch)
   expect(linked().at(-1)).toEqual([])

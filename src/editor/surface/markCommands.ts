@@ -20,7 +20,7 @@ import {
 
 const { code, link, textColor } = editorSchema.marks
 
-/** Takes the mark away when all of the selected text has it, else marks all of it. */
+/** Removes the mark if all of the selected text has it, and adds it otherwise. */
 export const toggleMark = (name: InlineMark["type"], attributes?: Attrs): Command =>
   toggleMarkType(editorSchema.marks[name], attributes, { removeWhenPresent: false })
 
@@ -34,13 +34,13 @@ const selectedNodes = ({ doc, selection }: EditorState): Node[] => {
   return nodes
 }
 
-/** Whether `toggleMark` would take the mark away. Blanks have no look of their own. */
+/** Whether `toggleMark` would remove the mark. Blanks don't count. */
 export const isMarked = (state: EditorState, name: InlineMark["type"]): boolean => {
   const seen = selectedNodes(state).filter(node => !node.isText || node.text!.trim())
   return seen.length > 0 && seen.every(({ marks }) => editorSchema.marks[name].isInSet(marks))
 }
 
-/** What all of the selected text says of itself; null when texts differ. */
+/** The attribute of a mark that all texts share. Null if they differ. */
 const sharedAttribute = (texts: readonly Node[], mark: MarkType, name: string): unknown => {
   const values = new Set(texts.map(({ marks }) => mark.isInSet(marks)?.attrs[name] ?? null))
   return values.size === 1 ? [...values][0] : null
@@ -52,7 +52,7 @@ export const selectedTextColor = (state: EditorState): TextColor | null => {
   return isTextColor(color) ? color : null
 }
 
-/** The address of the first link, when all of the selected text is linked. */
+/** The address of the first link, if all of the selected text is linked. */
 export const selectedLink = (state: EditorState): string | null => {
   const hrefs = selectedNodes(state)
     .filter(node => node.isText)
@@ -60,13 +60,13 @@ export const selectedLink = (state: EditorState): string | null => {
   return hrefs.every(href => typeof href === "string") ? (hrefs[0] ?? null) : null
 }
 
-/** Links the selected text, or all of the link that it lies in. Without an address it is text again. */
+/** Links the selected text, or changes the whole link around it. Without an address the link is removed. */
 export const setLink =
   (href: string): Command =>
   ({ doc, selection, tr }, dispatch) => {
     let { from, to } = selection
     const around = link.isInSet(doc.nodeAt(from)?.marks ?? [])
-    // A link may be of several texts, one of them bold.
+    // A link can consist of several texts, for example if a word is bold.
     const reach: [number, number][] = []
     doc.firstChild!.forEach((node, offset) => {
       const [start, end] = [textStart + offset, textStart + offset + node.nodeSize]
@@ -89,11 +89,11 @@ export const setLink =
     return true
   }
 
-/** What is typed at the caret becomes inline code, or the block is one of code. */
+/** Whether typed text becomes code, in a code block or in inline code. */
 export const isInCode = (state: EditorState): boolean =>
   holdsCode(state) || code.isInSet(marksAtCaret(state)) !== undefined
 
-/** Inline code keeps its own colour. Refuses what isn't one of our colours. */
+/** Colours the selected text, except for inline code. Does nothing for unknown colours. */
 export const setTextColor =
   (color: string): Command =>
   (state, dispatch) => {
@@ -110,7 +110,7 @@ export const setTextColor =
     return true
   }
 
-/** Links to objects have the colour of their class. */
+/** Removes colours from links to notes, which have the colour of their type. */
 export const plainChips = new Plugin({
   appendTransaction: (transactions, _before, { doc, tr }) => {
     if (!transactions.some(({ docChanged }) => docChanged)) return null
@@ -123,7 +123,7 @@ export const plainChips = new Plugin({
   },
 })
 
-// The key of inline code
+// The key for inline code
 
 const hintId = "inline-code"
 
@@ -136,7 +136,7 @@ const isUnlinkedText = (content: InlineContent): content is readonly TextNode[] 
 
 const isCode = ({ marks }: TextNode): boolean => marks?.some(({ type }) => type === "code") ?? false
 
-/** The text as code, without any other look; or as plain text when all of it is code. Null for links. */
+/** The text as inline code without other marks, or as plain text if all is code. Null if it has links. */
 export const inlineCodeOf = (content: InlineContent): InlineContent | null => {
   if (!content.length || !isUnlinkedText(content)) return null
   const marks = content.every(isCode) ? [] : [{ type: "code" } as const]

@@ -1,7 +1,7 @@
 /**
- * The page has one editor, which moves into whatever block, table cell or title is being edited.
- * The store's `editing` alone says where that is. Every change of the text goes to the store at
- * once, so that nothing is left behind when the editor moves on.
+ * The page has a single editor, which moves into the block, table cell or title that is being edited. The
+ * store's `editing` alone says where that is. Every change of the text goes to the store at once, so
+ * nothing is lost when the editor moves on.
  */
 import type { Node } from "prosemirror-model"
 import { EditorState, type Plugin, TextSelection, type Transaction } from "prosemirror-state"
@@ -57,12 +57,12 @@ interface ActiveEditor {
 }
 
 /**
- * The block whose text the editor holds. It still names the last one after editing has ended: who
- * acts only during an edit compares it with the store's `editing`.
+ * The block whose text is in the editor. It stays set after editing has ended, so code for running edits
+ * must compare it with the store's `editing`.
  */
 export let activeEditor: ActiveEditor | null = null
 
-/** What the editor was last mounted into, besides the block. */
+/** The pane and cell in which the editor was last mounted. */
 interface Mount {
   readonly pane: string
   readonly cell: EditingState["cell"]
@@ -70,13 +70,13 @@ interface Mount {
 
 let mount: Mount = { pane: "main", cell: undefined }
 
-/** Whose caret has been placed. The block may be drawn anew while one writes on. */
+/** The value of `editing` whose caret was placed. The block can be drawn anew while somebody writes. */
 let placed: EditingState | null = null
 
-/** Those that come first are asked first. */
+/** The first plugins get keys first. */
 let plugins: readonly Plugin[] = editorExtensions.plugins
 
-/** What comes later than the editor finds it as it is, also in the middle of a word. */
+/** Changes the plugins. Parts that load later can thus join in the middle of a word. */
 export const changeEditorPlugins = (
   change: (plugins: readonly Plugin[]) => readonly Plugin[],
 ): void => {
@@ -88,7 +88,7 @@ type Follower = (view: EditorView, id: string) => void
 
 let follower: Follower = () => {}
 
-/** Called after every change of the text or the selection, when the store has the text. */
+/** Sets the function to call after every change of text or selection, once the store has the text. */
 export const followEditor = (follow: Follower): void => {
   follower = follow
 }
@@ -112,11 +112,11 @@ export const liveBlockContent = (id: string): InlineContent | null => {
   return findBlock(trees, id)?.block.content ?? null
 }
 
-/** Merged or moved elsewhere, it can stand in another note as well, which says what was there before. */
+/** The block in the pane's own note. After a merge or a move, another note can still have an older copy. */
 const blockInPane = (state: OutlineState, pane: string, id: string): Block | undefined =>
   resolvePane(state, pane)?.tree.blocks.get(id)
 
-/** What the editor shows of a block: the same values as long as it has nothing new to show. */
+/** The parts of a block that the editor shows. Each change replaces their objects. */
 interface Shown {
   readonly content: InlineContent
   readonly kind: string | undefined
@@ -137,7 +137,7 @@ const isSameShown = (a: Shown, b: Shown): boolean =>
 
 let shown = nothingShown
 
-/** Null for content of a newer version, which must not be lost by editing what we know of it. */
+/** The document for the editor. Null for content of a newer version, which would be lost by editing. */
 const documentOf = ({ content, kind, props }: Shown): Node | null => {
   try {
     const doc = editorSchema.nodeFromJSON(contentToEditorDoc(content, kind, props))
@@ -149,7 +149,7 @@ const documentOf = ({ content, kind, props }: Shown): Node | null => {
   }
 }
 
-/** While it runs no block is active, or the new text would be written into the old one. */
+/** Replaces the editor's document. Without an active block, so that the old one doesn't get the new text. */
 const showDocument = (view: EditorView, doc: Node): void => {
   activeEditor = null
   const change = view.state.tr.replaceWith(0, view.state.doc.content.size, doc.content)
@@ -163,8 +163,8 @@ const activate = (id: string, view: EditorView): void => {
 }
 
 /**
- * Moves the editor without taking its focus, where the browser can: a keyboard forgets the accent that was
- * pressed for the next letter as soon as the text field changes.
+ * Moves the editor's element, without losing the focus if the browser can do that: a keyboard forgets a
+ * pressed accent when the text field changes.
  */
 const moveEditor = (view: EditorView, to: Element): void => {
   const root = view.dom.parentElement!
@@ -177,7 +177,7 @@ const moveEditor = (view: EditorView, to: Element): void => {
 
 let betweenLines: HTMLElement | null = null
 
-/** For a line that goes, or is drawn without the editor, before the next one takes that. */
+/** Keeps the editor in the page while its line is removed or drawn anew, until the next line takes it. */
 export const leaveHost = (host: Element): void => {
   const view = theView
   if (!view?.hasFocus() || !host.contains(view.dom) || !outlineStore.getState().editing) return
@@ -185,11 +185,11 @@ export const leaveHost = (host: Element): void => {
   betweenLines.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0"
   if (!betweenLines.isConnected) document.body.append(betweenLines)
   moveEditor(view, betweenLines)
-  // Where the next line isn't drawn, nobody writes.
+  // If no other line is drawn, nobody writes any more.
   setTimeout(() => betweenLines?.replaceChildren())
 }
 
-/** Moves the editor into the host, with the text of the block or of the cell being edited. */
+/** Moves the editor into the element, with the text of the block or of the edited cell. */
 export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest): void => {
   recheckTriggers.cancel()
   composedText.cancel()
@@ -226,7 +226,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
     view.focus()
     forgetFocusTime(view)
     if (!isGoingOn) keepToLine(view, caret)
-    // A line that was pressed stays where the pointer is; keys may have led out of sight.
+    // A line that was pressed stays under the pointer. After keys, the caret can be out of sight.
     const staysPut = typeof caret === "object" && ("y" in caret || "unscrolled" in caret)
     if (!staysPut) view.dispatch(view.state.tr.scrollIntoView())
   })
@@ -234,13 +234,10 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
 
 // From the editor to the store
 
-/**
- * What an input method writes while one chooses among its candidates is undone in one step, however
- * long that takes.
- */
+/** The state of an input method. All candidates that it writes for a word are one step to undo. */
 let composition: "none" | "begun" | "written" = "none"
 
-/** False when the store can't keep the text. */
+/** Writes the text to the store. False if it is too long to keep. */
 const writeToStore = ({ id, view }: ActiveEditor): boolean => {
   if (composition === "written") holdHistoryGroup()
   else if (composition === "begun") composition = "written"
@@ -250,13 +247,13 @@ const writeToStore = ({ id, view }: ActiveEditor): boolean => {
     ? { type: "setTableCell", id, row: cell[0], column: cell[1], content }
     : { type: "setContent", id, content }
   if (dispatch(op, undefined, pane, { source: "editor" }).isTooLong) return false
-  // Of all else that may have changed while an input method was composing, nothing is shown yet.
+  // Only the text is up to date: other changes that came during the composition are still to be shown.
   const { content: written } = shownOf(blockInPane(outlineStore.getState(), pane, id), cell)
   shown = { ...shown, content: written }
   return true
 }
 
-/** A typed link whose name belongs to several objects fails; it stays as the text that it is. */
+/** Updates the menus. A typed link whose title belongs to several notes fails and stays text. */
 const updateSuggestions = ({ id, view }: ActiveEditor): void => {
   try {
     follower(view, id)
@@ -290,8 +287,8 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
 // From the store to the editor
 
 /**
- * The block being edited was changed by something else: by a command that made it code, or on
- * another device while the caret rested. A new `editing` mounts the editor anew anyway.
+ * Shows changes of the edited block that came from elsewhere: from a command, or from another device. A
+ * new `editing` mounts the editor anew anyway.
  */
 const followStore: StateListener<OutlineState> = (state, previous, source) => {
   const isOther = state.trees === previous.trees || state.editing !== previous.editing
@@ -301,12 +298,12 @@ const followStore: StateListener<OutlineState> = (state, previous, source) => {
 
 const showNews = (outline: OutlineState): void => {
   const active = activeEditor
-  // With the caret nowhere it may come back there.
+  // Without a caret, the editor can still come back to this block.
   if (!active || (outline.editing && outline.editing.id !== active.id)) return
   const block = blockInPane(outline, mount.pane, active.id)
   const next = shownOf(block, mount.cell)
   if (!block || isSameShown(next, shown)) return
-  // A new text can't wait for the input method, which would write the old one over it.
+  // A new text can't wait for the end of a composition, which would write the old text over it.
   if (active.view.composing && next.content === shown.content) return
   const doc = documentOf(next)
   if (!doc) return
@@ -325,10 +322,7 @@ const showNews = (outline: OutlineState): void => {
 
 // Events
 
-/**
- * Where only some texts are composed, no menu opens meanwhile. What an input method leaves behind may
- * open one everywhere.
- */
+/** Opens menus for composed text. Where only some letters are composed, none opens during a composition. */
 const recheckTriggers = afterComposition(view => {
   composition = "none"
   showNews(outlineStore.getState())
@@ -341,11 +335,11 @@ const closeMenus = (): void => {
   closeSuggestions()
 }
 
-/** The toolbar, the popups and other windows may take the focus without ending the edit. */
+/** Ends the edit when the editor loses the focus, except to the toolbar, a popup or another window. */
 const endEditingWithoutFocus = (view: EditorView): void => {
   const { editing } = outlineStore.getState()
   const isHeld =
-    // The editor left one place, and the next is still being drawn.
+    // The next line isn't drawn yet.
     placed !== editing ||
     !document.hasFocus() ||
     view.hasFocus() ||
@@ -355,11 +349,14 @@ const endEditingWithoutFocus = (view: EditorView): void => {
   setEditing(null)
 }
 
-/** On a link to an object or a block, which is one piece of the text. */
+/** Whether the event is on a link to a note or a block, which is a single character of the text. */
 const isOnChip = ({ target }: Event): boolean =>
   (textLinkAt(target)?.target.type ?? "url") !== "url"
 
-/** How near the caret may come to the edges of the page. Tools float over the lower one, also a table's. */
+/**
+ * How near the caret may come to the edges of the page, in pixels. Toolbars cover the lower edge, also
+ * that of a table.
+ */
 const roomAtEdges = {
   top: 8,
   right: 5,
@@ -369,22 +366,22 @@ const roomAtEdges = {
   left: 5,
 }
 
-/** The keyboards of phones would correct code as prose, down to its quotation marks. */
+/** Otherwise the keyboards of phones would correct code like prose. */
 const asTyped = { spellcheck: "false", autocorrect: "off", autocapitalize: "off" }
 
-/** Styles put the text right, but browsers select letters and words by this. */
+/** Styles already align the text, but browsers need this to select letters and words. */
 const fromTheRight = { dir: "rtl" }
 
 let theView: EditorView | null = null
 
-/** How a screen reader calls the text; null for one of which there is no more to say. */
+/** Names the text for screen readers. Null for the usual name. */
 export const labelText = (label: string | null): void => {
   const text = label ?? translate("blockMenu.text")
   const { dom } = sharedView()
   if (dom.getAttribute("aria-label") !== text) dom.setAttribute("aria-label", text)
 }
 
-/** Made when the first block is edited, and never again. */
+/** The editor, which is made when the first block is edited. */
 const sharedView = (): EditorView => {
   if (!theView) {
     theView = createView()
@@ -404,7 +401,7 @@ const createView = (): EditorView =>
     markViews: { link: linkView },
     clipboardSerializer: editorExtensions.clipboardSerializer,
     domParser: textReader,
-    // A browser that translates the page would write its translation into the note.
+    // Otherwise a translated page would be written into the note.
     attributes: state => ({
       ...(holdsCode(state) ? asTyped : isRightToLeft(state.doc.textContent) && fromTheRight),
       class: "outline-none",
@@ -430,7 +427,7 @@ const createView = (): EditorView =>
         recheckTriggers.settle(view)
         return false
       },
-      // The click opens the link elsewhere, so the selection stays.
+      // The click opens the link elsewhere and must not change the selection.
       mousedown: (_view, event) => {
         const hasModifier = event.shiftKey || event.metaKey || event.ctrlKey
         const opensElsewhere = event.button === 1 || (event.button === 0 && hasModifier)
@@ -450,14 +447,14 @@ const createView = (): EditorView =>
     },
   })
 
-/** Whoever wrote in the text before a popup took the focus goes on there. */
+/** Returns the focus to the text that was edited before a popup took it. */
 export const returnToText = (): void => {
   if (outlineStore.getState().editing) activeEditor?.view.focus()
 }
 
 let isInstalled = false
 
-/** Ties the editor to the store, once for the page. */
+/** Connects the editor with the store. Only the first call counts. */
 export const syncEditorKind = (): void => {
   if (isInstalled) return
   isInstalled = true

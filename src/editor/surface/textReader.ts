@@ -10,7 +10,7 @@ import {
 import type { MarkViewConstructor } from "prosemirror-view"
 import { editorSchema } from "../content/schema.ts"
 
-/** Some of the nodes under a parent: what one line of the page shows. */
+/** A range of the nodes in a parent, which the page shows as one line. */
 interface Line {
   readonly parent: globalThis.Node
   readonly from: number
@@ -45,8 +45,8 @@ const linesOf = (
 }
 
 /**
- * Reads what the browser wrote into the editor. Dictation, keyboards and extensions may break its
- * only paragraph in two; all lines stay in the text then, with line breaks between them.
+ * Reads the text that the browser has written into the editor. Dictation, keyboards and extensions can
+ * split the paragraph; all of its lines then stay in the text, with line breaks between them.
  */
 class TextReader extends DOMParser {
   override parse(dom: globalThis.Node, options: ParseOptions = {}): Node {
@@ -89,8 +89,8 @@ export const linkView: MarkViewConstructor = mark => {
 }
 
 /**
- * While an input method writes into a link, its element is read as if it were foreign. It doesn't say
- * all that is stored of the link, and one that reads otherwise would be lost.
+ * Reads links by their original attributes. While an input method writes in a link, ProseMirror parses the
+ * link's element, which lacks some of them, and a link that reads differently would be lost.
  */
 const drawnLink: ParseRule = {
   tag: "a, span",

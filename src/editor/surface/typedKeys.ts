@@ -1,7 +1,7 @@
-/** Keys that nobody presses now: what was typed elsewhere does in a line what it would have done there. */
+/** Sends keys to the editor that were pressed elsewhere. */
 import type { EditorView } from "prosemirror-view"
 
-/** Does what the rules of the keys say, where no key was pressed. False when none of them took it. */
+/** Runs the handlers of a key. False if none handles it. */
 export const pressKey = (view: EditorView, key: string, shiftKey = false): boolean => {
   const event = new KeyboardEvent("keydown", { key, shiftKey })
   return view.someProp("handleKeyDown", handle => handle(view, event)) ?? false
@@ -10,8 +10,8 @@ export const pressKey = (view: EditorView, key: string, shiftKey = false): boole
 const keys: Readonly<Record<string, string>> = { "\n": "Enter", "\t": "Tab" }
 
 /**
- * As if every character came from its key, with all that keys do. Only "@" is just a letter: what stands
- * behind it here would not reach the field that it opens.
+ * Types a text into the editor, with the effect of each key. "@" is only inserted, since the letters
+ * behind it couldn't reach the field that it opens.
  */
 export const typeText = (view: EditorView, text: string): void => {
   for (const character of text) {

@@ -1,6 +1,6 @@
 /**
- * What was typed for a note before its lines were there, and for which no caret came: it is written into
- * the note as soon as that is there, or the page is closed.
+ * Writes text into a note that was typed before its lines were loaded, once they are there or the page
+ * closes. Used if no caret has taken the text over.
  */
 import { loadPart } from "#data/bodies/bodyLoading.ts"
 import { dataStore } from "#data/store/dataStore.ts"
@@ -15,16 +15,16 @@ import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts
 import { onceState } from "#model/store/stateStore.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 
-/** A note that is written in before its lines are there, or before there is a note. */
+/** A note that somebody writes in before its lines are loaded, or before it is made. */
 export interface AwaitedNote {
-  /** For a page that is being closed, and sees no promise kept. */
+  /** The note's id, also while the page is closing and promises are no longer kept. */
   readonly idNow: () => string
-  /** While the note is being made. */
+  /** The id, while the note is being made. */
   readonly id?: () => Promise<string>
   readonly part?: ObjectPart
-  /** Behind the lines that are there, and not behind the first. */
+  /** Whether the text goes behind the existing lines, and not behind the first one. */
   readonly atEnd?: boolean
-  /** Has the text when the note can't be made. */
+  /** Takes the text if the note can't be made. */
   readonly keep?: (text: string) => void
 }
 
@@ -35,10 +35,7 @@ export const existingNote = (objectId: string, part: ObjectPart = "notes"): Awai
 
 const linesOf = (text: string) => text.split("\n").map(line => ({ content: textToContent(line) }))
 
-/**
- * Adds it to a note that has yet to be read, at once: that may take days on a new device, and the page may
- * be closed long before.
- */
+/** Adds text to a note that isn't loaded yet. The page may close before it is loaded. */
 export const writeUnread = async (
   objectId: string,
   text: string,
@@ -46,7 +43,7 @@ export const writeUnread = async (
 ): Promise<void> => {
   const now = Date.now()
   const tree = treeFromSpecs(linesOf(text), now)
-  // The note may have lines elsewhere, which these follow and are not mixed with.
+  // The note can have lines on other devices. The new ones come behind them.
   const upserts = childrenOf(tree, null).map((id, index) => {
     const sortKey = keyOfMoment(now + index)
     return blockToRow({ ...tree.blocks.get(id)!, sortKey }, objectId, part)
@@ -55,8 +52,8 @@ export const writeUnread = async (
 }
 
 /**
- * Puts it into the first lines of a note that was read. A caret that stands there goes behind it, as it
- * does when that line took none and was selected. False where there are no lines.
+ * Writes the text into the first lines of a loaded note, and moves a caret that was there behind it. False
+ * if the note has no lines.
  */
 const writeInLines = (objectId: string, text: string, note: AwaitedNote): boolean => {
   const { part = "notes", atEnd = false } = note
@@ -86,22 +83,22 @@ const writeInLines = (objectId: string, text: string, note: AwaitedNote): boolea
 const isBusy = (): boolean => outlineStore.getState().mergeBusy
 
 const read = async (objectId: string, part: ObjectPart): Promise<void> => {
-  // While notes are being merged no line takes anything.
+  // While notes are being merged, no line can be changed.
   await new Promise<void>(resolve => onceState(outlineStore, () => !isBusy(), resolve))
   const { saveState, trees } = outlineStore.getState()
   if (saveState === "loading" && !trees.has(treeKey(objectId, part))) return
-  // What can't be read takes the text all the same.
+  // If the note can't be read, the text is added anyway.
   await loadPart(objectId, part).catch(error => console.error(error))
 }
 
 interface TypedText {
   readonly text: string
   readonly note: AwaitedNote
-  /** Runs once the next page would find it without the field that it was typed in. */
+  /** Called once the text is stored, so that the next page doesn't need the field any more. */
   readonly onKept?: (() => void) | undefined
 }
 
-/** What has yet to be written, and would be gone with the page. */
+/** Texts that aren't written yet and would be lost with the page. */
 const unwritten = new Set<TypedText>()
 
 const keepElsewhere = ({ text, note: { keep }, onKept }: TypedText): boolean => {
@@ -111,7 +108,7 @@ const keepElsewhere = ({ text, note: { keep }, onKept }: TypedText): boolean => 
   return true
 }
 
-/** Once, whether its note is there or the page is closed before. */
+/** Writes a text once, when its note is loaded or the page closes. */
 const write = async (typed: TypedText, noteId: () => string): Promise<void> => {
   if (!unwritten.delete(typed)) return
   const { text, note, onKept } = typed
@@ -130,7 +127,7 @@ const write = async (typed: TypedText, noteId: () => string): Promise<void> => {
   }
 }
 
-/** Writes what was typed for a note before it was there, as soon as it is or the page is closed. */
+/** Writes a typed text as soon as its note is loaded or the page is closed. */
 export const writeTypedText = async (
   text: string,
   note: AwaitedNote,
@@ -147,7 +144,7 @@ export const writeTypedText = async (
   }
 }
 
-/** For a page that may end at any moment. */
+/** Writes the text at once, for a page that can close at any moment. */
 export const writeAtOnce = (
   text: string,
   note: AwaitedNote,

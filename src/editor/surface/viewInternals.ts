@@ -1,4 +1,4 @@
-/** The only file that reaches into the view of the editor framework, whose version is pinned for it. */
+/** The only file that uses internals of ProseMirror's view. Its version is pinned for that reason. */
 import type { EditorView } from "prosemirror-view"
 
 interface Internals {
@@ -18,14 +18,14 @@ interface Internals {
 
 const internalsOf = (view: EditorView): Internals => view as unknown as Internals
 
-/** Takes in what was typed but not yet reported by the browser. */
+/** Reads input that the browser hasn't reported yet. */
 export const flushPendingInput = (view: EditorView): void => {
   const { domObserver } = internalsOf(view)
   domObserver.forceFlush()
   domObserver.flush()
 }
 
-/** Spares the view its own answer to a focus, which moves the selection a moment later. */
+/** Spares the view's own reaction to a focus, which would move the selection a moment later. */
 export const markFocused = (view: EditorView): void => {
   const internals = internalsOf(view)
   if (internals.focused) return
@@ -33,26 +33,26 @@ export const markFocused = (view: EditorView): void => {
   internals.focused = true
 }
 
-/** Right after a focus the view takes a caret at the start for a mistake of the browser's. */
+/** Right after a focus, the view takes a caret at the start of the text for a mistake of the browser. */
 export const forgetFocusTime = (view: EditorView): void => {
   internalsOf(view).input.lastFocus = 0
 }
 
-/** Keeps the view from doing once more, for a phone, what the last key has done. */
+/** Keeps the view from repeating the effect of the last key, as it does for phones. */
 export const forgetKey = (view: EditorView): void => {
   internalsOf(view).input.lastKeyDispatched = true
 }
 
-/** Of the last key one knows only that it was pressed. */
+/** Whether the last key had no name, as on phones. */
 export const wasKeyUnnamed = (view: EditorView): boolean =>
   internalsOf(view).input.lastKeyCode === 229
 
 /**
- * Before the view learns of a key, it has to know what was done before. On Android it puts that off, and
- * then takes a caret that has just moved for this key's doing, or leaves the key out.
+ * Makes the view read pending input before each key. On Android it would do so later, and then ignore the
+ * key or take a moved caret for its effect.
  *
- * In Safari it leaves out each Enter within 200 ms after an input method has ended, lest it be the one
- * that ended it. That one has the code 229; any other is meant, however fast one types.
+ * The view also ignores an Enter in Safari within 200 ms after a composition, since it could be the one
+ * that ended it. That one has the code 229, so any other is meant.
  */
 export const takeFastKeys = (view: EditorView): void =>
   view.dom.addEventListener(

@@ -1,4 +1,4 @@
-/** Writing where the caret is no more, for what one has asked for there and gone on. */
+/** Writes at a place that the caret has left, for example a paste that was asked for there. */
 import { flushSync } from "react-dom"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
@@ -8,7 +8,7 @@ import { activeEditor, mountSharedEditor } from "./sharedEditor.ts"
 
 const { getState } = outlineStore
 
-/** No page draws it. */
+/** A pane that no page draws. */
 const hiddenPane = "elsewhere"
 
 type Note = Pick<ResolvedPane, "objectId" | "part">
@@ -19,7 +19,7 @@ const isShown = (place: TextPlace, note: Note): boolean => {
   return isSame && shown.tree.blocks.has(place.id)
 }
 
-/** Gives the caret back to where one writes by now. False when the line is gone. */
+/** Writes at a place and then returns the caret. False if the line doesn't exist any more. */
 export const writeElsewhere = (place: TextPlace, note: Note, write: () => void): boolean => {
   const caret = captureCaret(getState())
   const { activeElement } = document
