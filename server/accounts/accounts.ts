@@ -148,7 +148,7 @@ export const endSession = (store: Store, token: string): void => {
 }
 
 /** A signal that fires when the session ends. Null if it has ended already. */
-export const endOfSession = (store: Store, sessionId: string): AbortSignal | null => {
+export const sessionEndSignal = (store: Store, sessionId: string): AbortSignal | null => {
   const hash = Buffer.from(sessionId, "base64url")
   if (!store.db.prepare("SELECT 1 FROM sessions WHERE token_hash = ?").get(hash)) return null
   let ending = endings(store).get(sessionId)
@@ -159,7 +159,7 @@ export const endOfSession = (store: Store, sessionId: string): AbortSignal | nul
 /** Fires the signals of sessions that another process has ended: the command for a new password. */
 export const noticeEndedSessions = (store: Store): void => {
   for (const [id, ending] of endings(store)) {
-    if (endOfSession(store, id)) continue
+    if (sessionEndSignal(store, id)) continue
     ending.abort()
     endings(store).delete(id)
   }

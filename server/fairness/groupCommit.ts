@@ -115,7 +115,7 @@ export const commitTogether = <T>(store: Store, accountId: string, work: () => T
 /**
  * Resolves once no write of the account is interrupted halfway. Its rows may only be read or changed then.
  */
-export const whenWhole = async (store: Store, accountId: string): Promise<void> => {
+export const whenConsistent = async (store: Store, accountId: string): Promise<void> => {
   const { halfway } = queuesOf(store)
   while (halfway.has(accountId)) {
     await new Promise<void>(resolve => halfway.get(accountId)!.push(resolve))

@@ -209,13 +209,17 @@ export const recordHistory = (
 }
 
 /** The row as it was before its last change. Undefined if the history doesn't have that. */
-export const lastKept = (store: Store, objectId: string, rowId: string): PastRow | undefined => {
+export const rowBeforeLastChange = (
+  store: Store,
+  objectId: string,
+  rowId: string,
+): PastRow | undefined => {
   const before = statements(store).lastBefore.get(objectId, rowId)
   return before ? JSON.parse(before) : undefined
 }
 
 /** The row as it was before the first change after this version, if the history has that. */
-export const keptBefore = (
+export const rowAtVersion = (
   store: Store,
   objectId: string,
   rowId: string,
@@ -246,7 +250,7 @@ export const isLineKept = (
 }
 
 /** Stores which device has changed a row last. Used for rows without a history, such as settings. */
-export const noteWriter = (
+export const recordWriter = (
   store: Store,
   rowId: string,
   clientId: string,

@@ -7,7 +7,7 @@ import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { failure } from "../http/reply.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { reachOf } from "../store/ownRows.ts"
+import { accountSpaces } from "../store/ownRows.ts"
 import type { Values } from "../upload/checkRowOp.ts"
 import { type Conflict, dropConflict } from "../upload/conflicts.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
@@ -158,7 +158,7 @@ const startUpload = (store: Store, account: Account, historyKind: "restore" | "e
     clientId: restoringClient,
     now: new Date().toISOString(),
     historyKind,
-    ...reachOf(store, account.id),
+    ...accountSpaces(store, account.id),
   })
 
 /** Restores a note as it was right after the point, on all devices. */

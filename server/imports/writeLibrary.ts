@@ -7,7 +7,7 @@ import { importClient } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { reachOf } from "../store/ownRows.ts"
+import { accountSpaces } from "../store/ownRows.ts"
 import { applyBlockOp } from "../upload/blockOps.ts"
 import { applyObjectOp } from "../upload/objectOps.ts"
 import { applyPlainOp } from "../upload/plainOps.ts"
@@ -41,7 +41,7 @@ const startUpload = (
     now: new Date().toISOString(),
     historyKind: "import",
     quiet: true,
-    ...reachOf(store, userId),
+    ...accountSpaces(store, userId),
     ...own,
   })
 

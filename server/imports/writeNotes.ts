@@ -8,7 +8,7 @@ import { importClient, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
-import { reachOf } from "../store/ownRows.ts"
+import { accountSpaces } from "../store/ownRows.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
@@ -100,7 +100,7 @@ export function* writeNotesInSteps(store: Store, userId: string, batch: ImportBa
     now: new Date().toISOString(),
     historyKind: batch.jobId === null ? "seed" : "import",
     quiet: true,
-    ...reachOf(store, userId),
+    ...accountSpaces(store, userId),
   })
   for (const note of batch.notes) writeObject(upload, batch, note)
   for (const body of batch.bodies) {

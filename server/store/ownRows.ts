@@ -6,7 +6,7 @@ import type { Store } from "./openStore.ts"
  * The border between accounts. Ids are no secret: copied links contain them, and some can be computed. So
  * every row that a request names must belong to the account. `tableRules` says which columns name rows.
  */
-export interface Reach {
+export interface AccountSpaces {
   readonly userId: string
   readonly spaces: ReadonlySet<string>
 }
@@ -18,12 +18,16 @@ export const spacesOfUser = (store: Store, userId: string): string[] =>
     .pluck()
     .all(userId)
 
-export const reachOf = (store: Store, userId: string): Reach => ({
+export const accountSpaces = (store: Store, userId: string): AccountSpaces => ({
   userId,
   spaces: new Set(spacesOfUser(store, userId)),
 })
 
-export const isOwnRow = ({ userId, spaces }: Reach, table: SyncedTable, row: Row): boolean => {
+export const isOwnRow = (
+  { userId, spaces }: AccountSpaces,
+  table: SyncedTable,
+  row: Row,
+): boolean => {
   const { owner } = tableRules[table]
   if (!owner) return true
   const [kind, column] = owner
@@ -39,7 +43,7 @@ export const findOwnRow = (
 ): Row | null => {
   const row = store.readRow(table, id)
   const isSeen = row && (row[tableRules[table].hiddenBy] ?? null) === null
-  return isSeen && isOwnRow(reachOf(store, userId), table, row) ? row : null
+  return isSeen && isOwnRow(accountSpaces(store, userId), table, row) ? row : null
 }
 
 interface RowName {

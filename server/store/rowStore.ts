@@ -31,7 +31,7 @@ export interface RowStore {
    * Makes sure that new operations get higher numbers than `lastOfDevice`, the last one that a device
    * knows from before a loss of data.
    */
-  passOver(lastOfDevice: number): void
+  skipOpsUpTo(lastOfDevice: number): void
 }
 
 /** One run of the server. */
@@ -224,7 +224,7 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
   return {
     start,
     firstVersion: () => Math.floor(firstOp / opsPerMs),
-    passOver: lastOfDevice => {
+    skipOpsUpTo: lastOfDevice => {
       if (lastOfDevice < firstOp || lastOfDevice > highestOp) return
       firstOp = Math.floor(lastOfDevice) + marginMs * opsPerMs
     },

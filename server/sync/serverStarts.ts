@@ -78,6 +78,6 @@ export const findLoss = (store: Store, known: string): number | null => {
  */
 export const restoredFrom = (store: Store, known: string): number | null => {
   const last = findLoss(store, known)
-  if (last !== null) store.passOver(lastOpOf(known))
+  if (last !== null) store.skipOpsUpTo(lastOpOf(known))
   return last
 }

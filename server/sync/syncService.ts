@@ -2,7 +2,7 @@ import { createHmac, randomBytes, timingSafeEqual } from "node:crypto"
 import type { IncomingMessage } from "node:http"
 import type { Duplex } from "node:stream"
 import { WebSocketServer } from "ws"
-import { endOfSession, noticeEndedSessions } from "../accounts/accounts.ts"
+import { noticeEndedSessions, sessionEndSignal } from "../accounts/accounts.ts"
 import type { Store } from "../store/openStore.ts"
 import { createOpReader } from "./opReader.ts"
 import { type LinePace, serveRSocket } from "./rsocket.ts"
@@ -101,7 +101,7 @@ const createSyncTokens = (store: Store, lifetimeMs: number): SyncTokens => {
       if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
       const content = JSON.parse(Buffer.from(claims, "base64url").toString()) as Claims
       const { userId, sessionId = "", expiresAt } = content
-      const signedOut = expiresAt > now ? endOfSession(store, sessionId) : null
+      const signedOut = expiresAt > now ? sessionEndSignal(store, sessionId) : null
       return signedOut && { userId, expiresAt, signedOut }
     },
   }

@@ -2,7 +2,7 @@ import { serialize } from "bson"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { nextTurn } from "../fairness/fairShares.ts"
-import { whenWhole } from "../fairness/groupCommit.ts"
+import { whenConsistent } from "../fairness/groupCommit.ts"
 import { failure } from "../http/reply.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -244,7 +244,7 @@ export async function* syncLines(
 
   try {
     // A device must not see half of a merge or a paste.
-    await whenWhole(store, userId)
+    await whenConsistent(store, userId)
     for (const bucket of followed.values()) bucket.state = readState(bucket)
     let lastOp = ops.lastOp()
     yield line({
@@ -285,17 +285,17 @@ export async function* syncLines(
       for (;;) {
         const now = Date.now()
         if (now >= tokenLineAt) {
-          const left = Math.max(0, expiresAt - now)
-          yield line({ token_expires_in: Math.floor(left / 1000) })
-          if (left === 0) return
-          tokenLineAt = now + Math.min(keepAliveMs, left)
+          const remainingMs = Math.max(0, expiresAt - now)
+          yield line({ token_expires_in: Math.floor(remainingMs / 1000) })
+          if (remainingMs === 0) return
+          tokenLineAt = now + Math.min(keepAliveMs, remainingMs)
         }
         if (changed.size > 0 || !isAcknowledged) break
         await alarm.sleep(tokenLineAt - Date.now())
         if (signal.aborted) return
       }
 
-      await whenWhole(store, userId)
+      await whenConsistent(store, userId)
       behind = [...changed]
       changed.clear()
       for (const bucket of behind) bucket.state = readState(bucket)

@@ -5,14 +5,14 @@ import {
   type HistoryEntry,
   type HistoryKind,
   isLineKept,
-  noteWriter,
   recordHistory,
+  recordWriter,
 } from "../history/journal.ts"
-import { findTakenBack } from "../history/takenBack.ts"
+import { findWithdrawnText } from "../history/withdrawnText.ts"
 import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { moveConflicts } from "./conflicts.ts"
-import { noteRemoval } from "./deletedElsewhere.ts"
+import { recordRemoval } from "./deletedElsewhere.ts"
 import type { RowChange, RowDraft } from "./rowDraft.ts"
 import { isObjectThere, isRowThere, type Upload } from "./uploadSession.ts"
 
@@ -80,11 +80,11 @@ const historyOf = (
   const entry = { table, rowId: after.id, version, isText }
   if (table === "objects") return [{ ...entry, objectId: after.id, before: before ?? null }]
   const objectId = String(after.object_id)
-  const left = old ?? (isRescued && before ? before : null)
-  if (!left || left.object_id === objectId) return [{ ...entry, objectId, before: old }]
+  const source = old ?? (isRescued && before ? before : null)
+  if (!source || source.object_id === objectId) return [{ ...entry, objectId, before: old }]
   return [
     { ...entry, objectId, before: null },
-    { ...entry, objectId: String(left.object_id), before: left },
+    { ...entry, objectId: String(source.object_id), before: source },
   ]
 }
 
@@ -181,14 +181,14 @@ export function* commitUpload(upload: Upload): Steps<void> {
     [...rescued, ...replaced].map(({ before }) => String(before!.object_id ?? before!.id)),
   )
   const byHand = rows.changes("blocks").filter(({ author }) => author === "user")
-  for (const id of yield* findTakenBack(store, { clientId, kind, now }, byHand)) anew.add(id)
+  for (const id of yield* findWithdrawnText(store, { clientId, kind, now }, byHand)) anew.add(id)
 
   const writeObject = (change: RowChange): Row => {
     const { before, after, author } = change
     const isEdit = author === "user" && !quiet && !isRelinked(change) && !isShownOtherwise(change)
     const row = stamp(after, isEdit || touched.has(after.id))
     store.writeRow("objects", row)
-    noteRemoval(upload, before, after)
+    recordRemoval(upload, before, after)
     return row
   }
   const writeBlock = ({ before, after }: RowChange): Row => {
@@ -202,7 +202,12 @@ export function* commitUpload(upload: Upload): Steps<void> {
   const writePlain = ({ table, after }: RowChange): void => {
     const row = stamp(after, true)
     store.writeRow(table, row)
-    noteWriter(store, row.id, clientId, upload.oldVersions.get(row.id) ?? Number(row.version ?? 0))
+    recordWriter(
+      store,
+      row.id,
+      clientId,
+      upload.oldVersions.get(row.id) ?? Number(row.version ?? 0),
+    )
     if (table === "object_redirects") {
       moveConflicts(store, after.id, isRowThere(after) ? String(after.target_id) : after.id)
     }

@@ -79,7 +79,7 @@ const statements = perStore(({ db }) => ({
   remover: db
     .prepare<[string], string>("SELECT client_id FROM removed_objects WHERE object_id = ?")
     .pluck(),
-  noteRemoval: db.prepare<[string, string]>(
+  recordRemoval: db.prepare<[string, string]>(
     "INSERT OR REPLACE INTO removed_objects (object_id, client_id) VALUES (?, ?)",
   ),
   forgetRemoval: db.prepare<[string]>("DELETE FROM removed_objects WHERE object_id = ?"),
@@ -88,11 +88,11 @@ const statements = perStore(({ db }) => ({
 const isRemoved = (object: Row): boolean => isSet(object.deleted_at) || isSet(object.purged_at)
 
 /** Stores which device has removed an object, or forgets it when the object is back. */
-export const noteRemoval = (upload: Upload, before: Row | undefined, after: Row): void => {
+export const recordRemoval = (upload: Upload, before: Row | undefined, after: Row): void => {
   const sql = statements(upload.store)
   const isPurge = isSet(after.purged_at) && !isSet(before?.purged_at)
   if (isPurge || (isRemoved(after) && !(before && isRemoved(before)))) {
-    sql.noteRemoval.run(after.id, upload.clientId)
+    sql.recordRemoval.run(after.id, upload.clientId)
   } else if (before && isRemoved(before) && !isRemoved(after)) sql.forgetRemoval.run(after.id)
 }
 

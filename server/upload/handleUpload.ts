@@ -7,7 +7,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { reachOf } from "../store/ownRows.ts"
+import { accountSpaces } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
 import { checkRowOp, createJsonTest, type RowOp } from "./checkRowOp.ts"
 import { createLostRows } from "./lostRows.ts"
@@ -27,7 +27,7 @@ import {
 import {
   AtomicRefusal,
   createUpload,
-  namesForeign,
+  namesOthersRows,
   repeatsTooMuch,
   type Upload,
 } from "./uploadSession.ts"
@@ -85,7 +85,7 @@ const toAnswer = (ops: readonly unknown[], outcomes: readonly Outcome[]): Upload
 })
 
 const applyOp = (upload: Upload, op: RowOp): Outcome => {
-  if (namesForeign(upload, op)) return rejected("forbidden_space")
+  if (namesOthersRows(upload, op)) return rejected("forbidden_space")
   try {
     if (op.table !== "objects" && op.table !== "blocks") return applyPlainOp(upload, op)
     const row = upload.rows.read(op.table, op.id)
@@ -222,7 +222,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     atomic,
     quiet,
     isReturned: txOf(operationId) < 0,
-    ...reachOf(store, account.id),
+    ...accountSpaces(store, account.id),
   })
   const taken = request.yieldsLines ? takenLines(upload, ops, jsonTest(store)) : []
   if (taken.length > 0) return { results: [], taken }

@@ -10,16 +10,16 @@ import type { Steps } from "../fairness/groupCommit.ts"
 import {
   type HistoryEntry,
   isRowEditedElsewhere,
-  keptBefore,
-  lastKept,
   recordHistory,
+  rowAtVersion,
+  rowBeforeLastChange,
 } from "../history/journal.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { type Outcome, unchanged } from "./uploadProtocol.ts"
-import { isRowThere, namesForeign, pickColumns, type Upload } from "./uploadSession.ts"
+import { isRowThere, namesOthersRows, pickColumns, type Upload } from "./uploadSession.ts"
 
 /**
  * The latest version of each row that devices have sent back. The row itself doesn't tell it, since the
@@ -31,7 +31,7 @@ const latestTold = perStore(({ db }) => ({
       "SELECT version FROM told_versions WHERE user_id = ? AND row_id = ?",
     )
     .pluck(),
-  note: db.prepare<[string, string, number]>(
+  set: db.prepare<[string, string, number]>(
     `INSERT INTO told_versions (user_id, row_id, version) VALUES (?, ?, ?)
      ON CONFLICT (user_id, row_id) DO UPDATE SET version = max(version, excluded.version)`,
   ),
@@ -57,7 +57,7 @@ const baseOf = ({ store, rows, clientId }: Upload, op: RowOp, row: Row): Values 
   const isBack = table === "blocks" && isRowThere(row) && !isRowThere(rows.readStored(table, id))
   if (isBack || !isRowEditedElsewhere(store, clientId, id, baseVersion)) return row
   const objectId = String(table === "objects" ? id : row.object_id)
-  const before = keptBefore(store, objectId, id, baseVersion)
+  const before = rowAtVersion(store, objectId, id, baseVersion)
   if (table !== "blocks") return before ?? {}
   return before ? { ...before, object_id: objectId } : noBlock
 }
@@ -96,7 +96,7 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
     const columns = table === "objects" ? ["title", "properties"] : textColumns
     const isSame = (state: Values | undefined) =>
       columns.every(column => sameStored(state?.[column], values[column]))
-    if (isSame(row) || isSame(lastKept(store, objectId, id))) continue
+    if (isSame(row) || isSame(rowBeforeLastChange(store, objectId, id))) continue
     const entry = { table, objectId, rowId: id, version: baseVersion, isText: false } as const
     const isThere = table === "objects" || isRowThere(row)
     present.push({ ...entry, before: (isThere && row) || null, isPast: true })
@@ -159,7 +159,7 @@ export const createLostRows = (
       return applyOp(upload, { ...op, values: { ...op.values, deleted_at: deletedAt } })
     }
     // The server has had this state, or a later one, since the loss.
-    if (version < known && !namesForeign(upload, op)) outdated.push(op)
+    if (version < known && !namesOthersRows(upload, op)) outdated.push(op)
     return unchanged
   }
 
@@ -174,7 +174,7 @@ export const createLostRows = (
       yield* keepPast(upload, outdated)
       yield* keepDeleted(upload, outdated)
       for (const op of told) {
-        if (versionOf(op) > 0) latest.note.run(userId, op.id, versionOf(op))
+        if (versionOf(op) > 0) latest.set.run(userId, op.id, versionOf(op))
         yield
       }
     },

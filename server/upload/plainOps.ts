@@ -106,7 +106,13 @@ const findRow = (upload: Upload, op: RowOp, rule: PlainRule, owner: string): Row
   )
 }
 
-const noteName = (upload: Upload, table: SyncedTable, rule: PlainRule, owner: string, row: Row) => {
+const rememberName = (
+  upload: Upload,
+  table: SyncedTable,
+  rule: PlainRule,
+  owner: string,
+  row: Row,
+) => {
   if (!rule.unique) return
   const names = rule.unique.map(column => row[column] ?? null)
   upload.createdByName.set(JSON.stringify([table, owner, ...names]), row.id)
@@ -149,7 +155,7 @@ export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
       deleted_at: null,
     }
     rows.write(op.table, created)
-    noteName(upload, op.table, rule, owner, created)
+    rememberName(upload, op.table, rule, owner, created)
     return applied
   }
   // Earlier settings aren't listed anywhere, so the later one counts.

@@ -3,7 +3,7 @@ import { normalizePart } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { isOwnRow, type Reach } from "../store/ownRows.ts"
+import { type AccountSpaces, isOwnRow } from "../store/ownRows.ts"
 import { storedColumns } from "../store/rowStore.ts"
 
 /** Who changed a row: the user, or the server to keep the data consistent. */
@@ -68,7 +68,7 @@ const blockIds = perStore(({ db }) => ({
     .pluck(),
 }))
 
-export const createRowDraft = (store: Store, reach: Reach): RowDraft => {
+export const createRowDraft = (store: Store, spaces: AccountSpaces): RowDraft => {
   const tables = new Map<SyncedTable, Map<string, Entry>>()
   /** The blocks that the draft has put into an object or under a parent. Some may have moved on. */
   const placed = {
@@ -82,14 +82,14 @@ export const createRowDraft = (store: Store, reach: Reach): RowDraft => {
     let entry = entries.get(id)
     if (!entry) {
       const found = store.readRow(table, id)
-      const isTaken = found !== undefined && !isOwnRow(reach, table, found)
+      const isTaken = found !== undefined && !isOwnRow(spaces, table, found)
       const stored = isTaken ? undefined : found
       entries.set(id, (entry = { isTaken, stored, now: stored, author: "server" }))
     }
     return entry
   }
 
-  const notePlace = (column: BlockIndex, row: Row) => {
+  const addPlaced = (column: BlockIndex, row: Row) => {
     const value = row[column]
     if (typeof value !== "string") return
     const ids = placed[column].get(value)
@@ -114,8 +114,8 @@ export const createRowDraft = (store: Store, reach: Reach): RowDraft => {
       entry.now = row
       if (author === "user") entry.author = "user"
       if (table === "blocks") {
-        notePlace("object_id", row)
-        notePlace("parent_id", row)
+        addPlaced("object_id", row)
+        addPlaced("parent_id", row)
       }
     },
     changes: table => {

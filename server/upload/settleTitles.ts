@@ -70,7 +70,7 @@ const keysOf = (row: Row): readonly string[] => {
 }
 
 /** Replaces the object's names in the index. */
-const noteNames = ({ keysOf: known, idsOf }: NameIndex, row: Row): void => {
+const indexNames = ({ keysOf: known, idsOf }: NameIndex, row: Row): void => {
   for (const key of known.get(row.id) ?? []) idsOf.get(key)?.delete(row.id)
   const keys = keysOf(row)
   known.set(row.id, keys)
@@ -93,7 +93,7 @@ function* indexOf(store: Store, spaceId: string): Steps<NameIndex> {
   for (let rows = readAfter(0); rows.length > 0; rows = readAfter(Number(rows.at(-1)!.place))) {
     yield
     unsure.add(spaceId)
-    for (const row of rows) noteNames(index, row)
+    for (const row of rows) indexNames(index, row)
     version = Number(rows.at(-1)!.version)
   }
   index.version = version
@@ -114,10 +114,10 @@ const isDated = (object: ObjectRecord): boolean =>
 function* createNames({ rows, store }: Upload, spaceId: string) {
   const stored: NameIndex = yield* indexOf(store, spaceId)
   const drafted = emptyIndex()
-  const note = (row: Row): void => noteNames(drafted, row)
+  const add = (row: Row): void => indexNames(drafted, row)
   for (const { after } of rows.changes("objects")) {
     yield
-    if (after.space_id === spaceId) note(after)
+    if (after.space_id === spaceId) add(after)
   }
 
   /** Another object that has the name. */
@@ -147,7 +147,7 @@ function* createNames({ rows, store }: Upload, spaceId: string) {
     }
     return free
   }
-  return { note, findOther, freeTitle }
+  return { add, findOther, freeTitle }
 }
 
 type Names = ReturnType<typeof createNames> extends Generator<unknown, infer Made> ? Made : never
@@ -185,6 +185,6 @@ export function* settleTitles(upload: Upload): Steps<void> {
       renamed = { ...row, title: isGivenAway ? names.freeTitle(row, old) : old }
     }
     rows.write("objects", renamed, "server")
-    names.note(renamed)
+    names.add(renamed)
   }
 }

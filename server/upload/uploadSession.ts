@@ -2,13 +2,13 @@ import { sameStored } from "#exchange/mergeRow.ts"
 import type { HistoryKind } from "../history/journal.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
-import { type Reach, touchedRows } from "../store/ownRows.ts"
+import { type AccountSpaces, touchedRows } from "../store/ownRows.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { createRowDraft, type RowDraft } from "./rowDraft.ts"
 import { type Outcome, type RejectReason, rejected } from "./uploadProtocol.ts"
 
 /** An upload while it is handled: its sender, the draft of its rows, and the outcomes. */
-export interface Upload extends Reach {
+export interface Upload extends AccountSpaces {
   readonly store: Store
   /** The id of the device. Empty for changes by the server itself. */
   readonly clientId: string
@@ -81,7 +81,7 @@ export const createUpload = (options: UploadOptions): Upload => ({
 })
 
 /** Whether a change would write or name a row of another account. */
-export const namesForeign = ({ rows }: Upload, { table, id, values, before }: RowOp): boolean =>
+export const namesOthersRows = ({ rows }: Upload, { table, id, values, before }: RowOp): boolean =>
   touchedRows(table, id, { ...before, ...values }).some(named =>
     rows.isTaken(named.table, named.id),
   )

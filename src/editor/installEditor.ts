@@ -5,7 +5,7 @@ import { loadPasteForEditing } from "./keys/paste.ts"
 import { datePickKeys } from "./menus/DatePickPopup.tsx"
 import { suggestionKeys, updateSuggestions } from "./menus/suggestions.ts"
 import { triggerTracker } from "./menus/triggers.ts"
-import { changeEditorPlugins, followEditor, syncEditorKind } from "./surface/sharedEditor.ts"
+import { changeEditorPlugins, connectEditor, followEditor } from "./surface/sharedEditor.ts"
 import { closeToolbarOnEditingChange } from "./toolbar/formatToolbarStore.ts"
 
 /** Puts the parts of the editor together. Must be called once, before any block is edited. */
@@ -22,6 +22,6 @@ export const installEditor = (): void => {
   ])
   followEditor(updateSuggestions)
   closeToolbarOnEditingChange()
-  syncEditorKind()
+  connectEditor()
   loadPasteForEditing()
 }

@@ -147,7 +147,7 @@ export const mergeRow = <Row extends object>(
   const aside: Record<string, unknown> = {}
   const isChanged = (column: string, side: Columns) =>
     column in side && !(column in was && sameColumn(column, was[column], side[column]))
-  const left = new Set(
+  const remaining = new Set(
     Object.keys(is).filter(
       column => isChanged(column, is) && !sameColumn(column, is[column], there[column]),
     ),
@@ -157,7 +157,7 @@ export const mergeRow = <Row extends object>(
     for (const column of columns) if (column in from) into[column] = from[column]
   }
 
-  const moved = placeColumns.filter(column => left.delete(column))
+  const moved = placeColumns.filter(column => remaining.delete(column))
   if (!placeColumns.some(isContested)) take(moved, is, row)
   // If a device moves a line to another parent, its old place among the siblings doesn't matter.
   else if (
@@ -168,29 +168,29 @@ export const mergeRow = <Row extends object>(
   } else take(moved, is, aside)
 
   const table =
-    there.kind === "table" && left.has("props") && isContested("props")
+    there.kind === "table" && remaining.has("props") && isContested("props")
       ? mergeTables(was.props, there.props, is.props)
       : null
   if (table) {
     Object.assign(row, { content: table.content, props: table.props })
     if (table.isClash) take(["content", "props"], is, aside)
-    for (const column of textColumns) left.delete(column)
+    for (const column of textColumns) remaining.delete(column)
   }
 
   const whole = { ...was, ...is }
   /** Whether one side has turned the line into something without text, and the other has written in it. */
   const isApart =
-    textColumns.some(column => left.has(column)) &&
+    textColumns.some(column => remaining.has(column)) &&
     !sameColumn("kind", whole.kind, there.kind) &&
     (showsText(whole.kind)
-      ? !showsText(there.kind) && left.has("content") && textColumns.some(isContested)
+      ? !showsText(there.kind) && remaining.has("content") && textColumns.some(isContested)
       : isContested("content"))
   if (isApart) {
     take(textColumns, whole, aside)
-    for (const column of textColumns) left.delete(column)
+    for (const column of textColumns) remaining.delete(column)
   }
 
-  for (const column of left) {
+  for (const column of remaining) {
     const value = is[column]!
     if (column === "properties") {
       const [old, now, next] = [was, there, is].map(({ properties }) => recordOf(properties))

@@ -9,10 +9,10 @@ import { textEnd } from "../surface/editorText.ts"
 import { pressKey } from "../surface/typedKeys.ts"
 
 /** The editor's state right after such an Enter. */
-let left: EditorState | null = null
+let idleState: EditorState | null = null
 
-export const noteIdleEnter = ({ state }: EditorView): void => {
-  left = state
+export const rememberIdleEnter = ({ state }: EditorView): void => {
+  idleState = state
 }
 
 /**
@@ -32,7 +32,7 @@ export const nextLineKeys = new Plugin({
   props: {
     handleKeyDown: (view, event) => {
       const { doc, selection } = view.state
-      const isBehind = view.state === left && selection.from === textEnd(doc)
+      const isBehind = view.state === idleState && selection.from === textEnd(doc)
       if (isBehind && beginsLine(event)) pressKey(view, "Enter")
       return false
     },

@@ -22,7 +22,7 @@ import {
   searchEmoji,
 } from "../emoji/emojiLookup.ts"
 import { keyPlugin } from "../keys/keyPress.ts"
-import { noteIdleEnter } from "../keys/nextLineKeys.ts"
+import { rememberIdleEnter } from "../keys/nextLineKeys.ts"
 import { holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
 import { isInOpenCode, writtenText } from "../surface/inputRules.ts"
 import { startBlockSearch } from "./blockSearch.ts"
@@ -315,7 +315,7 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
   else {
     // Otherwise the next letter would open the list again, and it would take the next Enter, too.
     if (menu.kind === "tag") leaveAsText(view, from)
-    if (key === "Enter") noteIdleEnter(view)
+    if (key === "Enter") rememberIdleEnter(view)
     closeSuggestions()
   }
 }

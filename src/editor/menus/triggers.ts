@@ -63,7 +63,7 @@ interface TriggerMatch {
    * The length of the text from the trigger on that Enter has left unchanged. If that text is corrected,
    * the list opens again.
    */
-  readonly leftLength?: number
+  readonly ignoredLength?: number
 }
 
 const triggerMatches = (doc: Node): TriggerMatch[] => {
@@ -84,10 +84,10 @@ export const pastedMeta = "plenk-os:pasted"
 const isPastedTransaction = (change: Transaction): boolean =>
   Boolean(change.getMeta(pastedMeta)) || ["paste", "drop"].includes(change.getMeta("uiEvent"))
 
-const isCorrected = ({ from, leftLength }: TriggerMatch, { mapping }: Transaction): boolean => {
-  if (leftLength === undefined) return false
-  const end = mapping.mapResult(from + leftLength, -1)
-  return end.deleted || end.pos - mapping.map(from) !== leftLength
+const isCorrected = ({ from, ignoredLength }: TriggerMatch, { mapping }: Transaction): boolean => {
+  if (ignoredLength === undefined) return false
+  const end = mapping.mapResult(from + ignoredLength, -1)
+  return end.deleted || end.pos - mapping.map(from) !== ignoredLength
 }
 
 /** Follows the triggers through a change, until something comes between their characters. */
@@ -103,7 +103,7 @@ const followChange = (
     const end = change.mapping.mapResult(match.from + length, -1)
     const isWhole = !start.deleted && !end.deleted && end.pos - start.pos === length
     if (!isWhole) continue
-    const { leftLength, ...trigger } = match
+    const { ignoredLength, ...trigger } = match
     kept.set(start.pos, isCorrected(match, change) ? { ...trigger, active: true } : match)
   }
   return triggerMatches(change.doc).map(match => {
@@ -127,7 +127,7 @@ const isBeforeBlank = ({ doc, selection }: Transaction, { trigger, from }: Trigg
   )
 }
 
-type Dismissed = Pick<TriggerMatch, "from" | "leftLength">
+type Dismissed = Pick<TriggerMatch, "from" | "ignoredLength">
 
 /** As the meta of a transaction, it names the trigger that opens no list any more, or "all". */
 const matchesKey = new PluginKey<readonly TriggerMatch[]>("triggers")
@@ -162,8 +162,8 @@ export const dismissTrigger = ({ state, dispatch }: EditorView, from: number): v
 
 /** Like `dismissTrigger`, but only until the text up to the caret is corrected. */
 export const leaveAsText = ({ state, dispatch }: EditorView, from: number): void => {
-  const leftLength = state.selection.from - from
-  dispatch(state.tr.setMeta(matchesKey, { from, leftLength } satisfies Dismissed))
+  const ignoredLength = state.selection.from - from
+  dispatch(state.tr.setMeta(matchesKey, { from, ignoredLength } satisfies Dismissed))
 }
 
 /** For a text that the editor enters: its triggers open no lists. */

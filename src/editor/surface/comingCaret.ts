@@ -36,7 +36,7 @@ import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
-import { isOnItsWay, writeAtEnd } from "./endOfText.ts"
+import { isFirstTextLoading, writeAtEnd } from "./endOfText.ts"
 import { forgetFirstWords, takeFirstField } from "./firstField.ts"
 import { typeText } from "./typedKeys.ts"
 import { type AwaitedNote, writeAtOnce, writeTypedText } from "./typedText.ts"
@@ -112,7 +112,7 @@ const leaveWithPage = ({ location }: RouterState, before: RouterState): void => 
 
 const freeLineInSight = ({ objectId, tree, scope }: ResolvedPane): string | null => {
   // An empty line that stands in for a loading text would lead the caret into the first line of that text.
-  if (isOnItsWay(objectId)) return null
+  if (isFirstTextLoading(objectId)) return null
   const line = lastEmptyTailBlock(tree, scope)
   return line && document.querySelector(attributeSelector("blockId", line)) && line
 }

@@ -3,7 +3,7 @@ import { DOMSerializer, type Fragment } from "prosemirror-model"
 import { type Command, Plugin, TextSelection } from "prosemirror-state"
 import type { NodeViewConstructor } from "prosemirror-view"
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
-import { hasLongWord, longWordClass } from "#exchange/markdown/drawingLimits.ts"
+import { needsPlainDrawing, plainDrawingClass } from "#exchange/markdown/drawingLimits.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { currentHighlightColor } from "../content/colors.ts"
 import { editorSchema } from "../content/schema.ts"
@@ -73,10 +73,10 @@ const editingKeys = new Plugin({
   },
 })
 
-const longWords = new Plugin({
+const plainDrawing = new Plugin({
   props: {
     attributes: ({ doc }): Record<string, string> =>
-      hasLongWord(doc.textContent) ? { class: longWordClass } : {},
+      needsPlainDrawing(doc.textContent) ? { class: plainDrawingClass } : {},
   },
 })
 
@@ -109,7 +109,7 @@ export const editorExtensions = {
     editingKeys,
     codeColouring,
     plainChips,
-    longWords,
+    plainDrawing,
   ],
   nodeViews: { wikiLink: atomView("wikiLink"), blockRef: atomView("blockRef") },
   clipboardSerializer: new CopiedTextSerializer(nodes, marks),

@@ -7,7 +7,7 @@ import { type CaretRequest, paneToWriteIn, resolvePane } from "#model/store/outl
 import { dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 
 /** Whether the first text of a new note is still being loaded. It would replace anything written before. */
-export const isOnItsWay = (objectId: string): boolean => {
+export const isFirstTextLoading = (objectId: string): boolean => {
   if (!rereadMarks.getState().ids.has(objectId) || !isUntouchedPlaceholder(objectId)) return false
   const state = offlineStore.getState()
   return !state.offline || isUncachedWhileOffline(state, objectId)
@@ -21,7 +21,7 @@ export const writeAtEnd = (shownPane: string, caret: CaretRequest = "end"): void
   const state = outlineStore.getState()
   const pane = paneToWriteIn(state, shownPane)
   const shown = resolvePane(state, pane)
-  if (!shown || (isOnItsWay(shown.objectId) && state.editing?.pane !== pane)) return
+  if (!shown || (isFirstTextLoading(shown.objectId) && state.editing?.pane !== pane)) return
   const { tree, scope } = shown
   const last = lastEmptyTailBlock(tree, scope)
   if (!last) {

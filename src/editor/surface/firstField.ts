@@ -70,8 +70,8 @@ const newKey = (): string => textRecordPrefix + crypto.randomUUID()
 export const keepFirstWords = (text: string, hash = "", key = newKey()): void => {
   const words: FirstWords = { hash, at: Date.now(), text }
   const texts = text ? [{ kind: "firstWords", data: words } as const] : []
-  const isLeft = storeTextRecord(key, lastUser(), texts)
-  tabWords.write({ ...words, left: isLeft ? key : null })
+  const isKept = storeTextRecord(key, lastUser(), texts)
+  tabWords.write({ ...words, left: isKept ? key : null })
 }
 
 const isForPlace = (words: FirstWords, hash: string): boolean =>
@@ -85,8 +85,8 @@ const takeFirstWords = (hash: string): string => {
   if (!words || !isForPlace(words, hash)) return ""
   tabWords.remove()
   if (!words.left) return words.text
-  const left = readTextRecord(words.left)
-  if (!left || (left.user ?? lastUser()) !== lastUser()) return ""
+  const kept = readTextRecord(words.left)
+  if (!kept || (kept.user ?? lastUser()) !== lastUser()) return ""
   storedText(words.left).remove()
   return words.text
 }
@@ -114,9 +114,9 @@ export const makeFirstField = (): void => {
   field.setAttribute(keptAs, key)
   const listening = new AbortController()
   const { signal } = listening
-  const left = new Promise(resolve => signal.addEventListener("abort", resolve))
+  const ended = new Promise(resolve => signal.addEventListener("abort", resolve))
   // Tells all pages that the words still have a field that will write them.
-  void navigator.locks?.request(key, () => left)
+  void navigator.locks?.request(key, () => ended)
   // The page has no body yet.
   document.documentElement.append(field)
   const focus = () => field.focus({ preventScroll: true })

@@ -455,7 +455,7 @@ export const returnToText = (): void => {
 let isInstalled = false
 
 /** Connects the editor with the store. Only the first call counts. */
-export const syncEditorKind = (): void => {
+export const connectEditor = (): void => {
   if (isInstalled) return
   isInstalled = true
   setCaretReader(() => {

@@ -12,7 +12,7 @@ import {
 } from "react"
 import { hashLink, objectPath } from "#core/navigation/links/linkForms.ts"
 import { showRefBlock } from "#data/store/refBlocks.ts"
-import { hasLongWord, longWordClass } from "#exchange/markdown/drawingLimits.ts"
+import { needsPlainDrawing, plainDrawingClass } from "#exchange/markdown/drawingLimits.ts"
 import { splitHighlightRuns } from "#exchange/markdown/markRuns.ts"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { contentDisplayText, linkLabel } from "#model/content/contentText.ts"
@@ -232,7 +232,7 @@ const drawText = ({ text, marks = [] }: TextNode, seekTo: SeekTo | undefined): R
     : isCode
       ? text
       : plainText(text)
-  if (hasLongWord(text)) drawn = <span className={longWordClass}>{drawn}</span>
+  if (needsPlainDrawing(text)) drawn = <span className={plainDrawingClass}>{drawn}</span>
   const color = marks.find(({ type }) => type === "textColor")
   if (color && !isCode) drawn = wrapMark(drawn, color)
   return marks.reduce(

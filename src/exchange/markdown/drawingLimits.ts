@@ -12,10 +12,10 @@ const longText = 100_000
  * Whether a text has to be drawn without kerning and from left to right. For each line that a kerned word
  * fills, browsers measure the whole word anew, and for the direction they read the whole paragraph.
  */
-export const hasLongWord = (text: string): boolean =>
+export const needsPlainDrawing = (text: string): boolean =>
   text.length >= longText || (text.length >= 1000 && longWord.test(text))
 
-export const longWordClass = "unkerned"
+export const plainDrawingClass = "unkerned"
 
 /**
  * The most links and marked texts that a paragraph can have. Each is an element of the page; texts that

@@ -66,7 +66,7 @@ const takenText = ({ before, after }: BlockChange): string => {
 }
 
 /** The objects that need a new point, because the changes delete text that the last point has brought. */
-export function* findTakenBack(
+export function* findWithdrawnText(
   store: Store,
   author: HistoryAuthor,
   changes: readonly BlockChange[],
