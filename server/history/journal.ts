@@ -249,7 +249,7 @@ export const isLineKept = (
   return before !== null && JSON.parse(before).content === content
 }
 
-/** Stores which device has changed a row last. Used for rows without a history, such as settings. */
+/** Stores which device has changed a row last. For edits of notes, `recordHistory` does this. */
 export const recordWriter = (
   store: Store,
   rowId: string,

@@ -2,7 +2,7 @@ import { mergeProperties } from "#exchange/mergeRow.ts"
 import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps, finish, type Steps } from "../fairness/groupCommit.ts"
-import { noteWriter, writerOf } from "../history/journal.ts"
+import { recordWriter, writerOf } from "../history/journal.ts"
 import { findStaleLinks, settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -187,7 +187,7 @@ function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
   // A device that renames the first note meanwhile must not replace the title that came from the other.
   const joined = store.readRow("objects", first)
   const writer = writerOf(store, id)
-  if (joined && writer !== undefined) noteWriter(store, first, writer, Number(joined.version))
+  if (joined && writer !== undefined) recordWriter(store, first, writer, Number(joined.version))
 }
 
 /**
