@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { foldDuplicates } from "../server/upload/datedDuplicates.ts"
+import { mergeDuplicates } from "../server/upload/datedDuplicates.ts"
 import {
   accessProblems,
   collectErrors,
@@ -366,7 +366,7 @@ test("two notes of one day become one, around the caret of whoever writes in it"
     await expect.poll(() => isThere.get(`%writer ${index + 1}%`)).toBeTruthy()
   }
   // What the server does when nobody has written for a while.
-  foldDuplicates(app.server.store!, new Date(Date.now() + 61_000))
+  mergeDuplicates(app.server.store!, new Date(Date.now() + 61_000))
   const [first, second] = pages as [Page, Page]
   for (const page of pages) {
     await page.locator(outline).getByText("writer 1").waitFor()

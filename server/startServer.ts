@@ -19,7 +19,7 @@ import { openOwnStore, type Store } from "./store/openStore.ts"
 import { findOwnRow } from "./store/ownRows.ts"
 import { shrinkDatabase, shrinkOldDatabase } from "./store/spareRoom.ts"
 import { createSyncService, type SyncOptions } from "./sync/syncService.ts"
-import { foldDuplicates, watchEarlierDuplicates } from "./upload/datedDuplicates.ts"
+import { mergeDuplicates, watchEarlierDuplicates } from "./upload/datedDuplicates.ts"
 
 /** Serves the application's files. */
 interface AppSource {
@@ -119,7 +119,7 @@ const startUpkeep = (store: Store): (() => void) => {
     }, ms).unref()
   const timers = [
     // Often, since until then the lines of one day can stand in two notes.
-    repeat(1000, () => foldDuplicates(store, new Date())),
+    repeat(1000, () => mergeDuplicates(store, new Date())),
     repeat(10_000, () => {
       pruneHistory(store, new Date())
       eraseDeletedNotes(store, new Date())

@@ -19,7 +19,7 @@ import {
 import { offerTemplates } from "../store/officialTemplates.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
-import { findLoss, restoredFrom, startsToTell } from "../sync/serverStarts.ts"
+import { findLoss, recentStarts, restoredFrom } from "../sync/serverStarts.ts"
 import { languageOfAccount } from "./accountLanguage.ts"
 import {
   type Account,
@@ -208,7 +208,7 @@ export const accountRoutes: readonly Route[] = [
         token: sync.tokens.issue(account.id, sessionIdOf(sessionOf(request)!)),
         endpoint: `${isSecure(request) ? "https" : "http"}://${hostOf(request)}/sync-service`,
         restoredFrom: restoredFrom(store, knownIn(url)),
-        serverStart: startsToTell(store),
+        serverStart: recentStarts(store),
       }),
   },
 ]

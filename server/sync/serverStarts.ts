@@ -24,7 +24,7 @@ const startsOf = perStore((store): readonly ServerStart[] => {
 })
 
 /** The runs that devices remember and name when they come back. It changes with each run. */
-export const startsToTell = perStore((store): string => {
+export const recentStarts = perStore((store): string => {
   const [first, ...others] = startsOf(store)
   return [first!, ...others.slice(-mostTold)].map(({ id, after }) => `${id}-${after}`).join(".")
 })

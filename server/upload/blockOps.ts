@@ -7,8 +7,8 @@ import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import { checkRowOp, type JsonTest, type RowOp, type Values } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
-import { type Reached, reachObject, reviveBranch } from "./deletedElsewhere.ts"
-import { noBlock } from "./lostRows.ts"
+import { type ResolvedObject, resolveObject, reviveBranch } from "./deletedElsewhere.ts"
+import { unlikeAnyBlock } from "./lostRows.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
 import { emptyRow, placeColumns } from "./rowDraft.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
@@ -27,7 +27,7 @@ const differs = (row: Row, values: Values): boolean =>
 
 const outcomeOf = (
   status: "applied" | "unchanged" | "conflict",
-  { redirectTo, restored }: Partial<Reached>,
+  { redirectTo, restored }: Partial<ResolvedObject>,
 ): Outcome => {
   const back = restored ? { restored } : {}
   if (status === "conflict" || redirectTo === undefined) return { status, ...back }
@@ -69,7 +69,7 @@ const asPatch = (op: RowOp): RowOp => ({
  */
 const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
   const way = upload.oldVersions.has(op.id) ? "into the trash" : "among the notes"
-  return reachObject(upload, objectId, op.index, way)
+  return resolveObject(upload, objectId, op.index, way)
 }
 
 const put = (upload: Upload, op: RowOp): Outcome => {
@@ -78,7 +78,7 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   const row = rows.read("blocks", op.id)
   // Another device may have sent the same new line back already, and somebody may have edited it since.
   const isUnseen = upload.isReturned && Object.keys(op.before).length === 0
-  const before = isUnseen ? noBlock : op.before
+  const before = isUnseen ? unlikeAnyBlock : op.before
   if (row && "content" in before) return patch(upload, asPatch({ ...op, before }))
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
   const reached = reachNote(upload, op, String(values.object_id))
@@ -228,7 +228,7 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
     return rejected("edited_elsewhere")
   }
   upload.deletedBy.set(op.id, op)
-  const reached = reachObject(upload, String(row.object_id), op.index, "nowhere")
+  const reached = resolveObject(upload, String(row.object_id), op.index, "nowhere")
   rows.write("blocks", { ...row, deleted_at: upload.now })
   return outcomeOf("applied", typeof reached === "string" ? {} : reached)
 }

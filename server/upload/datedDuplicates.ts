@@ -157,7 +157,7 @@ const joinHeads = (upload: Upload, from: Row, to: Row): void => {
   setAside(upload.store, aside)
 }
 
-function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
+function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
   statements(store).drop.run(id)
   const note = store.readRow("objects", id)
   if (!isObjectLive(note)) return
@@ -194,15 +194,15 @@ function* foldDuplicate(store: Store, id: string, at: Date): Steps<void> {
  * Merges watched notes into the first ones of their days, a few in each call. An error with one note
  * doesn't affect the others.
  */
-export const foldDuplicates = async (store: Store, at: Date): Promise<void> => {
-  const fold = async ({ id, owner }: { readonly id: string; readonly owner: string }) => {
+export const mergeDuplicates = async (store: Store, at: Date): Promise<void> => {
+  const merge = async ({ id, owner }: { readonly id: string; readonly owner: string }) => {
     try {
-      await commitInSteps(store, owner, foldDuplicate(store, id, at))
+      await commitInSteps(store, owner, mergeDuplicate(store, id, at))
     } catch (error) {
       if (!store.db.open) return
       console.error("upkeep", id, error)
       watch(store, id, at.getTime() + retryMs)
     }
   }
-  await Promise.all(statements(store).due.all(at.toISOString()).map(fold))
+  await Promise.all(statements(store).due.all(at.toISOString()).map(merge))
 }

@@ -123,7 +123,7 @@ const bringBack = (upload: Upload, object: Row, index: number, way: WayBack): Ro
   return back
 }
 
-export interface Reached {
+export interface ResolvedObject {
   readonly object: Row
   /** Set if the wanted object was merged into this one. */
   readonly redirectTo?: string
@@ -134,12 +134,12 @@ export interface Reached {
  * The object for which an edit is meant. Merges are followed, and an object that another device has
  * removed is brought back.
  */
-export const reachObject = (
+export const resolveObject = (
   upload: Upload,
   objectId: string,
   index: number,
   way: WayBack = "among the notes",
-): Reached | RejectReason => {
+): ResolvedObject | RejectReason => {
   const { rows } = upload
   const wanted = rows.read("objects", objectId)
   const redirectTo = isObjectThere(wanted) ? null : redirectTarget(rows, objectId)

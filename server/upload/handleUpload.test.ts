@@ -18,7 +18,7 @@ import { rowsAfterPoint } from "../history/journal.ts"
 import type { Row } from "../store/buckets.ts"
 import { openStore } from "../store/openStore.ts"
 import { conflictsOf } from "./conflicts.ts"
-import { foldDuplicates, watchEarlierDuplicates } from "./datedDuplicates.ts"
+import { mergeDuplicates, watchEarlierDuplicates } from "./datedDuplicates.ts"
 import { handleUpload, uploadSteps } from "./handleUpload.ts"
 import type { UploadResult } from "./uploadProtocol.ts"
 
@@ -836,8 +836,8 @@ test("two notes of a day become one, with what was written into both", async () 
       .pluck()
       .all()
       .map(content => JSON.parse(content)[0]?.text)
-  const fold = (seconds: number) =>
-    foldDuplicates(server.store, new Date(Date.now() + seconds * 1000))
+  const mergeAfter = (seconds: number) =>
+    mergeDuplicates(server.store, new Date(Date.now() + seconds * 1000))
 
   a.note("day1", "2025-01-01", { ...day, properties: properties({ tags: ["x"], mood: 1 }) })
     .block("plan1", "day1", "Plan", { sort_key: "a0", kind: "h2" })
@@ -861,9 +861,9 @@ test("two notes of a day become one, with what was written into both", async () 
   // Duplicates that the server has forgotten are found again.
   server.store.db.exec("DELETE FROM dated_duplicates")
   watchEarlierDuplicates(server.store)
-  await fold(2)
+  await mergeAfter(2)
   expect(read("objects", "day2")?.purged_at).toBeNull()
-  await fold(4)
+  await mergeAfter(4)
   expect(texts()).toEqual(["Plan", "rye", "milk", "jam", "bread"])
   expect(read("blocks", "rye")).toMatchObject({ object_id: "day1", parent_id: "bread" })
   for (const id of ["day2", "day3"]) {
@@ -898,6 +898,6 @@ test("a day that comes back from the trash takes in the one that was made meanwh
   a.update("objects", "day1", { deleted_at: new Date().toISOString() }).sync()
   a.note("day2", "2025-01-01", day).block("new", "day2", "new").sync()
   a.update("objects", "day1", { deleted_at: null }).sync()
-  await foldDuplicates(server.store, new Date(Date.now() + 61_000))
+  await mergeDuplicates(server.store, new Date(Date.now() + 61_000))
   expect(read("blocks", "new")?.object_id).toBe("day1")
 })

@@ -42,7 +42,7 @@ const versionOf = ({ kind, baseVersion }: RowOp): number =>
   kind === "DELETE" && baseVersion > 0 ? baseVersion + 1 : baseVersion
 
 /** Values that no line has. Compared with them, every value counts as changed, also an empty one. */
-export const noBlock: Values = {
+export const unlikeAnyBlock: Values = {
   ...{ kind: "", content: "[{}]", props: "{}" },
   ...{ object_id: "", part: "", parent_id: "" },
 }
@@ -59,7 +59,7 @@ const baseOf = ({ store, rows, clientId }: Upload, op: RowOp, row: Row): Values 
   const objectId = String(table === "objects" ? id : row.object_id)
   const before = rowAtVersion(store, objectId, id, baseVersion)
   if (table !== "blocks") return before ?? {}
-  return before ? { ...before, object_id: objectId } : noBlock
+  return before ? { ...before, object_id: objectId } : unlikeAnyBlock
 }
 
 /** Turns a received state into an edit of the present row. */

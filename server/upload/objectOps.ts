@@ -5,7 +5,7 @@ import type { Row, SqlValue } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import type { RowOp } from "./checkRowOp.ts"
 import { isFromAside, setAside, type ValuePath } from "./conflicts.ts"
-import { reachObject } from "./deletedElsewhere.ts"
+import { resolveObject } from "./deletedElsewhere.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { applied, type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
 import {
@@ -86,7 +86,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   // An edit by a device that knew of the trash, such as the clean-up of a class, leaves the object there.
   const mayBringBack = wantsBack || (isEdit && !isSet(before.deleted_at))
   const way = mayBringBack ? "among the notes" : "nowhere"
-  const reached = reachObject(upload, op.id, op.index, way)
+  const reached = resolveObject(upload, op.id, op.index, way)
   if (reached === "object_not_found" && !isEdit && !wantsBack) return unchanged
   if (typeof reached === "string") return rejected(reached)
   const { object, redirectTo } = reached

@@ -13,7 +13,7 @@ import {
 import type { Account } from "../accounts/accounts.ts"
 import { tableRules } from "../store/buckets.ts"
 import { findOwnRow } from "../store/ownRows.ts"
-import { foldDuplicates } from "./datedDuplicates.ts"
+import { mergeDuplicates } from "./datedDuplicates.ts"
 import { handleUpload } from "./handleUpload.ts"
 
 /** The owner has the notes "note" and "other". The stranger has the note "den" with the block "lair". */
@@ -172,7 +172,7 @@ test("a thousand notes of one day hold up neither the server nor the days of oth
   owner.note("day1", "2026-01-01", day).sync()
   owner.note("day2", "2026-01-01", day).sync()
   const begin = performance.now()
-  await foldDuplicates(server.store, new Date(Date.now() + 61_000))
+  await mergeDuplicates(server.store, new Date(Date.now() + 61_000))
   expect(performance.now() - begin).toBeLessThan(2000)
   expect(read("object_redirects", "day2")?.target_id).toBe("day1")
 })
@@ -198,7 +198,7 @@ test("JSON that the database can't read is refused, and stops nobody's upkeep wh
     "INSERT OR REPLACE INTO dated_duplicates VALUES (?, '2026')",
   )
   watch.run("deep")
-  await foldDuplicates(server.store, new Date(Date.now() + 61_000))
+  await mergeDuplicates(server.store, new Date(Date.now() + 61_000))
   expect(read("object_redirects", "day2")?.target_id).toBe("day1")
   expect(read("object_redirects", "day4")?.target_id).toBe("day3")
   expect(owner.type("one", "uno").upload()).toMatchObject([{ status: "applied" }])

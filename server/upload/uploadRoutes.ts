@@ -7,7 +7,7 @@ import type { Route } from "../http/exchange.ts"
 import { readChunks } from "../http/readBody.ts"
 import { busy, failure, json } from "../http/reply.ts"
 import { lastOp } from "../sync/opReader.ts"
-import { restoredFrom, startsToTell } from "../sync/serverStarts.ts"
+import { recentStarts, restoredFrom } from "../sync/serverStarts.ts"
 import { uploadSteps } from "./handleUpload.ts"
 import { MalformedUpload } from "./uploadProtocol.ts"
 
@@ -150,7 +150,7 @@ export const uploadRoutes: readonly Route[] = [
     handle: ({ request, store, account }) =>
       withRoom(account.id, async takeRoom => {
         const body = await readUpload(request, takeRoom)
-        const serverStart = startsToTell(store)
+        const serverStart = recentStarts(store)
         const lost = restoredFrom(store, String(request.headers["x-last-op"]))
         if (lost !== null) return json({ restoredFrom: lost, serverStart }, 409)
         try {

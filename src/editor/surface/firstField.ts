@@ -67,7 +67,7 @@ const lastUser = (): string | undefined => (lastAccount.read() as AccountRecord 
 const newKey = (): string => textRecordPrefix + crypto.randomUUID()
 
 /** Stores words for the next page, if this one can't write them into their note. */
-export const keepFirstWords = (text: string, hash = "", key = newKey()): void => {
+export const storeFirstWords = (text: string, hash = "", key = newKey()): void => {
   const words: FirstWords = { hash, at: Date.now(), text }
   const texts = text ? [{ kind: "firstWords", data: words } as const] : []
   const isKept = storeTextRecord(key, lastUser(), texts)
@@ -108,7 +108,7 @@ export const makeFirstField = (): void => {
   field.value = takeFirstWords(hash)
   // Stored at each letter, since a page that is busy or loading isn't told when it closes.
   const key = newKey()
-  const keep = () => keepFirstWords(field.value, hash, key)
+  const keep = () => storeFirstWords(field.value, hash, key)
   if (field.value) keep()
   field.addEventListener("input", keep)
   field.setAttribute(keptAs, key)

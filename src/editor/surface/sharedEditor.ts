@@ -48,7 +48,7 @@ import { holdsCode } from "./editorText.ts"
 import { composedText } from "./inputRules.ts"
 import { movePlaces } from "./keptPlaces.ts"
 import { linkView, textReader } from "./textReader.ts"
-import { forgetFocusTime, markFocused, takeFastKeys } from "./viewInternals.ts"
+import { forgetFocusTime, markFocused, readInputBeforeKeys } from "./viewInternals.ts"
 import "./editor.css"
 
 interface ActiveEditor {
@@ -386,7 +386,7 @@ const sharedView = (): EditorView => {
   if (!theView) {
     theView = createView()
     labelText(null)
-    takeFastKeys(theView)
+    readInputBeforeKeys(theView)
   }
   return theView
 }

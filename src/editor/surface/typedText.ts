@@ -36,7 +36,7 @@ export const existingNote = (objectId: string, part: ObjectPart = "notes"): Awai
 const linesOf = (text: string) => text.split("\n").map(line => ({ content: textToContent(line) }))
 
 /** Adds text to a note that isn't loaded yet. The page may close before it is loaded. */
-export const writeUnread = async (
+export const writeBeforeLoading = async (
   objectId: string,
   text: string,
   part: ObjectPart = "notes",
@@ -116,7 +116,7 @@ const write = async (typed: TypedText, noteId: () => string): Promise<void> => {
   try {
     const objectId = noteId()
     const isWritten = !isBusy() && writeInLines(objectId, text, note)
-    const writing = isWritten ? undefined : writeUnread(objectId, text, part)
+    const writing = isWritten ? undefined : writeBeforeLoading(objectId, text, part)
     onKept?.()
     await writing
   } catch (error) {

@@ -54,7 +54,7 @@ export const wasKeyUnnamed = (view: EditorView): boolean =>
  * The view also ignores an Enter in Safari within 200 ms after a composition, since it could be the one
  * that ended it. That one has the code 229, so any other is meant.
  */
-export const takeFastKeys = (view: EditorView): void =>
+export const readInputBeforeKeys = (view: EditorView): void =>
   view.dom.addEventListener(
     "keydown",
     ({ key, keyCode }) => {

@@ -24,11 +24,11 @@ import {
   type FirstWords,
   isFirstFieldUsed,
   isTodaysAddress,
-  keepFirstWords,
+  storeFirstWords,
   type WrittenLine,
   writtenLine,
 } from "#editor/surface/firstField.ts"
-import { type AwaitedNote, existingNote, writeUnread } from "#editor/surface/typedText.ts"
+import { type AwaitedNote, existingNote, writeBeforeLoading } from "#editor/surface/typedText.ts"
 import { dayOfTime, todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
@@ -92,7 +92,7 @@ const noteOfDay = (day: string, id: Promise<string | undefined>, address?: strin
       if (!isHere()) throw new Error("the notes are still being read")
       return idNow()
     },
-    keep: text => (isHere() ? keep!(text) : keepFirstWords(text, address)),
+    keep: text => (isHere() ? keep!(text) : storeFirstWords(text, address)),
   }
 }
 
@@ -193,7 +193,7 @@ export const expectPressedNote = (): void => {
         ...existingNote(objectId),
         id: () => livingNoteAt(objectId),
         atEnd: true,
-        keep: text => keepFirstWords(text),
+        keep: text => storeFirstWords(text),
       }
     : noteOfDay(day!, day === today ? noteOfToday(today) : dayNoteAt(day!), hash)
   const to = { pane: "main", line: "end" } as const
@@ -233,7 +233,7 @@ export const writeFirstWords = async ({ hash, at, text }: FirstWords): Promise<v
   const day = dayOfJournalPath(pathname) ?? dayOfTime(at)
   const ofDay = async () =>
     (await ensureTodayOnceCaughtUp(day, pause(longestDownload))) ?? ensureDailyNote(day)
-  await writeUnread(note || (await ofDay()), text)
+  await writeBeforeLoading(note || (await ofDay()), text)
 }
 
 /**
