@@ -211,6 +211,8 @@ const blockOf = async (file: File, isImage: boolean): Promise<BlockSpec> => {
 
 export interface ImportOptions {
   readonly imagesOnly?: boolean
+  /** Gets the id of the first new block. */
+  readonly onInserted?: (id: string) => void
 }
 
 /**
@@ -220,7 +222,7 @@ export interface ImportOptions {
 const importNow = async (
   files: readonly File[],
   target: InsertTarget,
-  { imagesOnly = false }: ImportOptions,
+  { imagesOnly = false, onInserted }: ImportOptions,
   known: Block | undefined,
 ) => {
   const blocks: BlockSpec[] = []
@@ -234,7 +236,8 @@ const importNow = async (
       failures.push(error)
     }
   }
-  if (blocks.length) insertBlocks(target, blocks, block => handAt(target, block, known))
+  const first = blocks.length && insertBlocks(target, blocks, block => handAt(target, block, known))
+  if (first) onInserted?.(first)
   if (failures.length) throw failures[0]
 }
 

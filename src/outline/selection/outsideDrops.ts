@@ -7,6 +7,7 @@ import { isInText } from "#shared/lib/keyOwner.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import "./fileDrop.css"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
+import { scrollToRow } from "./rowElements.ts"
 import { selectedBlocks } from "./selectedBlocks.ts"
 
 // Files are inserted before or after the row under the pointer
@@ -56,7 +57,12 @@ const onDrop = (event: DragEvent): void => {
   const pane = paneOfElement(found?.block)
   const target = id && pane ? mediaTarget(id, pane) : null
   if (!found || !target || !resolvePane(outlineStore.getState(), target.pane)) return
-  void importFiles(files, { ...target, place: found.place })
+  void importFiles(
+    files,
+    { ...target, place: found.place },
+    // The row may have been the last in sight. Its block is drawn by the next frame.
+    { onInserted: newId => void requestAnimationFrame(() => scrollToRow(target.pane, newId)) },
+  )
 }
 
 /** When files from the system are dragged out of the window, there is no other event for that. */
