@@ -2,17 +2,25 @@ import { access } from "node:fs/promises"
 import { fileURLToPath } from "node:url"
 import axe from "axe-core"
 import {
-  type Browser,
   type BrowserContext,
   type BrowserContextOptions,
   chromium,
   type Page,
 } from "playwright-core"
+import { onTestFinished, TestRunner } from "vitest"
 import { createAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
-import { chromiumPath } from "./chromiumPath.ts"
+import { chromiumArgs, chromiumPath } from "./chromiumPath.ts"
 
 type ServerOptions = NonNullable<Parameters<typeof startTestServer>[0]>
+
+interface DeviceOptions extends BrowserContextOptions {
+  /**
+   * A private window, which keeps everything in memory. Each access to the database then goes through
+   * the browser's main process, which is slow on a busy machine.
+   */
+  readonly isPrivate?: boolean
+}
 
 /** The built application on its own server, with a browser. */
 export interface TestApp {
@@ -22,19 +30,20 @@ export interface TestApp {
    * two devices of one person. Unless `serviceWorkers` are allowed, the profile stores no copy of
    * the application, which would take as long as opening it.
    */
-  openDevice(name?: string | null, options?: BrowserContextOptions): Promise<BrowserContext>
+  openDevice(name?: string | null, options?: DeviceOptions): Promise<BrowserContext>
   close(): Promise<void>
 }
 
 /** APP_DIR is the folder of another build, for working beside somebody who builds here. */
 export const appDir = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app", import.meta.url))
 
-const launch = async (hasScrollBars: boolean): Promise<Browser> => {
-  await access(`${appDir}/index.html`).catch(() => {
-    throw new Error("the application is not built: npm run build")
-  })
-  const ignoreDefaultArgs = hasScrollBars ? ["--hide-scrollbars"] : []
-  return chromium.launch({ executablePath: chromiumPath(), ignoreDefaultArgs })
+/**
+ * Otherwise the device would go on syncing during the next tests. Without a test it is for all tests of
+ * a file, or for a measurement. Of tests that run at once, nobody knows which one has opened it.
+ */
+const closeAfterTest = (device: BrowserContext): void => {
+  const test = TestRunner.getCurrentTest()
+  if (test && !test.concurrent) onTestFinished(() => device.close())
 }
 
 /** With scroll bars the page has as much space as for people with a mouse. */
@@ -42,24 +51,44 @@ export const openApp = async (
   options: ServerOptions = {},
   { hasScrollBars = false } = {},
 ): Promise<TestApp> => {
-  const browser = await launch(hasScrollBars)
+  await access(`${appDir}/index.html`).catch(() => {
+    throw new Error("the application is not built: npm run build")
+  })
   const server = await startTestServer({ appDir, ...options })
+  const devices: BrowserContext[] = []
   return {
     server,
-    openDevice: async (name = "Ann", contextOptions = {}) => {
-      const device = await browser.newContext({
+    openDevice: async (name = "Ann", { isPrivate, storageState, ...contextOptions } = {}) => {
+      const start = {
+        executablePath: chromiumPath(),
+        args: chromiumArgs,
+        ignoreDefaultArgs: hasScrollBars ? ["--hide-scrollbars"] : [],
+      }
+      const profile = {
         baseURL: server.url,
         locale: "en-US",
         timezoneId: "Asia/Shanghai",
         serviceWorkers: "block",
         ...contextOptions,
-      })
+      } as const
+      const openPrivate = async () => {
+        const browser = await chromium.launch(start)
+        const device = await browser.newContext(profile)
+        device.once("close", () => browser.close())
+        return device
+      }
+      const device = isPrivate
+        ? await openPrivate()
+        : await chromium.launchPersistentContext("", { ...start, ...profile })
+      devices.push(device)
+      closeAfterTest(device)
       device.setDefaultTimeout(45_000)
+      if (storageState) await device.setStorageState(storageState)
       if (name !== null) await signIn(device, server, name)
       return device
     },
     close: async () => {
-      await browser.close()
+      await Promise.all(devices.map(device => device.close()))
       await server.close()
     },
   }
@@ -80,13 +109,15 @@ export const signIn = async (
  * `route` is a page of the application, such as "/journal". The query `?debug` gives tests access
  * to the store, and may contain more flags.
  */
+const addressOf = (route: string, query = "?debug"): string => `/app/${query}#${route}`
+
 export const openPage = async (
   device: BrowserContext,
   route = "/journal",
-  query = "?debug",
+  query?: string,
 ): Promise<Page> => {
   const page = await device.newPage()
-  await page.goto(`/app/${query}#${route}`)
+  await page.goto(addressOf(route, query))
   return page
 }
 
@@ -102,10 +133,14 @@ export const openReady = async (
   route = "/journal",
   sign = outline,
 ): Promise<Page> => {
-  const page = await openPage(device, route)
+  const page = await device.newPage()
+  // Animations take much processor time without a graphics card, and the loading page has many.
+  await page.emulateMedia({ reducedMotion: "reduce" })
+  await page.goto(addressOf(route))
   await page.locator(sign).first().waitFor()
   await page.waitForTimeout(overlayDelay)
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  await page.emulateMedia({ reducedMotion: null })
   return page
 }
 

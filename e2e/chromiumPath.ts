@@ -7,3 +7,26 @@ export const chromiumPath = (): string => {
   if (!path) throw new Error(chromiumHint)
   return path
 }
+
+const unusedFeatures = [
+  // Suggestions below the address bar, which load two pages for each window.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  // Playwright turns these off itself, but Chromium only reads the last list.
+  "AimEnabled",
+  "AvoidCorsURLLoaderRestartOnRedirect",
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "DestroyProfileOnBrowserClose",
+  "HttpsFirstBalancedModeAutoEnable",
+  "HttpsUpgrades",
+  "LensOverlay",
+  "MediaRouter",
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  "PaintHolding",
+  "PreconnectToSearch",
+  "SuppressFullscreenFromUnfocusedView",
+  "ThirdPartyStoragePartitioning",
+]
+
+export const chromiumArgs = [`--disable-features=${unusedFeatures.join()}`]

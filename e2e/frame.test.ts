@@ -309,11 +309,12 @@ describe("a link to a note", () => {
     const { device, ids } = await openWithNotes(app, "desktop", notes)
     await device.addInitScript(() => Object.assign(globalThis, { morviDesktop: {} }))
     const page = await openNote(device, ids.Alpha)
+    const pages = device.pages()
     await mainColumn(page)
       .getByRole("link", { name: "Beta" })
       .click({ modifiers: ["Control"] })
     await expectTabs(mainTabs(page), "[Alpha]", "Beta")
-    expect(device.pages()).toHaveLength(1)
+    expect(device.pages()).toEqual(pages)
   })
 
   test("leaves the note before it on the screen, frozen, until it is loaded", async () => {

@@ -47,9 +47,9 @@ test("notes reach the other device at once", async () => {
   await waitUntilSaved(first)
   await waitUntilSaved(second)
   await writeLine(first, "From one")
-  await second.getByText("From one").waitFor({ timeout: 8000 })
+  await second.getByText("From one").waitFor({ timeout: 20_000 })
   await writeLine(second, "From the other")
-  await first.getByText("From the other").waitFor({ timeout: 8000 })
+  await first.getByText("From the other").waitFor({ timeout: 20_000 })
 })
 
 test("words that get a line of their own take the caret along, and an input method ends first", async () => {

@@ -15,7 +15,7 @@ import { WebSocket } from "ws"
 import { pause } from "#shared/lib/pause.ts"
 // @ts-expect-error: a plain script without types
 import { findFirefox, findWebKit } from "../scripts/findBrowsers.mjs"
-import { chromiumPath } from "./chromiumPath.ts"
+import { chromiumArgs, chromiumPath } from "./chromiumPath.ts"
 
 /** Functions that all browsers have, with the names of Playwright. */
 export interface AnyPage {
@@ -52,7 +52,7 @@ const viewport = { width: 1280, height: 900 }
 export const patience = 150_000
 
 const openChromium = async (): Promise<AnyBrowser> => {
-  const browser = await chromium.launch({ executablePath: chromiumPath() })
+  const browser = await chromium.launch({ executablePath: chromiumPath(), args: chromiumArgs })
   const page: Page = await browser.newPage({ viewport, locale: "en-US" })
   page.setDefaultTimeout(patience)
   return { page, close: () => browser.close() }

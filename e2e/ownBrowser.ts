@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { type BrowserContext, type BrowserContextOptions, chromium } from "playwright-core"
 import { openNetwork } from "../harness/network.ts"
 import type { TestServer } from "../harness/testServer.ts"
-import { chromiumPath } from "./chromiumPath.ts"
+import { chromiumArgs, chromiumPath } from "./chromiumPath.ts"
 
 /**
  * A device whose browser is a separate process, which can be closed or killed and started again.
@@ -70,6 +70,7 @@ export const openOwnBrowser = async (
       ...options,
       baseURL: network.url,
       executablePath: chromiumPath(),
+      args: chromiumArgs,
       offline,
     })
     started.setDefaultTimeout(45_000)

@@ -7,7 +7,7 @@ import { createServer } from "vite"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
 import type { TreeOp } from "../src/model/ops/treeOp.ts"
 import type { CaretRequest } from "../src/model/store/outlineState.ts"
-import { chromiumPath } from "./chromiumPath.ts"
+import { chromiumArgs, chromiumPath } from "./chromiumPath.ts"
 import { compose } from "./fastHand.ts"
 
 /** Functions that the page provides on `globalThis`. */
@@ -59,7 +59,10 @@ export const openPlayground = async (
     server: { port: 0, host: "127.0.0.1", hmr: false, watch: null },
   })
   await server.listen()
-  const browser = await chromium.launch({ executablePath: chromiumPath(), args: browserOptions })
+  const browser = await chromium.launch({
+    executablePath: chromiumPath(),
+    args: [...chromiumArgs, ...browserOptions],
+  })
   const page = await browser.newPage({ locale: "en-US" })
   await page.goto(`${server.resolvedUrls!.local[0]}editor.html${query}`, { timeout: 100_000 })
   await page.waitForSelector("[data-block-id]")

@@ -47,7 +47,7 @@ test.for([
     location.hash = path
   }, from)
   const expected = `?debug#${to.replace("HOME", home)}`
-  await page.waitForFunction(end => location.href.endsWith(end), expected, { timeout: 5000 })
+  await page.waitForFunction(end => location.href.endsWith(end), expected)
 })
 
 test("an address with a line in it follows a note that is merged or deleted elsewhere", async () => {

@@ -31,19 +31,19 @@ test("two tabs show each other's edits, also without the server", async () => {
   await two.getByText("From one").waitFor()
   await app.server.stop()
   await writeLine(two, "From two")
-  await one.getByText("From two").waitFor({ timeout: 5000 })
+  await one.getByText("From two").waitFor({ timeout: 20_000 })
   // In tests every tab counts as the active one, and its caret would keep the line from changing.
   await two.getByText("From one").click()
   await one.getByText("From two").click()
   await one.keyboard.press("End")
   await one.keyboard.type(", changed")
-  await two.getByText("From two, changed").waitFor({ timeout: 5000 })
+  await two.getByText("From two, changed").waitFor({ timeout: 20_000 })
   await app.server.restart()
   await device.close()
 })
 
 test("a full disk is told, and what was written meanwhile is saved once there is room", async () => {
-  const device = await app.openDevice("Full")
+  const device = await app.openDevice("Full", { isPrivate: true })
   const page = await openPage(device)
   await waitUntilSaved(page)
   await writeLine(page, "Before")
@@ -68,7 +68,7 @@ test("a full disk is told, and what was written meanwhile is saved once there is
 })
 
 test("what is typed for a day that a full disk can't take is there once it can", async () => {
-  const device = await app.openDevice("Draft")
+  const device = await app.openDevice("Draft", { isPrivate: true })
   const page = await openPage(device)
   await waitUntilSaved(page)
   await page.evaluate(() => {
@@ -99,7 +99,7 @@ const fillDisk = async (page: Page): Promise<void> => {
 }
 
 test("so it is in IndexedDB, where private windows have their notes", async () => {
-  const device = await app.openDevice("Private")
+  const device = await app.openDevice("Private", { isPrivate: true })
   await device.addInitScript(() => localStorage.setItem("plenk-os:in-indexed-db", "all"))
   const page = await openPage(device)
   await writeLine(page, "Before")

@@ -342,7 +342,7 @@ test.each(["written", "read"])("behind the menu of a line that is %s one writes 
         if (activeElement instanceof HTMLInputElement) return activeElement.value
         return activeElement?.closest(".ProseMirror")?.textContent
       })
-    await expect.poll(textWithCaret, { message: choices.join(), timeout: 10_000 }).toBe(written)
+    await expect.poll(textWithCaret, { message: choices.join() }).toBe(written)
   }
 })
 
@@ -483,9 +483,7 @@ test.each([0, 1000])("what is begun takes the letters that come %i ms later", as
     const { look } = await surroundings()
     await page.keyboard.type("sad lakes", { delay: 30 })
     const written = page.locator(`${outline} .ProseMirror-focused`)
-    await expect
-      .poll(() => written.innerText(), { message: name, timeout: 10_000 })
-      .toBe("sad lakes")
+    await expect.poll(() => written.innerText(), { message: name }).toBe("sad lakes")
     expect((await surroundings()).look, name).toBe(look)
   }
 })

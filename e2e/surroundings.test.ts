@@ -172,7 +172,7 @@ test("a screen that isn't here yet opens once the server can be reached again", 
 })
 
 test("words outlive a browser that deletes its files under the open page", async () => {
-  const device = await app.openDevice("Cleared")
+  const device = await app.openDevice("Cleared", { isPrivate: true })
   const page = await openReady(device)
   await writeLine(page, "before")
   await waitUntilSaved(page)
