@@ -171,20 +171,27 @@ test("a screen that isn't here yet opens once the server can be reached again", 
   await device.close()
 })
 
-test("words outlive a browser that deletes its files under the open page", async () => {
-  const device = await app.openDevice("Cleared", { isPrivate: true })
-  const page = await openReady(device)
-  await writeLine(page, "before")
-  await waitUntilSaved(page)
-  const browser = await device.newCDPSession(page)
-  await browser.send("Storage.clearDataForOrigin", {
-    origin: app.server.url,
-    storageTypes: "file_systems,indexeddb,cache_storage",
-  })
-  await page.keyboard.type(" and after")
-  await page.getByRole("button", { name: "Reload" }).click()
-  await page.getByText("before and after").waitFor()
-  await waitUntilSaved(page)
-  expect(await page.getByText("before and after").count()).toBe(1)
-  await device.close()
-})
+test.each([
+  ["a private window", true, "file_systems,indexeddb,cache_storage"],
+  ["a normal window", false, "file_systems,indexeddb,cache_storage"],
+  ["a normal window that also forgets who is signed in", false, "all"],
+])(
+  "words outlive a browser that deletes its files under the open page: %s",
+  async (_, isPrivate, storageTypes) => {
+    const name = `Cleared ${isPrivate} ${storageTypes.length}`
+    const device = await app.openDevice(name, { isPrivate })
+    const page = await openReady(device)
+    await writeLine(page, "before")
+    await waitUntilSaved(page)
+    const browser = await device.newCDPSession(page)
+    await browser.send("Storage.clearDataForOrigin", { origin: app.server.url, storageTypes })
+    await page.keyboard.type(" and after")
+    await page.getByRole("button", { name: "Reload" }).waitFor()
+    await signIn(device, app.server, name)
+    await page.reload()
+    await page.getByText("before and after").waitFor()
+    await waitUntilSaved(page)
+    expect(await page.getByText("before and after").count()).toBe(1)
+    await device.close()
+  },
+)

@@ -6,7 +6,7 @@
 import { type Issue, makeIssue, toIssue } from "#model/errors/appError.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import { syncDatabase } from "../sync/syncDatabase.ts"
+import { DeletedDatabaseError, syncDatabase } from "../sync/syncDatabase.ts"
 
 const ownTable = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'blocks'"
 
@@ -31,7 +31,9 @@ const isSuspicious = (issue: Issue | string): boolean =>
  */
 export const explainFailedWrite = async (error: unknown): Promise<Issue | string> => {
   const issue = toIssue(error)
-  if (!isSuspicious(issue) || !(await isCleared())) return issue
+  const isGone =
+    error instanceof DeletedDatabaseError || (isSuspicious(issue) && (await isCleared()))
+  if (!isGone) return issue
   showErrorToast(translate("errors.storageCleared"), {
     id: "storage-cleared",
     duration: Number.POSITIVE_INFINITY,

@@ -28,6 +28,7 @@ import {
   setPageHidden,
 } from "../store/writeJournal.ts"
 import { setHindrance } from "../store/writingPages.ts"
+import { checkDatabaseFile } from "../sync/syncDatabase.ts"
 import { explainFailedWrite } from "./clearedStorage.ts"
 import { pendingCreations } from "./creations.ts"
 import { applyArgs, type ObjectWrite, waitingWrites } from "./objectWrites.ts"
@@ -80,7 +81,10 @@ export const watchTreeChanges = (): void => {
   })
   globalThis.addEventListener?.("beforeunload", holdPage)
   globalThis.document?.addEventListener("visibilitychange", () => {
-    if (document.visibilityState === "visible") setPageHidden(false)
+    if (document.visibilityState !== "visible") return
+    setPageHidden(false)
+    // The user may have cleared the site's data in another tab.
+    checkDatabaseFile().catch(explainFailedWrite)
   })
 }
 

@@ -3,7 +3,7 @@
 import type { LockContext } from "@powersync/common"
 import { AppError } from "#model/errors/appError.ts"
 import { createQueue } from "#shared/lib/queue.ts"
-import { syncDatabase } from "../sync/syncDatabase.ts"
+import { checkDatabaseFile, syncDatabase } from "../sync/syncDatabase.ts"
 import {
   keepRecordedWrites,
   pageInSight,
@@ -72,11 +72,11 @@ class WrittenAlready extends Error {}
  * The transaction of a write; each write has exactly one. The write's id is stored with it, so that
  * a later page, which finds the write in the journal, can tell whether it was done.
  */
-export const writeTransaction = <Result>(
+export const writeTransaction = async <Result>(
   work: (tx: LockContext) => Promise<Result>,
   { ids, isLate }: TurnWrites = turn,
-): Promise<Result> =>
-  syncDatabase.writeTransaction(async tx => {
+): Promise<Result> => {
+  const result = await syncDatabase.writeTransaction(async tx => {
     const idList = JSON.stringify(ids)
     if (isLate) {
       const known = "SELECT 1 FROM local_writes WHERE id IN (SELECT value FROM json_each(?))"
@@ -88,6 +88,9 @@ export const writeTransaction = <Result>(
     }
     return work(tx)
   })
+  await checkDatabaseFile()
+  return result
+}
 
 // Requests
 

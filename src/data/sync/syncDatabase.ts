@@ -11,6 +11,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import { logText } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
+import { storedText } from "../prefs/localValues.ts"
 import { unconfirmedNotes, uploadQueueTable } from "../schema/transactionMarks.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 
@@ -27,7 +28,17 @@ interface DatabaseOptions {
 
 export type DatabaseFactory = (options: DatabaseOptions) => SyncDatabase
 
-const databaseFileName = "plenk-os-cloud.sqlite"
+/**
+ * Counts how often the browser has deleted the database of an open page. Until all pages that have
+ * the deleted file open are closed, no new file can have its name.
+ */
+const storedDeletions = storedText("plenk-os:database-deletions")
+const readDeletions = (): number => Number(storedDeletions.read()) || 0
+
+/** As they were when this page started. */
+const deletions = readDeletions()
+
+const databaseFileName = deletions ? `plenk-os-cloud-${deletions}.sqlite` : "plenk-os-cloud.sqlite"
 
 /** In whole seconds, since the sync client gives the times of its syncs in those. */
 const pageStartSecond = Math.floor(Date.now() / 1000) * 1000
@@ -83,6 +94,31 @@ export const closeSyncDatabase = async (): Promise<void> => {
   opened = null
   await database?.writeLock(async () => {})
   await database?.close()
+}
+
+/** A write into a database that the browser has deleted. */
+export class DeletedDatabaseError extends Error {
+  override readonly name = "DeletedDatabaseError"
+}
+
+let hasSeenFile = false
+
+/**
+ * Throws if the browser has deleted the file of the open database, as it does when the user clears
+ * the site's data. Writes still succeed then, but they are lost with the page. A database that isn't
+ * in the browser's file system is never called deleted.
+ */
+export const checkDatabaseFile = async (): Promise<void> => {
+  try {
+    const files = await globalThis.navigator?.storage?.getDirectory()
+    await files.getFileHandle(databaseFileName)
+    hasSeenFile = true
+  } catch (error) {
+    const isMissing = error instanceof DOMException && error.name === "NotFoundError"
+    if (!hasSeenFile || !isMissing) return
+    storedDeletions.write(String(Math.max(readDeletions(), deletions + 1)))
+    throw new DeletedDatabaseError("the browser deleted the database")
+  }
 }
 
 /**
