@@ -46,6 +46,17 @@ const closeAfterTest = (device: BrowserContext): void => {
   if (test && !test.concurrent) onTestFinished(() => device.close())
 }
 
+/**
+ * Otherwise the application offers by itself to be installed, when a test has had it open for half a
+ * minute.
+ */
+const ignoreInstallOffers = (): void => {
+  const ignore = (event: Event) => {
+    if (event.isTrusted) event.stopImmediatePropagation()
+  }
+  addEventListener("beforeinstallprompt", ignore, true)
+}
+
 /** With scroll bars the page has as much space as for people with a mouse. */
 export const openApp = async (
   options: ServerOptions = {},
@@ -83,6 +94,7 @@ export const openApp = async (
       devices.push(device)
       closeAfterTest(device)
       device.setDefaultTimeout(45_000)
+      await device.addInitScript(ignoreInstallOffers)
       if (storageState) await device.setStorageState(storageState)
       if (name !== null) await signIn(device, server, name)
       return device

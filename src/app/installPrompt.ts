@@ -50,6 +50,7 @@ export const showInstallPrompt = async ({ auto = false } = {}): Promise<boolean>
 // Offering without being asked
 
 const nudgeDelayMs = 30_000
+const tryAgainMs = 1000
 const nudgeLimits = { visits: 2, popups: 3 }
 
 const count = (value: unknown): number => (typeof value === "number" && value > 0 ? value : 0)
@@ -60,6 +61,9 @@ const nudges = storedJson("plenk-os:pwa-install-nudge", value => ({
 }))
 
 const nudge = async (): Promise<void> => {
+  // The dialog covers the page and takes the focus.
+  const { isUserBusy } = await import("#guides/startGuides.ts")
+  while (isUserBusy()) await new Promise(resolve => setTimeout(resolve, tryAgainMs))
   const { visitCount, popupCount } = nudges.read()
   if (isInstallNudgeSuppressed() || isMobileDevice()) return
   if (visitCount < nudgeLimits.visits || popupCount >= nudgeLimits.popups) return

@@ -23,7 +23,8 @@ const autoGuide = () => {
   return pickAutoGuide(guides, states, Date.now())
 }
 
-const isUserBusy = (): boolean =>
+/** Whether a window that opens by itself would disturb the user. */
+export const isUserBusy = (): boolean =>
   guideModalStore.getState().guide !== null ||
   isOverlayOpen(["dialog", "alertdialog"]) ||
   hasTypedSince(Date.now() - writingPauseMs)
