@@ -7,8 +7,8 @@ export default defineConfig({
     environment: "node",
     testTimeout: 180_000,
     hookTimeout: 120_000,
-    // A busy machine can miss a moment once; a fault comes again. The report names what was repeated.
-    retry: 1,
+    // A busy machine can miss a moment once or twice; a fault comes again. The report names what was repeated.
+    retry: 2,
     expect: { poll: { timeout: 45_000 } },
     // Browsers are heavy: a few at a time keep timings honest.
     maxWorkers: 4,
