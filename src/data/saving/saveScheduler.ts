@@ -70,6 +70,7 @@ const inTurn = createQueue()
 /** Called when the page is opened, once the database is open. */
 export const watchTreeChanges = (): void => {
   outlineStore.subscribe(trackChanges)
+  checkDatabaseFile().catch(explainFailedWrite)
   const close = () => {
     saveBeforeEnd()
     setHindrance("ends", true)
