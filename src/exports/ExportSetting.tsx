@@ -61,11 +61,11 @@ const UnsentDialog = ({ unsent }: { readonly unsent: UnsentParts }) => {
     <AlertDialog
       open
       onOpenChange={isOpen => !isOpen && cancelExport()}
-      title={translate("exports.leftOutTitle")}
+      title={translate("exports.unsentTitle")}
       body={
-        <div data-export-left-out="" className="grid grid-cols-1 gap-2 text-muted-foreground">
-          {edits && <p>{translate("exports.leftOutEdits")}</p>}
-          {files > 0 && <p>{translate("exports.leftOutFiles", { count: files })}</p>}
+        <div data-export-unsent="" className="grid grid-cols-1 gap-2 text-muted-foreground">
+          {edits && <p>{translate("exports.unsentEdits")}</p>}
+          {files > 0 && <p>{translate("exports.unsentFiles", { count: files })}</p>}
           {notes.length > 0 && (
             <ul className="list-disc ps-5 text-foreground">
               {notes.slice(0, mostNotesListed).map(id => (
@@ -73,7 +73,7 @@ const UnsentDialog = ({ unsent }: { readonly unsent: UnsentParts }) => {
                   {markdownLookups.objectTitle(id)}
                 </li>
               ))}
-              {more > 0 && <li>{translate("exports.leftOutMore", { count: more })}</li>}
+              {more > 0 && <li>{translate("exports.unsentMore", { count: more })}</li>}
             </ul>
           )}
         </div>
@@ -93,7 +93,7 @@ const start = async () => {
   // closed by now, a message leads there.
   if (!exportStartStore.getState().unsent || settingsDialogStore.getState().open) return
   const action = { label: translate("exports.decide"), run: () => openSettingsDialog("data") }
-  showToast(translate("exports.leftOutTitle"), { duration: Infinity, closeButton: true, action })
+  showToast(translate("exports.unsentTitle"), { duration: Infinity, closeButton: true, action })
 }
 
 const Sending = ({ sent }: { readonly sent: number }) => (

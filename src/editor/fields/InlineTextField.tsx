@@ -100,7 +100,7 @@ export const InlineTextField = ({
   }
 
   const { memory, goBack } = useWayBack()
-  const isLeftByKey = useRef(false)
+  const isClosedByKey = useRef(false)
 
   const completion = useEmojiCompletion(edit)
   const complete = (field: Control) => {
@@ -193,15 +193,15 @@ export const InlineTextField = ({
       await commit()
       onDone?.()
       // The caret returns to the text where it was before, once the field is gone.
-      if (isLeftByKey.current) setTimeout(goBack)
-      isLeftByKey.current = false
+      if (isClosedByKey.current) setTimeout(goBack)
+      isClosedByKey.current = false
     },
     onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
       if (isComposingKey(event.nativeEvent)) return
       if (event.key === "Escape") edit(null)
       else if (event.key !== "Enter") return
       event.preventDefault()
-      isLeftByKey.current = (autoFocus || autoSelect) && !(event.key === "Enter" && onEnter)
+      isClosedByKey.current = (autoFocus || autoSelect) && !(event.key === "Enter" && onEnter)
       event.currentTarget.blur()
       if (event.key === "Enter") onEnter?.(event.currentTarget)
     },

@@ -209,7 +209,7 @@ test("pictures of web pages arrive between the texts, without icons", () => {
   ]
   for (const [html, expected] of cases) expect(pictures(html), html).toEqual(expected)
   // A message says that pictures from somebody's disk can't be pasted.
-  expect(toasts).toEqual(["pictures-left-out"])
+  expect(toasts).toEqual(["pictures-lost"])
 })
 
 test("lists of word processors keep their levels and lose their marks", () => {

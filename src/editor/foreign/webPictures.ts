@@ -51,7 +51,7 @@ const textAround = (image: Element, root: Element): Element | null => {
 }
 
 const tellOfLostPictures = (): void => {
-  showToast(translate("mediaBlock.picturesLeftOut"), { id: "pictures-left-out", duration: 8000 })
+  showToast(translate("mediaBlock.picturesLost"), { id: "pictures-lost", duration: 8000 })
 }
 
 /** Puts an element for each picture between the texts. */

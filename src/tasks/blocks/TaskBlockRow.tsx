@@ -198,16 +198,16 @@ export const TaskConflictCard = ({ id, block, pane, editing }: RowContext) => {
   const other = useOutlineStore(({ objects }) => (conflict ? objects.get(conflict) : undefined))
   const { tree } = useOutlineContext()
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  const isLeft = !editing && isDraftTaskBlock(block)
+  const isWaitingDraft = !editing && isDraftTaskBlock(block)
   const isKnown = conflict !== undefined
   useEffect(() => {
-    if (isLeft && !isKnown && !isLoading) {
+    if (isWaitingDraft && !isKnown && !isLoading) {
       void import("./draftTaskBlocks.ts").then(({ showConflictAgain }) =>
         showConflictAgain(tree, id),
       )
     }
-  }, [isLeft, isKnown, isLoading, tree, id])
-  if (!isLeft || !isKnown) return null
+  }, [isWaitingDraft, isKnown, isLoading, tree, id])
+  if (!isWaitingDraft || !isKnown) return null
   return (
     <div data-task-conflict={id} className="task-conflict">
       <TriangleAlert aria-hidden className="text-warning" />

@@ -14,17 +14,17 @@ export const exportsTexts = {
     "First the server gets what is only on this device, then the export begins. Keep this page open.",
   ],
   "exports.cancel": ["取消", "取消", "Cancel"],
-  "exports.leftOutTitle": [
+  "exports.unsentTitle": [
     "有些内容没能上传，仍要导出吗？",
     "有些內容沒能上傳，仍要匯出嗎？",
     "Not everything could be sent. Export anyway?",
   ],
-  "exports.leftOutEdits": [
+  "exports.unsentEdits": [
     "最近写的内容还没传到服务器，导出文件里不会有。",
     "最近寫的內容還沒傳到伺服器，匯出檔案裡不會有。",
     "What you wrote last hasn’t reached the server and would be missing.",
   ],
-  "exports.leftOutFiles": [
+  "exports.unsentFiles": [
     "{{count}} 个文件只在此设备上，导出文件里不会有。它们在这些笔记里：",
     "{{count}} 個檔案只在此裝置上，匯出檔案裡不會有。它們在這些筆記裡：",
     {
@@ -32,7 +32,7 @@ export const exportsTexts = {
       other: "{{count}} files are only on this device and would be missing. They are in:",
     },
   ],
-  "exports.leftOutMore": [
+  "exports.unsentMore": [
     "还有 {{count}} 篇",
     "還有 {{count}} 篇",
     { one: "and {{count}} more note", other: "and {{count}} more notes" },

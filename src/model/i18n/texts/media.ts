@@ -12,7 +12,7 @@ export const mediaTexts = {
   "mediaBlock.linkCopiedToast": ["已复制链接", "已複製連結", "Link copied"],
   "mediaBlock.jumpTo": ["跳转到 {{time}}", "跳轉至 {{time}}", "Jump to {{time}}"],
   "mediaBlock.image": ["图片", "圖片", "Image"],
-  "mediaBlock.picturesLeftOut": [
+  "mediaBlock.picturesLost": [
     "有些图片无法随文字一起粘贴。请单独复制图片，或作为文件添加。",
     "有些圖片無法隨文字一起貼上。請單獨複製圖片，或作為檔案加入。",
     "Some pictures can’t be pasted with their text. Copy each by itself, or add it as a file.",
