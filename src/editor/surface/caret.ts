@@ -86,10 +86,10 @@ const isAtLineEnd = (selection: globalThis.Selection): boolean => {
 }
 
 /**
- * Moves the caret to the line that was asked for. Where a line wraps, browsers put a caret that a script
- * has set on either line. Must be called once the editor has the focus.
+ * Where the text wraps, its position belongs to two lines, and browsers draw a caret that a script has set
+ * on either of them. Moves it to the line that was asked for. The editor must have the focus.
  */
-export const keepToLine = (view: EditorView, place: CaretRequest): void => {
+export const chooseSideOfWrap = (view: EditorView, place: CaretRequest): void => {
   const y = heightOf(view, place)
   const places = y === null ? null : placesOfWrap(view, view.state.selection.head)
   const selection = view.dom.ownerDocument.getSelection()

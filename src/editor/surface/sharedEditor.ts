@@ -40,7 +40,7 @@ import { closeSuggestions } from "../menus/suggestState.ts"
 import { dismissTriggers } from "../menus/triggers.ts"
 import { closeFormatToolbar, showFormatToolbar } from "../toolbar/formatToolbarStore.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
-import { changeTo, keepToLine, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
+import { changeTo, chooseSideOfWrap, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
 import { focusWithKeys, leaveComingCaret } from "./comingCaret.ts"
 import { afterComposition } from "./composition.ts"
 import { editorExtensions } from "./editorExtensions.ts"
@@ -225,7 +225,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
   focusWithKeys(view, () => {
     view.focus()
     forgetFocusTime(view)
-    if (!isGoingOn) keepToLine(view, caret)
+    if (!isGoingOn) chooseSideOfWrap(view, caret)
     // A line that was pressed stays under the pointer. After keys, the caret can be out of sight.
     const staysPut = typeof caret === "object" && ("y" in caret || "unscrolled" in caret)
     if (!staysPut) view.dispatch(view.state.tr.scrollIntoView())
