@@ -1,6 +1,6 @@
 import { memo, useLayoutEffect, useRef } from "react"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { leaveHost, mountSharedEditor } from "./sharedEditor.ts"
+import { keepEditorInPage, mountSharedEditor } from "./sharedEditor.ts"
 
 interface EditorHostProps {
   readonly id: string
@@ -19,7 +19,7 @@ export const EditorHost = memo(({ id }: EditorHostProps) => {
   }, [editing, id])
   useLayoutEffect(() => {
     const element = host.current!
-    return () => leaveHost(element)
+    return () => keepEditorInPage(element)
   }, [])
   return <div ref={host} />
 })

@@ -178,7 +178,7 @@ const moveEditor = (view: EditorView, to: Element): void => {
 let betweenLines: HTMLElement | null = null
 
 /** Keeps the editor in the page while its line is removed or drawn anew, until the next line takes it. */
-export const leaveHost = (host: Element): void => {
+export const keepEditorInPage = (host: Element): void => {
   const view = theView
   if (!view?.hasFocus() || !host.contains(view.dom) || !outlineStore.getState().editing) return
   betweenLines ??= document.createElement("div")
