@@ -10,7 +10,7 @@ import {
   buildPartTrees,
   changedBlockIds,
   type HistorySnapshot,
-  mediaLabel,
+  kindLabel,
   type PastNode,
   presentBlocks,
 } from "./historySnapshot.ts"
@@ -18,7 +18,8 @@ import {
 const glyphOf = (kind: string): string => {
   if (kind === "todo") return "☐"
   if (kind === "done") return "☑"
-  return kind === "divider" || kindCaps(kind).sectionHeading ? "" : "•"
+  const { holds, sectionHeading } = kindCaps(kind)
+  return holds === "nothing" || sectionHeading ? "" : "•"
 }
 
 const looks: Readonly<Record<string, string>> = {
@@ -38,8 +39,8 @@ interface PastBlockLineProps {
 
 /** A block of an earlier version, drawn in a simple way. */
 export const PastBlockLine = ({ content, kind = "", isChanged = false }: PastBlockLineProps) => {
-  const media = mediaLabel(kind)
-  const text: ReactNode = (!media || content.length > 0) && <InlineContentView content={content} />
+  const label = kindLabel(kind)
+  const text: ReactNode = (!label || content.length > 0) && <InlineContentView content={content} />
   return (
     <div className="flex gap-2">
       <span aria-hidden className="w-4 flex-none text-center text-muted-foreground">
@@ -53,14 +54,13 @@ export const PastBlockLine = ({ content, kind = "", isChanged = false }: PastBlo
           isChanged && "-mx-1 rounded-sm bg-warning/14 px-1",
         )}
       >
-        {kind === "divider" ? <hr className="my-2.5 border-border" /> : null}
-        {media && (
+        {label && (
           <span className="text-muted-foreground">
-            {translate(media)}
+            {translate(label)}
             {text && " · "}
           </span>
         )}
-        {kind !== "divider" && text}
+        {kindCaps(kind).holds === "nothing" ? <hr className="my-2.5 border-border" /> : text}
       </div>
     </div>
   )

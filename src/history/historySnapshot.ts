@@ -209,7 +209,7 @@ export const formatHistoryTime = (at: string): string => {
   )
 }
 
-const mediaLabels: Readonly<Partial<Record<BlockKind, MessageKey>>> = {
+const kindLabels: Readonly<Partial<Record<BlockKind, MessageKey>>> = {
   image: "history.mediaImage",
   file: "history.mediaFile",
   audio: "history.mediaFile",
@@ -218,8 +218,8 @@ const mediaLabels: Readonly<Partial<Record<BlockKind, MessageKey>>> = {
 }
 
 /** The label for blocks of which only the kind can be shown. Tabs show their text instead. */
-export const mediaLabel = (kind: string): MessageKey | null => {
+export const kindLabel = (kind: string): MessageKey | null => {
   const known = knownKind(kind)
   if (!isUnitKind(known) || known === "tab") return null
-  return mediaLabels[known!] ?? "history.mediaOther"
+  return kindLabels[known!] ?? "history.mediaOther"
 }
