@@ -70,7 +70,7 @@ export const previewLines = async (
   return lines
 }
 
-const hasNotes = (store: Store, objectId: string): boolean => {
+const hasWrittenBody = (store: Store, objectId: string): boolean => {
   for (const block of statements(store).any.iterate(objectId)) {
     if (hasBodyContent({ kind: kindOf(block), content: readContent(block.content) })) return true
   }
@@ -86,7 +86,7 @@ export const notesWithContent = async (
   const written: string[] = []
   for (const { id } of notes) {
     await takeBreak()
-    if (hasNotes(store, id)) written.push(id)
+    if (hasWrittenBody(store, id)) written.push(id)
   }
   return written
 }

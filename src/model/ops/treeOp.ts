@@ -23,6 +23,7 @@ export interface TreeOpArguments {
   setTableWidths: { id: string; widths: readonly number[] | null }
   setTableHeader: { id: string; which: "row" | "column"; on: boolean }
   setTableCellColor: { id: string; row: number; column: number; color: string | null }
+  /** Inserts blocks that hold something else than text: pictures and files, also tables, tabs and queries. */
   insertMedia: {
     id: string
     blocks: readonly BlockSpec[]
@@ -52,6 +53,7 @@ export interface TreeOpArguments {
   setPdfPreview: { id: string; open?: boolean; height?: number | null }
   setDiagram: { id: string; save: DiagramSave }
   setImageWidth: { id: string; width: number | null }
+  /** Adds a line below such a block, and puts the caret there. */
   leaveMedia: { id: string }
   appendBlock: Record<never, never>
   commitTask: { id: string; objectId: string }
