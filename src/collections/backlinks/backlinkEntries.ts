@@ -8,10 +8,13 @@ import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { choiceOf } from "#shared/lib/textOf.ts"
 import type { BlockHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import { collatorOf } from "../views/sortObjects.ts"
 
-export type BacklinkSort = "recent" | "oldest" | "title"
+const backlinkSorts = ["recent", "oldest", "title"] as const
+
+export type BacklinkSort = (typeof backlinkSorts)[number]
 
 export interface BacklinkEntry {
   readonly link?: PropertyBacklink
@@ -108,7 +111,7 @@ const readView = (value: unknown): BacklinksViewPrefs => {
   const { layout, sort } = isRecord(value) ? value : {}
   return {
     layout: layout === "list" ? "list" : "cards",
-    sort: sort === "oldest" || sort === "title" ? sort : "recent",
+    sort: choiceOf(backlinkSorts, sort),
   }
 }
 

@@ -9,7 +9,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { plainNameKeysOf } from "#model/titles/objectNames.ts"
 import { compareTitlesZh, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { textsIn } from "#shared/lib/textOf.ts"
+import { choiceOf, textsIn } from "#shared/lib/textOf.ts"
 import {
   hasSameNameNote,
   type TagHierarchy,
@@ -151,7 +151,7 @@ const readIds = (value: unknown): string[] => textsIn(value).slice(0, listLimit)
 export const parseTagWallPref = (stored: unknown): TagWallPrefs => {
   const { sort, collapsed, expanded, withChildren, view } = isRecord(stored) ? stored : {}
   return {
-    sort: tagSorts.find(each => each === sort) ?? "count",
+    sort: choiceOf(tagSorts, sort),
     collapsed: readIds(collapsed),
     expanded: readIds(expanded),
     withChildren: withChildren !== false,

@@ -1,7 +1,7 @@
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { textsIn } from "#shared/lib/textOf.ts"
+import { choiceOf, textsIn } from "#shared/lib/textOf.ts"
 import { onStoredElsewhere, storedJson, storedText } from "./localValues.ts"
 
 /** How a value is written to local storage as text; null means that no text is stored. */
@@ -17,6 +17,12 @@ export const textCodec = <T>(codec: {
   serialize: (value: T) => string | null
   fallback?: () => T
 }): PrefCodec<T> => ({ fallback: () => codec.parse(null), ...codec })
+
+/** Stores one of several words. Any other stored text is read as the first of them. */
+export const choiceCodec = <Choice extends string>(
+  choices: readonly [Choice, ...(readonly Choice[])],
+): PrefCodec<Choice> =>
+  textCodec({ parse: raw => choiceOf(choices, raw), serialize: choice => choice })
 
 /** `restore` must answer a valid value for any input, including null. */
 export const jsonCodec = <T>(restore: (value: unknown) => T): PrefCodec<T> => ({

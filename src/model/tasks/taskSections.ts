@@ -93,8 +93,10 @@ export const todayBuckets = (
   }
 }
 
-/** How many days back late tasks are shown. */
-export type LateWindow = "3" | "7" | "all"
+/** How many days back late tasks are shown. The first is the usual. */
+export const lateWindows = ["7", "3", "all"] as const
+
+export type LateWindow = (typeof lateWindows)[number]
 
 export const lateWindowFilter = (
   late: Tasks,

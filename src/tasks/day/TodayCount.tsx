@@ -1,21 +1,15 @@
 /** How many tasks are still to be done today, with the late ones of the last days. */
 import { useMemo } from "react"
 import { accountPref } from "#data/prefs/accountPrefs.ts"
-import { textCodec, usePref } from "#data/prefs/preference.ts"
+import { choiceCodec, usePref } from "#data/prefs/preference.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { formatNumber } from "#model/i18n/translate.ts"
-import { type LateWindow, todayBuckets, todayCount } from "#model/tasks/taskSections.ts"
+import { lateWindows, todayBuckets, todayCount } from "#model/tasks/taskSections.ts"
 import { useTaskLog } from "../taskLog.ts"
 import { useLiveTasks } from "../useLiveTasks.ts"
 
 /** How long late tasks are listed among today's. The count in the sidebar uses the same time. */
-export const lateRangePref = accountPref<LateWindow>(
-  "dayTasksLateRange",
-  textCodec({
-    parse: text => (text === "3" || text === "all" ? text : "7"),
-    serialize: range => range,
-  }),
-)
+export const lateRangePref = accountPref("dayTasksLateRange", choiceCodec(lateWindows))
 
 /** The number of tasks that are still to be done today. Hidden when there are none. */
 export const TodayCount = () => {

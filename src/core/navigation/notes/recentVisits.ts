@@ -10,14 +10,21 @@ import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 
 interface RecentVisit {
   readonly id: string
   readonly at: number
 }
 
-/** The order of the list: by visits, by changes, or by whichever came last. */
-export type RecentMode = "viewed" | "modified" | "combined"
+/** The orders of the list, and what they go by: visits, changes, or whichever came last. */
+const recentModes = {
+  viewed: { visits: true, changes: false },
+  modified: { visits: false, changes: true },
+  combined: { visits: true, changes: true },
+} as const
+
+export type RecentMode = keyof typeof recentModes
 
 /** A request to show an object. The number tells a new request from one that was answered already. */
 interface VisitRequest {
@@ -60,7 +67,7 @@ const storedVisits = storedJson(visitsKey, restoreVisits)
 
 const recentModePref = devicePref<RecentMode>(
   "plenk-os:recent-mode",
-  jsonCodec(mode => (mode === "modified" || mode === "combined" ? mode : "viewed")),
+  jsonCodec(mode => (Object.hasOwn(recentModes, textOf(mode)) ? (mode as RecentMode) : "viewed")),
 )
 
 export const recentVisitsStore = createStateStore<RecentVisitsState>({
@@ -153,13 +160,14 @@ export const recentIds = (
     const current = resolveRedirect(id, redirects)
     if (!visited.has(current)) visited.set(current, at)
   }
-  const viewed = [...visited.keys()].map(id => objects.get(id)).filter(counts)
-  if (mode === "viewed") return viewed.slice(0, limit).map(({ id }) => id)
-  const isCombined = mode === "combined"
-  const listed = new Set([...changedLast(objects, limit), ...(isCombined ? viewed : [])])
+  const by = recentModes[mode]
+  const listed = new Set([
+    ...(by.changes ? changedLast(objects, limit) : []),
+    ...(by.visits ? [...visited.keys()].map(id => objects.get(id)).filter(counts) : []),
+  ])
   return Array.from(listed, ({ id, lastUpdated }) => ({
     id,
-    at: Math.max(lastUpdated, (isCombined && visited.get(id)) || 0),
+    at: Math.max(by.changes ? lastUpdated : 0, (by.visits && visited.get(id)) || 0),
   }))
     .sort((a, b) => b.at - a.at || (a.id < b.id ? -1 : 1))
     .slice(0, limit)

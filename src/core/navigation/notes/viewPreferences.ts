@@ -1,28 +1,18 @@
 /** How the user has set structure trees and graphs. */
 
 import { accountPref } from "#data/prefs/accountPrefs.ts"
-import { type PrefCodec, setPref, textCodec } from "#data/prefs/preference.ts"
+import { choiceCodec, setPref, textCodec } from "#data/prefs/preference.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { openPanelTool } from "../tabs/panel.ts"
 
-/** Stores one of several words. Any other stored text is read as the first of them. */
-const choiceCodec = <Choice extends string>(
-  choices: readonly [Choice, ...Choice[]],
-): PrefCodec<Choice> =>
-  textCodec<Choice>({
-    parse: raw => choices.find(choice => choice === raw) ?? choices[0],
-    serialize: choice => choice,
-  })
-
 // Graphs
 
-export type GraphShape = "classic" | "brain" | "3d"
+const graphShapes = ["classic", "brain", "3d"] as const
 
-export const graphShapePref = accountPref<GraphShape>(
-  "graphShape",
-  choiceCodec(["classic", "brain", "3d"]),
-)
+export type GraphShape = (typeof graphShapes)[number]
+
+export const graphShapePref = accountPref<GraphShape>("graphShape", choiceCodec(graphShapes))
 
 export const setGraphShape = (shape: GraphShape): void => setPref(graphShapePref, shape)
 
@@ -31,15 +21,18 @@ export const graphSoundPref = accountPref<boolean>(
   textCodec({ parse: raw => raw !== "off", serialize: on => (on ? "on" : "off") }),
 )
 
+const graphPaces = ["normal", "fast", "ultrafast"] as const
+
+export type GraphPace = (typeof graphPaces)[number]
+
+export const graphPacePref = accountPref<GraphPace>("graphPace", choiceCodec(graphPaces))
+
 /** How many times faster the graph replays its growth. */
-export const graphPaceSpeeds = { normal: 3, fast: 10, ultrafast: 30 } as const
-
-export type GraphPace = keyof typeof graphPaceSpeeds
-
-export const graphPacePref = accountPref<GraphPace>(
-  "graphPace",
-  choiceCodec(["normal", "fast", "ultrafast"]),
-)
+export const graphPaceSpeeds: Readonly<Record<GraphPace, number>> = {
+  normal: 3,
+  fast: 10,
+  ultrafast: 30,
+}
 
 export interface GraphFilter {
   readonly tags: boolean
@@ -78,9 +71,11 @@ export const graphFiltersPref = accountPref<GraphFilters>(
 
 // The structure tree
 
-export type TreeForm = "outline" | "mindmap"
+const treeForms = ["outline", "mindmap"] as const
 
-export const treeFormPref = accountPref<TreeForm>("treeForm", choiceCodec(["outline", "mindmap"]))
+export type TreeForm = (typeof treeForms)[number]
+
+export const treeFormPref = accountPref<TreeForm>("treeForm", choiceCodec(treeForms))
 
 /** How many levels are open, 0 for all of them. Null until the user has chosen. */
 type TreeLevel = 0 | 1 | 2 | 3 | 4 | null

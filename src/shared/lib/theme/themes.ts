@@ -1,8 +1,15 @@
 import { mediaQuery } from "../platform.ts"
+import { choiceOf } from "../textOf.ts"
 
 export type ColorScheme = "light" | "dark"
-export type ColorMode = ColorScheme | "system"
-export type ContrastChoice = "default" | "high" | "system"
+
+const colorModes = ["system", "light", "dark"] as const
+
+export type ColorMode = (typeof colorModes)[number]
+
+const contrastChoices = ["default", "high", "system"] as const
+
+export type ContrastChoice = (typeof contrastChoices)[number]
 
 /**
  * The keys of the user's choices in local storage, where they are plain text. The
@@ -64,11 +71,10 @@ export const isDarkFor = (theme: ThemeDef, mode: ColorMode, systemDark: boolean)
 export const appearanceFor = (theme: ThemeDef, mode: ColorMode): ColorMode =>
   fixedScheme(theme) ?? mode
 
-export const normalizeColorMode = (text: string | null): ColorMode =>
-  text === "light" || text === "dark" ? text : "system"
+export const normalizeColorMode = (text: string | null): ColorMode => choiceOf(colorModes, text)
 
 export const normalizeContrast = (text: string | null): ContrastChoice =>
-  text === "high" || text === "system" ? text : "default"
+  choiceOf(contrastChoices, text)
 
 const highContrastApplies = (contrast: ContrastChoice, systemWantsMore: boolean): boolean =>
   contrast === "high" || (contrast === "system" && systemWantsMore)
