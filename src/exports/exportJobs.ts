@@ -1,5 +1,5 @@
 /** Exports of the whole library. The server makes the package, and this follows its jobs. */
-import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
+import { type ApiAnswer, apiRequest, refusalOf } from "#data/api/apiClient.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
 import { addNotices, type NewNotice, noticeStore } from "#data/sync/notices.ts"
 import { watchTable } from "#data/sync/syncDatabase.ts"
@@ -79,22 +79,20 @@ export const exportJobNotices = (
 
 // Requests
 
-const errorKeys: Readonly<Record<string, MessageKey>> = {
+const refusals: Readonly<Record<string, MessageKey>> = {
   too_soon: "exports.tooSoon",
   export_running: "exports.running",
   expired: "exports.expired",
 }
 
 const exportsApi = async (path: string, method: "GET" | "POST"): Promise<ApiAnswer["body"]> => {
-  const { ok, body } = await apiRequest(
+  const answer = await apiRequest(
     `/api/exports${path}`,
     { method, credentials: "same-origin" },
     { offline: () => new AppError("exports.offline") },
   )
-  if (ok) return body
-  const { error } = body
-  const isKnown = typeof error === "string" && Object.hasOwn(errorKeys, error)
-  throw new AppError(isKnown ? errorKeys[error]! : "exports.unavailable")
+  if (answer.ok) return answer.body
+  throw refusalOf(answer, refusals, "exports.unavailable")
 }
 
 /** When this page has asked for an export that it still waits for; 0 if it doesn't. */

@@ -1,5 +1,5 @@
 /** Requests about earlier versions of a note, which aren't stored on the device. */
-import { type ApiAnswer, apiRequest } from "#data/api/apiClient.ts"
+import { type ApiAnswer, apiRequest, refusalOf } from "#data/api/apiClient.ts"
 import { sendEdits } from "#data/saving/saveNow.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -14,18 +14,17 @@ import {
   readHistorySnapshot,
 } from "./historySnapshot.ts"
 
-const errorKeys: Readonly<Record<string, MessageKey>> = {
+const refusals: Readonly<Record<string, MessageKey>> = {
   in_trash: "history.errorInTrash",
   restore_rejected: "history.errorRejected",
   not_found: "history.errorNotFound",
 }
 
-const failureOf = ({ error, days }: ApiAnswer["body"]): AppError => {
-  if (error === "too_old") {
-    return new AppError("history.errorTooOld", { v0: days ?? historyRetentionDays })
-  }
-  const isKnown = typeof error === "string" && Object.hasOwn(errorKeys, error)
-  return new AppError(isKnown ? errorKeys[error]! : "history.errorUnavailable")
+const failureOf = (answer: ApiAnswer): AppError => {
+  const { error, days } = answer.body
+  return error === "too_old"
+    ? new AppError("history.errorTooOld", { v0: days ?? historyRetentionDays })
+    : refusalOf(answer, refusals, "history.errorUnavailable")
 }
 
 /**
@@ -36,7 +35,7 @@ const longestReadMs = 20_000
 
 const objectsApi = async (path: string, init: RequestInit = {}): Promise<ApiAnswer["body"]> => {
   const headers = init.body ? { headers: { "content-type": "application/json" } } : {}
-  const { ok, body } = await apiRequest(
+  const answer = await apiRequest(
     `/api/objects/${path}`,
     { credentials: "same-origin", ...headers, ...init },
     {
@@ -44,8 +43,8 @@ const objectsApi = async (path: string, init: RequestInit = {}): Promise<ApiAnsw
       ...(!init.method && { timeoutMs: longestReadMs }),
     },
   )
-  if (!ok) throw failureOf(body)
-  return body
+  if (!answer.ok) throw failureOf(answer)
+  return answer.body
 }
 
 /** Newest first; the first point is the present. */

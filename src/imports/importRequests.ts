@@ -1,5 +1,5 @@
 /** Requests to the server about imports. */
-import { apiRequest } from "#data/api/apiClient.ts"
+import { apiRequest, refusalOf } from "#data/api/apiClient.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 
@@ -26,7 +26,7 @@ export const importsRequest = async (
     busy: "pass",
   })
   if (answer.ok) return answer.body
-  throw new AppError(refusals[String(answer.body.error)] ?? "imports.errorUnavailable")
+  throw refusalOf(answer, refusals, "imports.errorUnavailable")
 }
 
 /** Imports that the user has confirmed on this page and that are still running. */

@@ -1,4 +1,5 @@
 import { AppError } from "#model/errors/appError.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -187,6 +188,16 @@ export const apiRequest = async (
     if (notJson) throw notJson()
   }
   return { ok, status, body: isRecord(body) ? body : {} }
+}
+
+/** What to tell the user of a refused request: the text for the server's reason, if it has one. */
+export const refusalOf = (
+  { body: { error } }: ApiAnswer,
+  texts: Readonly<Record<string, MessageKey>>,
+  otherwise: MessageKey,
+): AppError => {
+  const isKnown = typeof error === "string" && Object.hasOwn(texts, error)
+  return new AppError(isKnown ? texts[error]! : otherwise)
 }
 
 interface PutAnswer {
