@@ -14,10 +14,10 @@ import { showToast } from "#shared/lib/toasts.ts"
 let lastTypedAt = Number.NEGATIVE_INFINITY
 
 export const watchTyping = (): void => {
-  const note = () => {
+  const remember = () => {
     lastTypedAt = Date.now()
   }
-  addEventListener("beforeinput", note, true)
+  addEventListener("beforeinput", remember, true)
 }
 
 export const hasTypedSince = (time: number): boolean => lastTypedAt >= time

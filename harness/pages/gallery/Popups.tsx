@@ -42,11 +42,11 @@ import { Row, Section } from "./GallerySection.tsx"
 const menuItems = () => (
   <>
     <MenuLabel>笔记</MenuLabel>
-    <MenuItem note="⌘↵">
+    <MenuItem hint="⌘↵">
       <SquareArrowOutUpRight aria-hidden />
       在新标签页打开
     </MenuItem>
-    <MenuItem note="⌘C">
+    <MenuItem hint="⌘C">
       <Copy aria-hidden />
       复制链接
     </MenuItem>
@@ -70,7 +70,7 @@ const menuItems = () => (
     <MenuItem disabled inset>
       没有可撤销的操作
     </MenuItem>
-    <MenuItem destructive note="⌫">
+    <MenuItem destructive hint="⌫">
       <Trash2 aria-hidden />
       移到回收站
     </MenuItem>
@@ -83,7 +83,7 @@ const Palette = () => (
     <CommandResults>
       <CommandEmpty>没有找到</CommandEmpty>
       <CommandGroup heading="笔记">
-        <CommandItem value="a" note="↵" className="min-h-10">
+        <CommandItem value="a" hint="↵" className="min-h-10">
           <Lightbulb aria-hidden className="text-type-concept" />
           <span>
             <b className="font-semibold">间隔</b>重复
@@ -97,7 +97,7 @@ const Palette = () => (
         </CommandItem>
       </CommandGroup>
       <CommandGroup heading="新建">
-        <CommandItem value="c" note="⌘↵" className="min-h-10">
+        <CommandItem value="c" hint="⌘↵" className="min-h-10">
           <Plus aria-hidden />
           新建概念“间隔”
         </CommandItem>

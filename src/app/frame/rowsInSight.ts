@@ -74,7 +74,7 @@ const holdOnTurn = (): (() => void) => {
   const { signal } = listening
   let width = innerWidth
   let rest: ReturnType<typeof setTimeout> | undefined
-  const note = () => {
+  const remember = () => {
     places.clear()
     for (const scroller of document.querySelectorAll(pageScrollers)) {
       places.set(scroller, placeIn(scroller))
@@ -82,7 +82,7 @@ const holdOnTurn = (): (() => void) => {
   }
   const measureSoon = () => {
     clearTimeout(rest)
-    rest = setTimeout(note, restMs)
+    rest = setTimeout(remember, restMs)
   }
   const turn = () => {
     if (innerWidth === width) return

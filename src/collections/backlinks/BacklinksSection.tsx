@@ -239,7 +239,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
                   <MenuCheckboxItem
                     key={classId}
                     checked={filter.has(classId)}
-                    note={count}
+                    hint={count}
                     onSelect={event => event.preventDefault()}
                     onCheckedChange={isOn => {
                       const next = new Set(filter)

@@ -50,7 +50,7 @@ export const FieldPicker = ({ fields, properties, used, onPick, trigger }: Field
                     setOpen(false)
                     onPick(field)
                   }}
-                  note={used.includes(field) && <Check aria-hidden />}
+                  hint={used.includes(field) && <Check aria-hidden />}
                 >
                   <FieldIcon field={field} properties={properties} />
                   <span className="truncate">{fieldLabel(field, properties)}</span>

@@ -43,7 +43,7 @@ export const PaletteObjectItem = ({ found, query, onSelect }: ObjectItemProps) =
       data-search-object={title}
       title={query ? undefined : title}
       onSelect={onSelect}
-      note={query && (aliasNote || classLabel(objectClassId))}
+      hint={query && (aliasNote || classLabel(objectClassId))}
     >
       <ObjectIcon object={found.object} className={`flex-none ${classIconColor(objectClassId)}`} />
       <span className="min-w-0 truncate">
@@ -65,7 +65,7 @@ export const PaletteBlockItem = ({ hit, query, onSelect }: BlockItemProps) => {
       value={itemValues.block(hit.blockId)}
       data-search-block=""
       onSelect={onSelect}
-      note={
+      hint={
         note && (
           // On a phone the title is short, so that the text with the query has room.
           <span className="flex max-w-28 items-center gap-1.5 sm:max-w-48">
@@ -99,7 +99,7 @@ export const PaletteCommandItem = ({ command, query, onSelect }: CommandItemProp
       data-search-create={isCreation ? id : undefined}
       title={query ? undefined : label}
       onSelect={onSelect}
-      note={keys}
+      hint={keys}
     >
       {classId ? (
         <ClassIcon classId={classId} className={classIconColor(classId)} />

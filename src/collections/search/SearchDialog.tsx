@@ -203,7 +203,7 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
             value="all-results"
             data-search-all=""
             onSelect={seeAll}
-            note={hasCoarsePointerOnly() ? null : combinationLabel("Mod+Enter")}
+            hint={hasCoarsePointerOnly() ? null : combinationLabel("Mod+Enter")}
           >
             {translate("searchDialog.seeAllResults")}
           </CommandItem>

@@ -69,7 +69,7 @@ const SearchPageObjects = ({ found, query }: SearchPageObjectsProps) => {
             <span className="min-w-0 truncate">
               <HitText path text={object.title} query={query} context={snippetContext} />
             </span>
-            <span className="row-note">
+            <span className="row-hint">
               {alias ? (
                 <>
                   {translate("formatToolbar.alias")}{" "}

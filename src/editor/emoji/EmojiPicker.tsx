@@ -146,7 +146,7 @@ export const EmojiPicker = ({
         <Grid.Loading>
           <LoadingView className="p-4" />
         </Grid.Loading>
-        <Grid.Empty className="emoji-note">{translate("iconCover.empty")}</Grid.Empty>
+        <Grid.Empty className="emoji-empty">{translate("iconCover.empty")}</Grid.Empty>
         <Grid.List components={gridParts} />
       </Grid.Viewport>
       {(random || remove !== null) && (

@@ -111,7 +111,7 @@ const OpenMenu = ({ options, index, x, y }: LinkPasteMenu) => {
           >
             <Icon aria-hidden />
             <span className="truncate">{translate(label)}</span>
-            {option === "link" && <span className="row-note">↵</span>}
+            {option === "link" && <span className="row-hint">↵</span>}
           </div>
         )
       })}

@@ -15,7 +15,7 @@ import type { SuggestItem, SuggestItemOf } from "./suggestState.ts"
 
 const AliasLabel = ({ alias }: { readonly alias: string | undefined }) =>
   alias === undefined ? null : (
-    <span className="row-note max-w-1/2 truncate">
+    <span className="row-hint max-w-1/2 truncate">
       {translate("formatToolbar.alias")} {alias}
     </span>
   )
@@ -112,7 +112,7 @@ const SlashRow = ({ item }: SuggestItemOf<"slash">) => {
       <SlashIcon id={item.id} />
       <Label>{translate(item.labelKey)}</Label>
       {/* In the interface's font, the brackets of a to-do look like a missing character. */}
-      {hint && <span className={classNames("row-note", isSign(hint) && "font-mono")}>{hint}</span>}
+      {hint && <span className={classNames("row-hint", isSign(hint) && "font-mono")}>{hint}</span>}
     </>
   )
 }

@@ -150,7 +150,7 @@ export const KindMenu = ({ kind }: { readonly kind: string | null }) => (
         >
           <SlashIcon id={style.kind ?? "text"} />
           <span className="truncate">{blockStyleLabel(style)}</span>
-          <span className="row-note font-mono">{blockStyleHint(style, "toolbar")}</span>
+          <span className="row-hint font-mono">{blockStyleHint(style, "toolbar")}</span>
         </button>
       ))}
   </div>

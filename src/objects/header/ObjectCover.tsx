@@ -139,12 +139,12 @@ export const ObjectCover = ({ object, cover }: ObjectCoverProps) => {
         />
       )}
       {!preset && isMissing && (
-        <p role="status" className="cover-note text-muted-foreground">
+        <p role="status" className="cover-message text-muted-foreground">
           {translate("mediaBlock.imageUnavailableMissingFileOrInvalidUrl")}
         </p>
       )}
       {isAdjusting && (
-        <p className="cover-note">
+        <p className="cover-message">
           <span className="rounded-md bg-foreground/70 px-2.5 py-1 text-xs text-background">
             {translate("iconCover.dragHint")}
           </span>

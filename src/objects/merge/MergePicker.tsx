@@ -92,7 +92,7 @@ const Partners = ({ self }: { readonly self: ObjectRecord }) => {
                 >
                   <ObjectIcon object={object} />
                   <span className="min-w-0 truncate">{object.title}</span>
-                  <span className="row-note">{classLabel(object.objectClassId)}</span>
+                  <span className="row-hint">{classLabel(object.objectClassId)}</span>
                 </CommandItem>
               ))}
             </CommandGroup>

@@ -82,7 +82,7 @@ export const LabelOptions = ({
                 save(ids => toggleOption(ids, property, option.id))
                 settle()
               }}
-              note={selected.includes(option.id) && <Check aria-hidden />}
+              hint={selected.includes(option.id) && <Check aria-hidden />}
             >
               <LabelChip option={option} />
             </CommandItem>

@@ -49,7 +49,7 @@ const Items = ({ items }: { readonly items: readonly TemplateInsertItem[] }) =>
     <CommandItem key={item.key} value={item.key} onSelect={() => void insert(item)}>
       {item.group === "block" ? <SquareDashed aria-hidden /> : <FileText aria-hidden />}
       <span className="truncate">{item.name}</span>
-      <span className="row-note">{item.note}</span>
+      <span className="row-hint">{item.hint}</span>
     </CommandItem>
   ))
 

@@ -20,7 +20,7 @@ export interface TemplateInsertItem {
   readonly scope: string
   readonly choice: TemplateChoice
   readonly name: string
-  readonly note: string
+  readonly hint: string
 }
 
 /** Official templates that are useful inside a note. */
@@ -48,7 +48,7 @@ export const templateInsertItems = (
           scope: templateFor,
           choice: id,
           name: title || translate("templates.myTemplate"),
-          note: isBlock ? "" : classLabelWithUnit(templateFor),
+          hint: isBlock ? "" : classLabelWithUnit(templateFor),
         },
       ]
     })
@@ -62,7 +62,7 @@ export const templateInsertItems = (
         scope,
         choice: "official",
         name: template.name,
-        note: translate("templateInsert.official"),
+        hint: translate("templateInsert.official"),
       },
     ]
   })
@@ -71,7 +71,7 @@ export const templateInsertItems = (
     ...own.filter(({ group }) => group === "block"),
     ...official,
     ...own.filter(({ group }) => group === "page"),
-  ].filter(({ name, note }) => plainKey(`${name}\n${note}`).includes(wanted))
+  ].filter(({ name, hint }) => plainKey(`${name}\n${hint}`).includes(wanted))
 }
 
 /**

@@ -90,7 +90,7 @@ const BlockMenuItem = ({ id, context }: BlockMenuItemProps) => {
         destructive={entry.destructive ?? false}
         disabled={entry.disabled?.(context) ?? false}
         title={entry.title?.()}
-        note={entry.hint?.()}
+        hint={entry.hint?.()}
         onSelect={() => entry.run(context, "")}
       >
         <entry.icon aria-hidden />

@@ -127,10 +127,10 @@ export const installPageDrop = (): (() => void) => {
   // Firefox also reports a drag for a press that moves a little. If no drag follows, the release
   // ends it.
   for (const type of ["dragstart", "dragend", "pointerup"]) {
-    const note = () => {
+    const remember = () => {
       isOwnDrag = type === "dragstart"
     }
-    document.addEventListener(type, note, { capture: true, signal })
+    document.addEventListener(type, remember, { capture: true, signal })
   }
   return () => listening.abort()
 }

@@ -111,7 +111,7 @@ const Zones = ({
       key={itemValue}
       value={itemValue}
       onSelect={() => onPick(zone)}
-      note={zone === value && <Check aria-hidden />}
+      hint={zone === value && <Check aria-hidden />}
     >
       <span className="truncate">{text}</span>
     </CommandItem>

@@ -100,14 +100,14 @@ export const CommandGroup = ({ className, ...props }: ComponentProps<typeof Comm
 )
 
 export const CommandItem = ({
-  note,
+  hint,
   className,
   children,
   ...props
-}: ComponentProps<typeof Command.Item> & { note?: ReactNode }) => (
+}: ComponentProps<typeof Command.Item> & { hint?: ReactNode }) => (
   <Command.Item data-slot="command-item" className={classNames("menu-row", className)} {...props}>
     {children}
-    {note != null && <span className="row-note">{note}</span>}
+    {hint != null && <span className="row-hint">{hint}</span>}
   </Command.Item>
 )
 

@@ -76,7 +76,7 @@ export const MenuContent = ({
 
 interface RowProps {
   /** A key or another short text at the end of the row. */
-  note?: ReactNode
+  hint?: ReactNode
   /** Leaves room for an icon, so that the text stands in line with that of other rows. */
   inset?: boolean
 }
@@ -84,11 +84,11 @@ interface RowProps {
 const menuRowClass = (inset: boolean | undefined, className: string | undefined) =>
   classNames("menu-row", inset && "pl-[35px]", className)
 
-const RowNote = ({ children }: { children: ReactNode }) =>
-  children == null ? null : <span className="row-note">{children}</span>
+const RowHint = ({ children }: { children: ReactNode }) =>
+  children == null ? null : <span className="row-hint">{children}</span>
 
 export const MenuItem = ({
-  note,
+  hint,
   inset,
   destructive,
   className,
@@ -104,7 +104,7 @@ export const MenuItem = ({
   >
     {/* With `asChild` this child is the row itself, for example a link. */}
     <Slot.Slottable>{children}</Slot.Slottable>
-    <RowNote>{note}</RowNote>
+    <RowHint>{hint}</RowHint>
   </DropdownMenu.Item>
 )
 
@@ -118,7 +118,7 @@ const ChosenMark = () => (
 )
 
 export const MenuCheckboxItem = ({
-  note,
+  hint,
   inset,
   className,
   children,
@@ -130,13 +130,13 @@ export const MenuCheckboxItem = ({
     {...props}
   >
     {children}
-    <RowNote>{note}</RowNote>
+    <RowHint>{hint}</RowHint>
     <ChosenMark />
   </DropdownMenu.CheckboxItem>
 )
 
 export const MenuRadioItem = ({
-  note,
+  hint,
   inset,
   className,
   children,
@@ -148,7 +148,7 @@ export const MenuRadioItem = ({
     {...props}
   >
     {children}
-    <RowNote>{note}</RowNote>
+    <RowHint>{hint}</RowHint>
     <ChosenMark />
   </DropdownMenu.RadioItem>
 )

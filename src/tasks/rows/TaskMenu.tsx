@@ -156,7 +156,7 @@ const Sub = ({ label, value, children }: SubProps) => (
   <MenuSub>
     <MenuSubTrigger>
       <span className="flex-1">{label}</span>
-      {value && <span className="row-note max-w-36 truncate">{value}</span>}
+      {value && <span className="row-hint max-w-36 truncate">{value}</span>}
     </MenuSubTrigger>
     <MenuSubContent className="min-w-48">{children}</MenuSubContent>
   </MenuSub>

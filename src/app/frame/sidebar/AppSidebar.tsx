@@ -157,7 +157,7 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
             active={isActive ? isActive(path, href) : path === to}
             iconOnly={iconOnly}
             onOpen={onOpen}
-            note={
+            count={
               (to === "/tasks" && path !== to && (
                 <span className="contents group-focus-within/place:pointer-fine:hidden group-hover/place:pointer-fine:hidden">
                   <TodayCount />

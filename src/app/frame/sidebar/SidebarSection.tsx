@@ -73,7 +73,7 @@ export const sidebarRowClass = classNames(
 /** Icons without a colour of their own are fainter than the text. */
 export const sidebarIconClass = "opacity-70 in-aria-[current=page]:opacity-100"
 
-export const SidebarNote = ({ children }: { readonly children: ReactNode }) => (
+export const SidebarCount = ({ children }: { readonly children: ReactNode }) => (
   <span className="ms-auto flex-none ps-2 text-xs font-normal text-muted-foreground tabular-nums">
     {children}
   </span>
@@ -102,8 +102,8 @@ interface SidebarRowProps {
   readonly icon: ReactNode
   readonly active: boolean
   readonly iconOnly: boolean
-  /** A number or other short text at the end of the row. */
-  readonly note?: ReactNode
+  /** A number at the end of the row. */
+  readonly count?: ReactNode
   /** Called when a normal click opens the link. */
   readonly onOpen?: (() => void) | undefined
 }
@@ -114,7 +114,7 @@ export const SidebarRow = ({
   icon,
   active,
   iconOnly,
-  note,
+  count,
   onOpen,
 }: SidebarRowProps) => {
   const link = (
@@ -132,7 +132,7 @@ export const SidebarRow = ({
       {!iconOnly && (
         <>
           <span className="truncate">{label}</span>
-          {note}
+          {count}
         </>
       )}
     </RouteLink>

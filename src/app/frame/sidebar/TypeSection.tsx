@@ -12,7 +12,7 @@ import { customClassIds } from "#model/objects/classRegistry.ts"
 import { derivedFromObjects, liveByClass } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { SidebarNote, SidebarRow, SidebarSection, sidebarRowClass } from "./SidebarSection.tsx"
+import { SidebarCount, SidebarRow, SidebarSection, sidebarRowClass } from "./SidebarSection.tsx"
 import { sidebarTypesMorePref, useIconMode } from "./sidebarState.ts"
 
 export const TypeSection = () => {
@@ -40,7 +40,7 @@ export const TypeSection = () => {
           icon={<ClassIcon classId={classId} className={classIconColor(classId)} />}
           active={classId === current}
           iconOnly={iconMode}
-          note={<SidebarNote>{formatNumber(counts.get(classId) ?? 0)}</SidebarNote>}
+          count={<SidebarCount>{formatNumber(counts.get(classId) ?? 0)}</SidebarCount>}
         />
       ))}
       {!iconMode && (hidden > 0 || showsMore) && (

@@ -82,13 +82,13 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
         </MenuItem>
       )}
       <MenuSeparator />
-      <MenuItem onSelect={go("/trash")} note={trashed > 0 ? formatNumber(trashed) : undefined}>
+      <MenuItem onSelect={go("/trash")} hint={trashed > 0 ? formatNumber(trashed) : undefined}>
         <Trash2 aria-hidden />
         {translate("appSidebar.trash")}
       </MenuItem>
       <MenuItem
         onSelect={go("/pending")}
-        note={
+        hint={
           rejected > 0 ? (
             <span className="font-medium text-danger">{formatNumber(rejected)}</span>
           ) : undefined

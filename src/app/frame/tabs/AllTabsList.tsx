@@ -67,7 +67,7 @@ export const AllTabsList = ({ items, activeId, activate, close }: AllTabsProps) 
                 value={item.tab.id}
                 title={item.fullTitle === item.title ? undefined : item.fullTitle}
                 onSelect={() => activate(item)}
-                note={item.tab.pinned ? <PinMark /> : undefined}
+                hint={item.tab.pinned ? <PinMark /> : undefined}
                 className={item.tab.pinned ? "" : "pe-9"}
               >
                 {item.icon}

@@ -38,7 +38,7 @@ const CommandItem = ({ id, row, object, pane }: CommandItemProps) => {
     <MenuItem
       destructive={id === "deleteNote"}
       disabled={Boolean(reason)}
-      note={reason ? translate(reason) : row.keys.length > 0 ? shortcutHint(id) : undefined}
+      hint={reason ? translate(reason) : row.keys.length > 0 ? shortcutHint(id) : undefined}
       onSelect={() => void run({ side: pane === "main" ? "main" : "panel", pane, note: object })}
     >
       <Icon aria-hidden />
@@ -65,7 +65,7 @@ export const WritePartRows = ({ object, pane }: ShownNote) => {
     return (
       <MenuItem
         key={part}
-        note={shortcutHint(command)}
+        hint={shortcutHint(command)}
         onSelect={() => void openPartAndEdit(pane, object.id, part)}
       >
         <Icon aria-hidden />

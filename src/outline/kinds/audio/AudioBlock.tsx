@@ -23,7 +23,7 @@ const AudioCard = ({ props }: { readonly props: BlockProps | undefined }) => {
   const [seconds, setSeconds] = useState(Number.NaN)
   const name = known.name || translate("mediaBlock.audio")
   const duration = Number.isFinite(seconds) ? formatDuration(seconds) : ""
-  const note = [duration, formatBytes(props?.bytes)].filter(Boolean).join(" · ")
+  const facts = [duration, formatBytes(props?.bytes)].filter(Boolean).join(" · ")
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
     <div data-audio-block="" onMouseDown={stopPress}>
@@ -33,7 +33,7 @@ const AudioCard = ({ props }: { readonly props: BlockProps | undefined }) => {
           <span className="file-name" title={name}>
             {name}
           </span>
-          <span className="file-note">{note}</span>
+          <span className="file-facts">{facts}</span>
           <MediaMoreMenu src={src} name={name} />
         </div>
         {/* biome-ignore lint/a11y/useMediaCaption: Recordings of one's own have no captions. */}

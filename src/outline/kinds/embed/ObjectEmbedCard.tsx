@@ -134,10 +134,10 @@ export const ObjectEmbedCard = ({
           )}
         </span>
       </p>
-      {description && <p className="embed-note truncate">{description}</p>}
-      {intro && <p className="embed-note line-clamp-2">{intro}</p>}
+      {description && <p className="embed-text truncate">{description}</p>}
+      {intro && <p className="embed-text line-clamp-2">{intro}</p>}
       {preview && preview.length > 0 && (
-        <div data-card-preview="" className="embed-note">
+        <div data-card-preview="" className="embed-text">
           {preview.map(({ kind, text: line }, index) => (
             <p
               key={index}

@@ -47,7 +47,7 @@ export const FileBlock = ({ props, blockId, unplayable }: FileBlockProps) => {
           <span className="file-name" title={name}>
             {name}
           </span>
-          <span className="file-note">{formatBytes(props?.bytes)}</span>
+          <span className="file-facts">{formatBytes(props?.bytes)}</span>
           {isPdf && (
             <Button
               look="quiet"
