@@ -16,6 +16,7 @@ import {
   carry,
   change,
   deleteForGood,
+  hasAllBack,
   holds,
   insertNote,
   letGoOf,
@@ -28,6 +29,7 @@ import {
   server,
   sharePlan,
   uploads,
+  versionsOf,
 } from "./restoredDevices.ts"
 import { createAccount, type TestClient } from "./testClient.ts"
 import { startPage } from "./testDevices.ts"
@@ -401,6 +403,62 @@ test("a note stays in the trash when a line of it had been changed there", async
     purged_at: null,
   })
 }, 60_000)
+
+test("a note that went to the trash after the restore stays there when another device brings what had been lost", async () => {
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two")
+  for (const client of [laptop, phone]) await hasAllBack(client)
+  const restore = await server.backUp()
+  laptop.goOffline()
+  write(phone, note, topBlocks(phone, note)[1]!, "two or three")
+  await hasAllBack(phone)
+  phone.goOffline()
+
+  await restore()
+  await laptop.goOnline()
+  await laptop.data.trashObject(note)
+  await hasAllBack(laptop)
+  await phone.goOnline()
+  await hasAllBack(phone)
+  expect(linesOnServer(note)).toEqual(["one", "two or three"])
+  expect(server.store!.readRow("objects", note)?.deleted_at).toEqual(expect.any(String))
+}, 60_000)
+
+test.each([
+  { first: "the device that deleted it", order: ["laptop", "phone"] },
+  { first: "the device that wrote it", order: ["phone", "laptop"] },
+] as const)(
+  "a deleted line stays so when its writer had yet to get it back, and $first comes first",
+  async ({ order }) => {
+    const devices = await openBoth()
+    const { laptop, phone } = devices
+    const note = await sharePlan(laptop, phone, "one")
+    for (const client of [laptop, phone]) await hasAllBack(client)
+    const restore = await server.backUp()
+    phone.network.muteSockets()
+    const afterId = topBlocks(phone, note)[0]!
+    const inNote = { objectId: note }
+    phone.data.dispatch({ type: "insertAfter", afterId, blocks: [line("tw")] }, undefined, inNote)
+    await settle(phone)
+    write(phone, note, topBlocks(phone, note)[1]!, "two")
+    await settle(phone)
+    await shows(laptop, note, "one", "two")
+    phone.goOffline()
+    const ids = [topBlocks(laptop, note)[1]!]
+    laptop.data.dispatch({ type: "delete", ids }, undefined, inNote)
+    await hasAllBack(laptop)
+    laptop.goOffline()
+
+    await restore()
+    for (const name of order) {
+      await devices[name].goOnline()
+      await hasAllBack(devices[name])
+    }
+    expect(linesOnServer(note)).toEqual(["one"])
+    expect((await versionsOf(laptop, note)).join()).toContain("two")
+  },
+  60_000,
+)
 
 test.each<{
   what: string

@@ -73,8 +73,10 @@ export const optionChanges = (
     })
     const values = { definition: JSON.stringify({ ...type, properties }) }
     const before = { space_id: spaceId, definition: definition! }
-    const baseVersion = Number(version)
-    const op = { index, kind: "PATCH", table: "object_classes", id, values, before, baseVersion }
-    return [{ op: op as RowOp, times: {} }]
+    const op: RowOp = {
+      ...{ index, kind: "PATCH", table: "object_classes", id, values, before },
+      ...{ baseVersion: Number(version), version: 0 },
+    }
+    return [{ op, times: {} }]
   })
 }

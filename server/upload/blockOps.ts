@@ -68,7 +68,7 @@ const asPatch = (op: RowOp): RowOp => ({
  * into the trash: whether the note is live is told by its own latest state.
  */
 const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
-  const way = upload.oldVersions.has(op.id) ? "into the trash" : "among the notes"
+  const way = upload.returns === "rows" ? "into the trash" : "among the notes"
   return resolveObject(upload, objectId, op.index, way)
 }
 
@@ -77,7 +77,7 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   const { values } = op
   const row = rows.read("blocks", op.id)
   // Another device may have sent the same new line back already, and somebody may have edited it since.
-  const isUnseen = upload.isReturned && Object.keys(op.before).length === 0
+  const isUnseen = upload.returns && Object.keys(op.before).length === 0
   const before = isUnseen ? unlikeAnyBlock : op.before
   if (row && "content" in before) return patch(upload, asPatch({ ...op, before }))
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
@@ -210,13 +210,17 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
 const remove = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const row = rows.read("blocks", op.id)
-  if (!isRowThere(row)) return unchanged
+  if (!isRowThere(row)) {
+    // When the rest of its note or branch comes back, this line doesn't.
+    if (row) rows.write("blocks", { ...row, deleted_at: upload.now }, "server")
+    return unchanged
+  }
   requireKnown(upload, op, row)
   const known = pickColumns(op.before, textColumns)
   const home = followedMerge(upload, op, row) ? {} : pickColumns(op.before, homeColumns)
   const isEditedElsewhere = () => isRowEditedElsewhere(store, clientId, op.id, op.baseVersion)
   // After a loss, another device can have brought the line back, and it can look as before.
-  if (upload.isReturned && isEditedElsewhere()) return unchanged
+  if (upload.returns && isEditedElsewhere()) return unchanged
   const isOthers = () =>
     isEditedElsewhere() ||
     Object.entries(known).some(([column, value]) =>

@@ -25,6 +25,8 @@ export interface RowOp {
    * Negative if the page that made the edit didn't even know all edits of its own device.
    */
   readonly baseVersion: number
+  /** For a change that a restored server gets back: the version that it had before the loss, if known. */
+  readonly version: number
 }
 
 interface ColumnRule {
@@ -135,5 +137,6 @@ export const checkRowOp = (op: unknown, index: number, isJson: JsonTest): RowOp 
     values,
     before: soundBefore(before, writable, isJson),
     baseVersion: typeof baseVersion === "number" ? baseVersion : 0,
+    version: typeof op.version === "number" ? op.version : 0,
   }
 }

@@ -74,6 +74,8 @@ const historyOf = (
   version: number,
   isRescued: boolean,
 ): HistoryEntry[] => {
+  // A line that was deleted already, and now by another device, too.
+  if (table === "blocks" && before && !isRowThere(before) && !isRowThere(after)) return []
   const old = isRowThere(before) ? before : null
   const isText =
     table === "objects" || !old || textColumns.some(column => old[column] !== after[column])

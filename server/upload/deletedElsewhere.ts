@@ -20,7 +20,7 @@ const deletedTogether = ({ rows, store }: Upload, objectId: string, at: string):
     .all(objectId, at)
     .flatMap(id => {
       const row = rows.read("blocks", id)
-      return row && !isRowThere(row) ? [row] : []
+      return row?.deleted_at === at ? [row] : []
     })
 
 /**

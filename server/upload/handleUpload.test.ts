@@ -65,7 +65,6 @@ interface Case {
 }
 
 const applied = { status: "applied" }
-const deleted = { ...applied, version: expect.any(Number) }
 
 const book = (authors: readonly string[], year: number): string =>
   JSON.stringify({ [authorProperty.id]: authors, [publishYearProperty.id]: year })
@@ -161,14 +160,14 @@ const cases: readonly Case[] = [
     name: "a deleted block that was edited stays",
     first: () => a.type("under", "under!"),
     second: () => b.remove("blocks", "under").remove("blocks", "one"),
-    outcomes: [{ status: "rejected", reason: "edited_elsewhere" }, deleted],
+    outcomes: [{ status: "rejected", reason: "edited_elsewhere" }, applied],
     rows: { "blocks/one": null, "blocks/under": { parent_id: null } },
   },
   {
     name: "a block deleted here and only reordered there goes",
     first: () => a.update("blocks", "two", { sort_key: "a0" }),
     second: () => b.remove("blocks", "two"),
-    outcomes: [deleted],
+    outcomes: [applied],
     rows: { "blocks/two": null },
   },
   {
@@ -210,7 +209,7 @@ const cases: readonly Case[] = [
     name: "deleting a line of a note that another device trashed leaves it in the trash",
     first: () => a.update("objects", "note", { deleted_at: "2025-01-01T00:00:00.000Z" }),
     second: () => b.remove("blocks", "two"),
-    outcomes: [deleted],
+    outcomes: [applied],
     rows: { "objects/note": { deleted_at: "2025-01-01T00:00:00.000Z" }, "blocks/two": null },
   },
   {
@@ -224,6 +223,21 @@ const cases: readonly Case[] = [
       "blocks/under": { parent_id: "one" },
       "blocks/two": {},
     },
+  },
+  {
+    name: "a note that comes back so lacks the line that the same device had deleted",
+    first: () => a.remove("objects", "note"),
+    second: () => b.remove("blocks", "two").commit().type("one", "uno"),
+    outcomes: [{ status: "unchanged" }, { status: "applied", restored: true }],
+    rows: { "blocks/one": {}, "blocks/under": {}, "blocks/two": null },
+  },
+  {
+    name: "a line that was moved out of a deleted branch comes without what its mover had deleted",
+    first: () => a.remove("blocks", "under").remove("blocks", "one"),
+    second: () =>
+      b.remove("blocks", "under").commit().update("blocks", "one", { parent_id: "two" }),
+    outcomes: [{ status: "unchanged" }, applied],
+    rows: { "blocks/one": { parent_id: "two" }, "blocks/under": null },
   },
   {
     name: "a note is not deleted for good over text that the device never saw",
@@ -596,13 +610,13 @@ test("an upload that comes again is answered again and changes nothing", () => {
   const { store, account } = server
   a.type("one", "uno").note("copy", "Other").commit()
   const [request] = a.queue
-  const answer = handleUpload(store, account, request)
-  expect(answer.results[1]?.renamedTo).toBe("Other (2)")
+  const { results } = handleUpload(store, account, request)
+  expect(results[1]?.renamedTo).toBe("Other (2)")
   b.download().type("one", "eins").upload()
 
   // Also if the server was killed after it had written and before it answered.
   const reopened = openStore(server.folder)
-  expect(handleUpload(reopened, account, request)).toEqual(answer)
+  expect(handleUpload(reopened, account, request).results).toEqual(results)
   reopened.close()
   expect(read("blocks", "one")?.content).toBe(textContent("eins"))
 

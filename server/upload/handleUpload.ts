@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
+import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
 import { longestAwayDays } from "#exchange/serverTerms.ts"
 import { longestValue } from "#model/blocks/block.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
@@ -42,6 +43,11 @@ const statements = perStore(({ db }) => ({
     "INSERT INTO uploads (user_id, operation_id, digest, outcomes, at) VALUES (?, ?, ?, ?, ?)",
   ),
   forget: db.prepare<[string]>("DELETE FROM uploads WHERE at < ?"),
+  version: db
+    .prepare<[string], number>(
+      `SELECT max(version) FROM versions JOIN spaces ON spaces.id = owner_id WHERE created_by = ?`,
+    )
+    .pluck(),
   /** Those with positive transaction numbers, which weren't sent again after a loss. */
   forgetFirst: db.prepare<{ userId: string; clientId: string }>(
     `DELETE FROM uploads
@@ -90,9 +96,7 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
     if (op.table !== "objects" && op.table !== "blocks") return applyPlainOp(upload, op)
     const row = upload.rows.read(op.table, op.id)
     if (repeatsTooMuch(upload, row)) return rejected("server_error")
-    const outcome = op.table === "objects" ? applyObjectOp(upload, op) : applyBlockOp(upload, op)
-    const isDeleted = op.kind === "DELETE" && outcome.status === "applied"
-    return isDeleted && row ? { ...outcome, version: Number(row.version) } : outcome
+    return op.table === "objects" ? applyObjectOp(upload, op) : applyBlockOp(upload, op)
   } catch (error) {
     // A full disk passes, and the device uploads again. An error in our code wouldn't pass, and everything
     // that the device writes from now on would wait behind it.
@@ -123,10 +127,10 @@ const refusedData = (op: unknown) =>
 
 const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
 
-function* applyAll(upload: Upload, { ops, operationId }: UploadRequest): Steps<readonly Outcome[]> {
+function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outcome[]> {
   const { store, outcomes, atomic } = upload
   const isJson = jsonTest(store)
-  const lost = createLostRows(upload, txOf(operationId), applyOp)
+  const lost = createLostRows(upload, applyOp)
   for (const [index, op] of ops.entries()) {
     yield
     const sound = refusalOf(op) ?? checkRowOp(op, index, isJson)
@@ -205,6 +209,7 @@ function* run(upload: Upload, request: UploadRequest): Steps<readonly Outcome[]>
 export function* uploadSteps(store: Store, account: Account, body: unknown): Steps<UploadAnswer> {
   const request = readUploadRequest(body)
   const { operationId, ops, atomic, quiet } = request
+  const tx = txOf(operationId)
   const digest = yield* digestOf(request)
   const sql = statements(store)
   const earlier = sql.earlier.get(account.id, operationId, digest)
@@ -212,7 +217,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     const stored: StoredOutcomes = JSON.parse(earlier)
     const outcomes = ops.map(() => applied)
     for (const [index, outcome] of stored) outcomes[index] = outcome
-    return toAnswer(ops, outcomes)
+    return { ...toAnswer(ops, outcomes), version: sql.version.get(account.id) }
   }
   const now = new Date()
   const upload = createUpload({
@@ -221,7 +226,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     now: now.toISOString(),
     atomic,
     quiet,
-    isReturned: txOf(operationId) < 0,
+    returns: tx >= 0 ? null : tx === receivedTx || tx === deletionsTx ? "rows" : "changes",
     ...accountSpaces(store, account.id),
   })
   const taken = request.yieldsLines ? takenLines(upload, ops, jsonTest(store)) : []
@@ -229,7 +234,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
   const outcomes = yield* run(upload, request)
   // These rows can have replaced later edits that the backup still had. The device sends those again, and
   // they have to be applied again.
-  if (upload.isReturned) {
+  if (upload.returns) {
     sql.forgetFirst.run({ userId: account.id, clientId: clientOf(operationId) })
   }
   recordRejections(upload, operationId, ops, outcomes)
@@ -238,7 +243,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
   )
   sql.remember.run(account.id, operationId, digest, JSON.stringify(others), upload.now)
   sql.forget.run(new Date(now.getTime() - longestAwayDays * dayMs).toISOString())
-  return toAnswer(ops, outcomes)
+  return { ...toAnswer(ops, outcomes), version: sql.version.get(account.id) }
 }
 
 /** Handles an upload without pauses. */

@@ -4,7 +4,7 @@
  * into the note's history.
  */
 import { mergeRow, sameColumn, sameStored, textColumns } from "#exchange/mergeRow.ts"
-import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
+import { receivedMark } from "#exchange/returnedRows.ts"
 import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import {
@@ -37,10 +37,6 @@ const latestTold = perStore(({ db }) => ({
   ),
 }))
 
-/** A deletion counts as later than the deleted state. */
-const versionOf = ({ kind, baseVersion }: RowOp): number =>
-  kind === "DELETE" && baseVersion > 0 ? baseVersion + 1 : baseVersion
-
 /** Values that no line has. Compared with them, every value counts as changed, also an empty one. */
 export const unlikeAnyBlock: Values = {
   ...{ kind: "", content: "[{}]", props: "{}" },
@@ -58,7 +54,12 @@ const baseOf = ({ store, rows, clientId }: Upload, op: RowOp, row: Row): Values 
   if (isBack || !isRowEditedElsewhere(store, clientId, id, baseVersion)) return row
   const objectId = String(table === "objects" ? id : row.object_id)
   const before = rowAtVersion(store, objectId, id, baseVersion)
-  if (table !== "blocks") return before ?? {}
+  if (table === "objects") {
+    // The history of a new note has no earlier states, and the trash isn't left for lack of one.
+    const isSame = ([column, value]: readonly [string, SqlValue]) =>
+      column === "deleted_at" || sameColumn(column, value, row[column])
+    return { ...Object.fromEntries(Object.entries(op.values).filter(isSame)), ...before }
+  }
   return before ? { ...before, object_id: objectId } : unlikeAnyBlock
 }
 
@@ -102,7 +103,8 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
     present.push({ ...entry, before: (isThere && row) || null, isPast: true })
     past.push({ ...entry, before: { id, ...values }, isPast: true })
   }
-  const author = { clientId, kind: "edit" } as const
+  const name = clientId.replace(receivedMark, "") + receivedMark
+  const author = { clientId: name, kind: "edit" } as const
   // Points are found by their time, so these two need different ones.
   const justBefore = new Date(Date.parse(now) - 1).toISOString()
   for (const entry of present) {
@@ -134,47 +136,64 @@ interface LostRows {
   finish(): Steps<void>
 }
 
-/** Null for uploads that don't return lost rows. */
+/** Null for uploads that return nothing. */
 export const createLostRows = (
   upload: Upload,
-  tx: number,
   applyOp: (upload: Upload, op: RowOp) => Outcome,
 ): LostRows | null => {
-  if (tx !== receivedTx && tx !== deletionsTx) return null
+  if (!upload.returns) return null
   const { store, rows, userId, now, oldVersions } = upload
   const latest = latestTold(store)
   const told: RowOp[] = []
-  const outdated: RowOp[] = []
+  /** By their ids, since a device can have changed a line several times. */
+  const outdated = new Map<string, RowOp>()
 
-  const apply = (op: RowOp): Outcome => {
-    const version = versionOf(op)
+  const applyRow = (op: RowOp): Outcome => {
+    const { baseVersion: version, kind } = op
     const row = rows.read(op.table, op.id)
     const known = latest.read.get(userId, op.id) ?? 0
-    if (version <= 0 || version > known) {
-      return applyOp(upload, row && op.kind !== "DELETE" ? asChange(upload, op, row) : op)
+    if (version <= 0 || version > known || (kind === "DELETE" && version === known)) {
+      return applyOp(upload, row && kind !== "DELETE" ? asChange(upload, op, row) : op)
     }
-    if (op.table === "objects" && op.kind !== "DELETE" && !row) {
+    if (op.table === "objects" && kind !== "DELETE" && !row) {
       // A deleted note that the backup lacks can be the last with some text.
       const deletedAt = op.values.deleted_at ?? now
       return applyOp(upload, { ...op, values: { ...op.values, deleted_at: deletedAt } })
     }
     // The server has had this state, or a later one, since the loss.
-    if (version < known && !namesOthersRows(upload, op)) outdated.push(op)
+    if (version < known && !namesOthersRows(upload, op)) outdated.set(op.id, op)
+    return unchanged
+  }
+
+  const applyChange = (op: RowOp): Outcome => {
+    const { table, kind, id, version } = op
+    if (version > 0) oldVersions.set(id, version)
+    const row = rows.read(table, id)
+    const isDeletedSince =
+      table === "blocks" &&
+      kind !== "DELETE" &&
+      !isRowThere(row) &&
+      version > 0 &&
+      version <= (latest.read.get(userId, id) ?? 0)
+    if (!isDeletedSince || namesOthersRows(upload, op)) return applyOp(upload, op)
+    const values = { ...row, ...outdated.get(id)?.values, ...op.values }
+    if (!upload.quiet) outdated.set(id, { ...op, kind: "PUT", values })
     return unchanged
   }
 
   return {
     apply: op => {
-      oldVersions.set(op.id, versionOf(op))
-      const outcome = apply(op)
+      if (upload.returns === "changes") return applyChange(op)
+      oldVersions.set(op.id, op.baseVersion)
+      const outcome = applyRow(op)
       if (outcome.status !== "rejected") told.push(op)
       return outcome
     },
     *finish() {
-      yield* keepPast(upload, outdated)
-      yield* keepDeleted(upload, outdated)
-      for (const op of told) {
-        if (versionOf(op) > 0) latest.set.run(userId, op.id, versionOf(op))
+      yield* keepPast(upload, [...outdated.values()])
+      yield* keepDeleted(upload, [...outdated.values()])
+      for (const { id, baseVersion } of told) {
+        if (baseVersion > 0) latest.set.run(userId, id, baseVersion)
         yield
       }
     },

@@ -50,11 +50,11 @@ const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
   task_log: { accepts: ["PUT", "DELETE"] },
   rejected_changes: { accepts: ["PATCH"] },
   object_redirects: {
-    problem: ({ rows, isReturned, now }, { kind, id, values }, row) => {
+    problem: ({ rows, returns, now }, { kind, id, values }, row) => {
       const { target_id: target, space_id } = values
       if (typeof target !== "string") return null
       // A restored server may not know a note that was deleted since the backup.
-      if (isReturned && space_id && !rows.read("objects", id)) {
+      if (returns && space_id && !rows.read("objects", id)) {
         const gone = { title: "", class_id: classIds.concept, properties: "{}", purged_at: now }
         rows.write("objects", { ...emptyRow("objects", id), ...gone, space_id }, "server")
       }
@@ -64,7 +64,7 @@ const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
       if (kind === "PUT" && isRowThere(row) && row.target_id !== target) return "edited_elsewhere"
       if (target === id || redirectTarget(rows, target) === id) return "cycle"
       // The target can have been merged, too, which a later change of this upload says.
-      if (isReturned || isObjectThere(rows.read("objects", target))) return null
+      if (returns || isObjectThere(rows.read("objects", target))) return null
       return "object_not_found"
     },
   },

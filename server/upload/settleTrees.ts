@@ -44,12 +44,12 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
     }
     if (op && !target && (isEdited || wasEdited(after.id))) {
       // Somebody has edited the note, and this device deleted it without having seen that.
-      if (upload.isReturned) upload.outcomes[op.index] = unchanged
+      if (upload.returns) upload.outcomes[op.index] = unchanged
       else refuseLate(upload, op.index, "edited_elsewhere")
       rows.write("objects", { ...after, purged_at: null })
       continue
     }
-    if (upload.isReturned && target === null) {
+    if (upload.returns && target === null) {
       // After a loss, this copy can be the last with a line that was moved to another note before.
       rows.write("objects", { ...after, purged_at: null, deleted_at: after.deleted_at ?? now })
       continue

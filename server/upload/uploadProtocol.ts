@@ -44,8 +44,6 @@ export interface Outcome {
   readonly restored?: true
   /** The new title of the object, if its own was taken. */
   readonly renamedTo?: string
-  /** The last version of a deleted row, by which a restored server knows it again. */
-  readonly version?: number
 }
 
 export interface UploadResult extends Outcome {
@@ -56,6 +54,11 @@ export interface UploadResult extends Outcome {
 export interface UploadAnswer {
   /** One result for each change, in the same order. */
   readonly results: readonly UploadResult[]
+  /**
+   * The version of everything that the upload has changed. If the server loses that, devices return it with
+   * this version.
+   */
+  readonly version?: number
   /**
    * Lines that somebody else has taken. Nothing was applied, and the device has to upload again with new
    * lines instead of these.

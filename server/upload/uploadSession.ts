@@ -16,8 +16,11 @@ export interface Upload extends AccountSpaces {
   readonly now: string
   readonly atomic: boolean
   readonly quiet: boolean
-  /** Whether the upload returns rows that a restored server has lost, and not new edits. */
-  readonly isReturned: boolean
+  /**
+   * What the upload returns to a restored server that has lost it: states of rows that the device had
+   * received or deleted, or the device's own changes. Null for new edits.
+   */
+  readonly returns: "rows" | "changes" | null
   /**
    * The versions of returned rows before the loss. Another device may have returned an earlier state,
    * which the later one replaces.
@@ -60,14 +63,14 @@ type UploadOptions = Omit<
   | "oldVersions"
   | "atomic"
   | "quiet"
-  | "isReturned"
+  | "returns"
 > &
-  Partial<Pick<Upload, "atomic" | "quiet" | "isReturned">>
+  Partial<Pick<Upload, "atomic" | "quiet" | "returns">>
 
 export const createUpload = (options: UploadOptions): Upload => ({
   atomic: false,
   quiet: false,
-  isReturned: false,
+  returns: null,
   ...options,
   rows: createRowDraft(options.store, options),
   outcomes: [],

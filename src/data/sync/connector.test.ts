@@ -148,24 +148,17 @@ test("behind a proxy that takes little in one go, everything gets through in pie
   expect(await queued()).toBe(0)
 })
 
-test.each([
-  ["applied", 0, 7],
-  ["redirected", 0, 7],
-  // A restored server has the line in an older version than the device.
-  ["applied", 9, 9],
-])(
-  "a deletion beside words that were %s is remembered with the later version of %d and 7",
-  async (status, known, version) => {
-    await database.execute("INSERT INTO blocks (id, version) VALUES ('goes', ?), ('stays', 0)", [
-      known,
-    ])
+test.each(["applied", "redirected"])(
+  "a deletion beside words that were %s is remembered with its version",
+  async status => {
+    await database.execute("INSERT INTO blocks (id, version) VALUES ('goes', 3), ('stays', 0)")
     await database.execute("DELETE FROM ps_crud")
     server.mockImplementation((_, { body }) => {
       const { ops } = JSON.parse(String(body))
       if (ops.length > 1) return new Response("<html>", { status: 413 })
       const [{ op, table, id }] = ops
-      const outcome = op === "DELETE" ? { status: "applied", version: 7 } : { status }
-      return Response.json({ results: [{ table, id, ...outcome }], lastOp: 1 })
+      const outcome = op === "DELETE" ? { status: "applied" } : { status }
+      return Response.json({ results: [{ table, id, ...outcome }], version: 7, lastOp: 1 })
     })
     await database.writeTransaction(async tx => {
       await tx.execute("DELETE FROM blocks WHERE id = 'goes'")
@@ -173,7 +166,7 @@ test.each([
     })
     await new SyncConnector().uploadData(database)
     const kept = await database.getAll("SELECT row_id, version FROM local_deletions")
-    expect(kept).toEqual([{ row_id: "goes", version }])
+    expect(kept).toEqual([{ row_id: "goes", version: 7 }])
   },
 )
 

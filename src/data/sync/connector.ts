@@ -52,6 +52,7 @@ interface UploadAnswer {
    * nothing was applied.
    */
   readonly taken?: unknown
+  readonly version?: number
   /** The server's last operation at that time. */
   readonly lastOp?: unknown
   readonly serverStart?: unknown

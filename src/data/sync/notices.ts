@@ -40,8 +40,6 @@ export interface UploadResult {
   readonly restored?: boolean
   /** The title that the server gave the object, because the wanted one was taken. */
   readonly renamedTo?: string
-  /** For a deleted row: its last version. */
-  readonly version?: number
   /** The note that the row belongs to; added by the device. */
   readonly objectId?: string
 }

@@ -36,6 +36,8 @@ interface UploadMarks {
 
 interface UploadAnswer {
   readonly results: readonly UploadResult[]
+  /** The version of what the upload has changed. */
+  readonly version?: number
   /** The server's last operation at that time. */
   readonly lastOp?: unknown
   readonly serverStart?: unknown
@@ -48,7 +50,7 @@ interface UploadAnswer {
 const keepDeletions = async (
   database: SyncDatabase,
   ops: readonly CrudEntry[],
-  results: UploadAnswer["results"],
+  { results, version = 0 }: UploadAnswer,
   lastOp: number,
 ): Promise<void> => {
   // The results of a transaction that was sent in pieces come in another order, except for changes
@@ -72,10 +74,9 @@ const keepDeletions = async (
     idList(last.map(({ id }) => id)),
   ])
   if (deleted.length === 0) return
-  // A row that was just written has no version here yet, but the server answers it. A restored
-  // server may answer an older version.
-  const versionOf = (op: CrudEntry): number =>
-    Math.max(outcomeOf.get(op)?.version ?? 0, Number(op.opData?.base_version) || 0)
+  // A deletion that is told again keeps its version.
+  const versionOf = ({ transactionId, opData, metadata }: CrudEntry): number =>
+    Number(transactionId === deletionsTx ? opData?.base_version : (metadata ?? version))
   await database.execute(
     `INSERT INTO local_deletions (row_id, type, version, op)
     SELECT value ->> 0, value ->> 1, value ->> 2, ? FROM json_each(?)`,
@@ -119,17 +120,19 @@ const storeServerStarts = async (
 export const keepUploaded = async (
   database: SyncDatabase,
   { transactionId: txId, crud }: CrudTransaction,
-  { results, lastOp, serverStart }: UploadAnswer,
+  answer: UploadAnswer,
   marks: UploadMarks,
 ): Promise<void> => {
+  const { lastOp, version, serverStart } = answer
   if (typeof lastOp !== "number" || txId === undefined) return
   await storeServerStarts(database, serverStart)
   await database.execute(
     `INSERT INTO ${uploadedTable} (op, tx_id, data, atomic, quiet)
-    SELECT ?, tx_id, data, ?, ? FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
-    [lastOp, Number(marks.atomic), Number(marks.quiet), txId],
+    SELECT ?, tx_id, json_insert(data, '$.metadata', ?), ?, ?
+    FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
+    [lastOp, version ?? null, Number(marks.atomic), Number(marks.quiet), txId],
   )
-  await keepDeletions(database, crud, results, lastOp)
+  await keepDeletions(database, crud, answer, lastOp)
   await keepWrittenNotes(database, crud, lastOp)
 }
 

@@ -11,15 +11,18 @@ export interface UploadOp {
   readonly table: string
   readonly id: string
   readonly data: Readonly<Record<string, unknown>>
+  /** For a change that a restored server gets back: the version that it had before the loss. */
+  readonly version?: number
   /** Set when the server has refused the row even alone, and should only store the refusal. */
   readonly refused?: "too_large" | "server_error"
 }
 
-export const toUploadOp = ({ op, table, id, opData }: CrudEntry): UploadOp => ({
+export const toUploadOp = ({ op, table, id, opData, metadata }: CrudEntry): UploadOp => ({
   op,
   table,
   id,
   data: opData ?? {},
+  ...(metadata !== undefined && { version: Number(metadata) }),
 })
 
 const mostChanges = 50_000
