@@ -13,7 +13,9 @@ import {
   healthItemNames,
   healthItems,
   healthVersion,
+  isStructure,
   journalWindowDays,
+  type ScaleItem,
   type StructureItem,
   structureItems,
   toTenth,
@@ -245,7 +247,7 @@ export const computeHealthReport = (input: HealthInput): HealthReport => {
 
   const noteCount = isFilled.filter(Boolean).length
   const journalDays = countJournalDays(input)
-  const scales: Partial<Record<HealthItem, number>> = {
+  const scales: Record<ScaleItem, number> = {
     accumulation: noteCount,
     journal: journalDays,
     links: graph.edges,
@@ -258,12 +260,9 @@ export const computeHealthReport = (input: HealthInput): HealthReport => {
       ? healthItems[name].weight * discount * Math.min(1, value / base / healthItems[name].full)
       : 0
   const scoreOf = (name: HealthItem): number => {
+    if (isStructure(name)) return shareScore(name, counts[name], baseOf(name))
     const { kind, weight, full } = healthItems[name]
-    if (kind === "share") {
-      const item = name as StructureItem
-      return shareScore(item, counts[item], baseOf(item))
-    }
-    const value = scales[name] ?? 0
+    const value = scales[name]
     return (
       weight *
       Math.min(1, kind === "log" ? Math.log10(value + 1) / Math.log10(full + 1) : value / full)

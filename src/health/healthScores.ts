@@ -8,16 +8,11 @@ import { showErrorToast } from "#shared/lib/toasts.ts"
 
 // The items of the score, with their points and what earns all of them
 
-interface CountItem {
-  readonly kind: "log" | "linear"
+interface ItemRule {
+  /** "share" rates how well notes are connected, and the others how many there are. */
+  readonly kind: "log" | "linear" | "share"
   readonly weight: number
-  /** The number that earns all points. */
-  readonly full: number
-}
-
-interface ShareItem {
-  readonly kind: "share"
-  readonly weight: number
+  /** The number or the share that earns all points. */
   readonly full: number
 }
 
@@ -31,26 +26,24 @@ export const healthItems = {
   classified: { kind: "share", weight: 10, full: 0.5 },
   reachable: { kind: "share", weight: 8, full: 0.25 },
   reciprocal: { kind: "share", weight: 5, full: 0.2 },
-} as const satisfies Readonly<Record<string, CountItem | ShareItem>>
+} as const satisfies Readonly<Record<string, ItemRule>>
 
 export type HealthItem = keyof typeof healthItems
 
 export const healthItemNames = Object.keys(healthItems) as readonly HealthItem[]
 
-/** These items rate how well notes are connected, and the others how many there are. */
-export const structureItems = [
-  "connected",
-  "solid",
-  "classified",
-  "reachable",
-  "reciprocal",
-] as const satisfies readonly HealthItem[]
+export type StructureItem = {
+  [Name in HealthItem]: (typeof healthItems)[Name]["kind"] extends "share" ? Name : never
+}[HealthItem]
 
-export type StructureItem = (typeof structureItems)[number]
+export type ScaleItem = Exclude<HealthItem, StructureItem>
 
-export const scaleItems = healthItemNames.filter(
-  name => !(structureItems as readonly string[]).includes(name),
-)
+export const isStructure = (name: HealthItem): name is StructureItem =>
+  healthItems[name].kind === "share"
+
+export const structureItems = healthItemNames.filter(isStructure)
+
+export const scaleItems = healthItemNames.filter(name => !isStructure(name))
 
 /** Must change with the rules, as scores of different versions can't be compared. */
 export const healthVersion = 2
