@@ -42,6 +42,34 @@ test("two tabs show each other's edits, also without the server", async () => {
   await device.close()
 })
 
+test("the notes open although the browser still has their file open for an ended tab", async () => {
+  const device = await app.openDevice("Ended")
+  const ended = await openPage(device)
+  await waitUntilSaved(ended)
+  await ended.goto("/app/licenses.txt")
+  // Keeps the file from others without holding its lock, as a browser does for a moment.
+  await ended.evaluate(async () => {
+    const root = await navigator.storage.getDirectory()
+    const file = await root.getFileHandle("plenk-os-cloud.sqlite")
+    const open = (): Promise<FileSystemWritableFileStream> => file.createWritable().catch(open)
+    Object.assign(globalThis, { writable: await open() })
+  })
+  const page = await openPage(device)
+  await ended.evaluate(async () => {
+    const isOpening = async () =>
+      (await navigator.locks.query()).held?.some(({ name }) => name?.startsWith("db-lock-"))
+    while (!(await isOpening()));
+    await new Promise(resolve => setTimeout(resolve, 1000))
+    const { writable } = globalThis as unknown as { writable: FileSystemWritableFileStream }
+    await writable.abort()
+  })
+  await waitUntilSaved(page)
+  // If the file can't be opened, the page reloads by itself.
+  const start = () => performance.getEntriesByType("navigation")[0]?.toJSON().type
+  expect(await page.evaluate(start)).toBe("navigate")
+  await device.close()
+})
+
 test("a full disk is told, and what was written meanwhile is saved once there is room", async () => {
   const device = await app.openDevice("Full", { isPrivate: true })
   const page = await openPage(device)

@@ -11,6 +11,45 @@ const declaration = `export class ${name} `
 const known = "0d733ff90d684e1884c2b14c701c13b6f849c4e4548a5c64f2da4bf12b4fd101"
 
 /**
+ * Workers hand the database's files on by a lock. When a tab is closed or reloaded, the browser gives
+ * away its worker's lock a moment before it closes that worker's files. The original doesn't wait for
+ * that moment but fails, and it then leaves some of the files open itself, which keeps every tab from
+ * the notes.
+ */
+const patient: readonly (readonly [string, string])[] = [
+  [
+    "await persistentFile.fileHandle.createSyncAccessHandle()",
+    "await openOnceFree(persistentFile.fileHandle)",
+  ],
+  [
+    "await Promise.all(DB_RELATED_FILE_SUFFIXES.map(",
+    "await finishAll(DB_RELATED_FILE_SUFFIXES.map(",
+  ],
+]
+
+const patientTools = `
+// What browsers call a file that is open elsewhere; the second name is Safari's.
+const busyNames = ["NoModificationAllowedError", "InvalidStateError"];
+
+const openOnceFree = async file => {
+  for (;;) {
+    try {
+      return await file.createSyncAccessHandle();
+    } catch (error) {
+      if (!busyNames.includes(error.name)) throw error;
+      await new Promise(resolve => setTimeout(resolve, 20));
+    }
+  }
+};
+
+const finishAll = async tasks => {
+  const results = await Promise.allSettled(tasks);
+  const failure = results.find(({ status }) => status === "rejected");
+  if (failure) throw failure.reason;
+};
+`
+
+/**
  * Added behind the module, to replace its class. The original removes old directories, makes ten files
  * one after the other, and only then opens the database. This one makes all files at once, while the
  * worker still reads SQLite, and removes old directories afterwards.
@@ -69,6 +108,10 @@ export const quickDatabaseFiles = (): Plugin => ({
       this.warn("the device database prepares its files in another way than before")
       return null
     }
-    return { code: code.replace(declaration, "class Patient ") + quick, map: null }
+    const changed = patient.reduce((text, [from, to]) => text.replace(from, to), code)
+    return {
+      code: changed.replace(declaration, "class Patient ") + patientTools + quick,
+      map: null,
+    }
   },
 })
