@@ -3,6 +3,7 @@ import { defineConfig } from "vitest/config"
 /** Browser tests against the built application; `npm test` builds it and names the browser. */
 export default defineConfig({
   test: {
+    globalSetup: "e2e/servePages.ts",
     include: ["e2e/**/*.test.ts"],
     environment: "node",
     testTimeout: 180_000,

@@ -57,7 +57,7 @@ test("where a line wraps, the caret is on the line that was pressed", async () =
 })
 
 test("up and down go on from the end of a wrapped line, on a Mac too", async () => {
-  const mac = await openPlayground("", asOnMac)
+  const mac = await openPlayground(undefined, asOnMac)
   for (const { page, show } of [playground, mac]) {
     await show([line("a", "word ".repeat(100).trim()), line("b", "x")], "b")
     const box = (await page.locator("[data-block-id=a] [data-block-text]").boundingBox())!

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { pause } from "#shared/lib/pause.ts"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
 import { press as pressKey } from "./fastHand.ts"
-import { openPlayground, type Playground, sources } from "./playground.ts"
+import { openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
 
@@ -81,12 +81,13 @@ test("a link may stand in brackets", async () => {
 })
 
 test("a name that several notes share stays text", async () => {
-  await playground.page.evaluate(`import("${sources}/model/store/outlineStore.ts").then(store => {
-    const foo = store.outlineStore.getState().objects.get("foo")
+  await playground.page.evaluate(`{
+    const { store, upsertObject } = playground
+    const foo = store.getState().objects.get("foo")
     for (const title of ["Romulus", "Remus"]) {
-      store.upsertObject({ ...foo, id: title, title, properties: { aliases: ["Twins"] } })
+      upsertObject({ ...foo, id: title, title, properties: { aliases: ["Twins"] } })
     }
-  })`)
+  }`)
   await type("[[Twins]] and [[Romulus]]")
   expect(await written()).toBe("[[Twins]] and <Romulus>")
 })

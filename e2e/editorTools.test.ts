@@ -5,7 +5,7 @@ import { openPlayground, type Playground } from "./playground.ts"
 let playground: Playground
 
 beforeAll(async () => {
-  playground = await openPlayground("?tools")
+  playground = await openPlayground("editor.html?tools")
   const record = { hexcode: "1", emoji: "😂", label: "joy", tags: ["laugh"], group: 0, version: 1 }
   await playground.page.route("**/app/emojibase/**", route => route.fulfill({ json: [record] }))
 })

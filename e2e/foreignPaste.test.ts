@@ -47,16 +47,22 @@ test("nothing that is pasted runs or loads", async () => {
   expect(happened).toEqual([])
 })
 
-test("a line of megabytes is pasted and edited without standing still", {
-  timeout: 60_000,
-}, async () => {
+/** Seconds of processor time, which other work on the machine doesn't lengthen. */
+const workOfPage = async (): Promise<number> => {
+  const { metrics } = await playground.devtools.send("Performance.getMetrics")
+  return metrics.find(({ name }) => name === "ProcessTime")!.value
+}
+
+test("a line of megabytes is pasted and edited without standing still", async () => {
+  await playground.devtools.send("Performance.enable")
   // Each of these once took minutes: the first as a single long word, the others as a million
   // elements.
   const lines = ["31415926".repeat(4e5), "https://e.com/a ".repeat(2e5), "**a** b ".repeat(4e5)]
   for (const line of lines) {
-    const started = performance.now()
+    const before = await workOfPage()
     expect((await paste({ "text/plain": line })).length).toBe(line.length + 2)
-    expect(performance.now() - started, line.slice(0, 20)).toBeLessThan(15_000)
+    const work = (await workOfPage()) - before
+    expect(work, line.slice(0, 20)).toBeLessThan(15)
   }
 })
 

@@ -1,16 +1,14 @@
 import type { Locator, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
-import { openPlayground, type Playground, sources } from "./playground.ts"
+import { openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
 let page: Page
 
 beforeAll(async () => {
-  playground = await openPlayground()
+  playground = await openPlayground("outline.html?lang=en")
   page = playground.page
-  await page.goto(new URL("/outline.html?lang=en", page.url()).href)
-  await page.waitForSelector("[data-block-id]")
 })
 
 afterAll(() => playground?.close())
@@ -32,18 +30,16 @@ interface Shown {
 }
 
 const inPage = (script: string) =>
-  page.evaluate(`(async () => {
-    const store = await import("${sources}/model/store/outlineStore.ts")
-    const { treeFromSpecs } = await import("${sources}/model/blocks/blockSpecs.ts")
+  page.evaluate(`(() => {
     ${script}
   })()`)
 
 const show = (specs: readonly BlockSpec[], { scope, part }: Shown = {}) =>
   inPage(`
-    store.setEditing(null)
-    store.outlineStore.setState({ undoStack: [], redoStack: [] })
-    store.setTree("note${part ? `#${part}` : ""}", treeFromSpecs(${JSON.stringify(specs)}, 0))
-    store.setPane("main", ${JSON.stringify({ objectId: "note", scope: scope ?? null, part })})`)
+    playground.setEditing(null)
+    playground.store.setState({ undoStack: [], redoStack: [] })
+    playground.setTree("note${part ? `#${part}` : ""}", playground.treeFromSpecs(${JSON.stringify(specs)}, 0))
+    playground.setPane("main", ${JSON.stringify({ objectId: "note", scope: scope ?? null, part })})`)
 
 const block = (id: string): Locator => page.locator(`[data-block-id="${id}"]`)
 const row = (id: string): Locator => block(id).locator("> [data-block-row]")
@@ -114,7 +110,7 @@ test("the buttons that paste bring the caret to their line, and leave selected b
 
 test("a press beside the text that is edited leaves the caret in it", async () => {
   await show([line("a"), line("b"), line("quote", "quote", { kind: "quote" })])
-  await inPage(`store.setRefCounts("note", new Map([["b", 1]]))`)
+  await inPage(`playground.setRefCounts("note", new Map([["b", 1]]))`)
   for (const id of ["b", "quote"]) {
     await text(id).getByText(id).click()
     const { x, y, width, height } = (await row(id).boundingBox())!
@@ -138,7 +134,7 @@ test("what others refer to stays as wide as it was", async () => {
   await expect.poll(() => page.locator(shown).count()).toBe(4)
   const refer = (count: number) => {
     const counts = parts.map(({ id }) => [id, count])
-    return inPage(`store.setRefCounts("note", new Map(${JSON.stringify(counts)}))`)
+    return inPage(`playground.setRefCounts("note", new Map(${JSON.stringify(counts)}))`)
   }
   await refer(0)
   const widths = () =>
@@ -163,7 +159,7 @@ test("a time in the text is a link where the video shows that it leads to", asyn
 test("beside the text the nearest place in it is meant", async () => {
   const code = "one\ntwo\nthree"
   await show([line("a", "a longer line"), line("b"), line("code", code, { kind: "code" })])
-  await inPage(`store.setRefCounts("note", new Map([["b", 1]]))`)
+  await inPage(`playground.setRefCounts("note", new Map([["b", 1]]))`)
   const { x, y, height } = (await text("code").boundingBox())!
   for (const mark of ["?", "!"]) {
     await page.mouse.click(x + 4, y + height / 2)
@@ -277,8 +273,7 @@ test("a finger drags a block by its handle, or after a long press", async () => 
   await show([line("a"), line("b"), line("c")])
   await inPage(`
     document.documentElement.dataset.morviApp = "ios"
-    const { installBlockTouch } = await import("${sources}/outline/touch/blockTouch.ts")
-    installBlockTouch()`)
+    playground.installBlockTouch()`)
   const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...touchPoints: Point[]) =>
     playground.devtools.send("Input.dispatchTouchEvent", { type, touchPoints })
   const pointIn = async (place: Locator, share = 0.5): Promise<Point> => {
@@ -355,7 +350,7 @@ test("whoever writes goes on while many rows come in above", async () => {
   await page.keyboard.type(" one")
   const pasted = Array.from({ length: 100 }, () => ({ content: [{ type: "text", text: "new" }] }))
   await inPage(
-    `store.dispatch({ type: "insertAfter", afterId: "b5", blocks: ${JSON.stringify(pasted)} }, undefined, { objectId: "note" })`,
+    `playground.dispatch({ type: "insertAfter", afterId: "b5", blocks: ${JSON.stringify(pasted)} }, undefined, { objectId: "note" })`,
   )
   await page.keyboard.type(" two")
   expect(await text("b20").innerText()).toBe("b20 one two")
@@ -404,17 +399,14 @@ test("a long note stays where it is while rows far above are indented", async ()
   const topOfRow = async () => (await row("t60").boundingBox())?.y
   const before = await topOfRow()
   await inPage(`
-    store.setSelection({ anchor: "t4", head: "t60" }, "main")
-    store.dispatch({ type: "indent", ids: ${JSON.stringify(topics.slice(4, 61))} }, undefined, "main")`)
+    playground.setSelection({ anchor: "t4", head: "t60" }, "main")
+    playground.dispatch({ type: "indent", ids: ${JSON.stringify(topics.slice(4, 61))} }, undefined, "main")`)
   expect(await topOfRow()).toBe(before)
 })
 
 test("in reading mode a press on the text only reads it", async () => {
   await show([line("a", "a", { children: [line("b")] })])
-  await inPage(`
-    const { readingModePref } = await import("${sources}/data/prefs/editorPrefs.ts")
-    const { setPref } = await import("${sources}/data/prefs/preference.ts")
-    setPref(readingModePref, true)`)
+  await inPage("playground.setReadingMode(true)")
   await text("b").click()
   await page.locator("[data-outline-tail]").click()
   expect(await editedId()).toBe(null)

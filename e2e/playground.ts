@@ -1,9 +1,5 @@
-import { mkdtemp, rm } from "node:fs/promises"
-import { tmpdir } from "node:os"
-import { join } from "node:path"
-import { fileURLToPath } from "node:url"
 import { type CDPSession, chromium, type Page } from "playwright-core"
-import { createServer } from "vite"
+import { inject } from "vitest"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
 import type { TreeOp } from "../src/model/ops/treeOp.ts"
 import type { CaretRequest } from "../src/model/store/outlineState.ts"
@@ -37,34 +33,21 @@ const inPage = <Argument, Result>(
   argument: Argument,
 ): Promise<Result> => page.evaluate(`(${run})(playground, ${JSON.stringify(argument)})`)
 
-/**
- * The address of the modules that the page has loaded. Any other address would load them a second
- * time.
- */
-export const sources = `/@fs${fileURLToPath(new URL("../src", import.meta.url))}`
-
 /** Moves carets and selections as on a Mac. */
 export const asOnMac = ["--blink-settings=editingBehaviorType=0"]
 
+/** `address` is one of the files in harness/pages, with its query. */
 export const openPlayground = async (
-  query = "",
+  address = "editor.html",
   browserOptions: string[] = [],
 ): Promise<Playground> => {
-  // A folder for each server, since several test files start at the same time.
-  const cacheDir = await mkdtemp(join(tmpdir(), "morvi-playground-"))
-  const server = await createServer({
-    cacheDir,
-    root: fileURLToPath(new URL("../harness/pages", import.meta.url)),
-    logLevel: "error",
-    server: { port: 0, host: "127.0.0.1", hmr: false, watch: null },
-  })
-  await server.listen()
   const browser = await chromium.launch({
     executablePath: chromiumPath(),
     args: [...chromiumArgs, ...browserOptions],
   })
   const page = await browser.newPage({ locale: "en-US" })
-  await page.goto(`${server.resolvedUrls!.local[0]}editor.html${query}`, { timeout: 100_000 })
+  // The first page waits until the pages are built.
+  await page.goto(inject("pagesUrl") + address, { timeout: 100_000 })
   await page.waitForSelector("[data-block-id]")
   const devtools = await page.context().newCDPSession(page)
   return {
@@ -77,10 +60,6 @@ export const openPlayground = async (
     read: () => inPage(page, tools => tools.readSpecs(), null),
     dispatch: op => inPage(page, (tools, given) => void tools.dispatch(given), op),
     compose: (keys, text) => compose(devtools, keys, text),
-    close: async () => {
-      await browser.close()
-      await server.close()
-      await rm(cacheDir, { recursive: true, force: true })
-    },
+    close: () => browser.close(),
   }
 }

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
 import { typeRandomly } from "./fastHand.ts"
 import { drawSpecs, OutlineModel } from "./outlineModel.ts"
-import { openPlayground, type Playground, sources } from "./playground.ts"
+import { openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
 
@@ -108,8 +108,7 @@ test("tools that load in the middle of a word let one write on", async () => {
     return devtools.send("Input.imeSetComposition", { text: keys, ...caret })
   }
   await write("n")
-  await page.evaluate(`import("${sources}/editor/surface/sharedEditor.ts").then(editor =>
-    editor.changeEditorPlugins(plugins => [...plugins]))`)
+  await page.evaluate("playground.changeEditorPlugins(plugins => [...plugins])")
   await write("ni")
   await devtools.send("Input.insertText", { text: "你" })
   expect((await read())[0]!.content).toEqual(text("今天你"))
@@ -176,10 +175,9 @@ test("a line that has come from another note says what it says in the one that i
     ],
     "b",
   )
-  await page.evaluate(`import("${sources}/model/store/outlineStore.ts").then(({ outlineStore }) =>
-    outlineStore.setState(({ trees }) => ({
-      trees: new Map([["left", trees.values().next().value], ...trees]),
-    })))`)
+  await page.evaluate(`playground.store.setState(({ trees }) => ({
+    trees: new Map([["left", trees.values().next().value], ...trees]),
+  }))`)
   await dispatch({ type: "setContent", id: "a", content: text("new") })
   await page.keyboard.press("ArrowUp")
   await page.keyboard.press("End")

@@ -11,6 +11,7 @@ import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
 import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
 import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"
 import { EditorHost } from "#editor/surface/EditorHost.tsx"
+import { changeEditorPlugins } from "#editor/surface/sharedEditor.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { type BlockSpec, rootKey } from "#model/blocks/block.ts"
 import { specsFromTree, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
@@ -25,6 +26,7 @@ import {
   setObjects,
   setPane,
   setTree,
+  upsertObject,
 } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
@@ -80,7 +82,15 @@ const readSpecs = (): BlockSpec[] => {
 }
 
 Object.assign(globalThis, {
-  playground: { store: outlineStore, dispatch, setEditing, showSpecs, readSpecs },
+  playground: {
+    store: outlineStore,
+    changeEditorPlugins,
+    dispatch,
+    readSpecs,
+    setEditing,
+    showSpecs,
+    upsertObject,
+  },
 })
 
 // New notes for links aren't stored either.

@@ -2,6 +2,8 @@
 import { createRoot } from "react-dom/client"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { setRouter } from "#core/navigation/routes/router.ts"
+import { readingModePref } from "#data/prefs/editorPrefs.ts"
+import { setPref } from "#data/prefs/preference.ts"
 import { installEditor } from "#editor/installEditor.ts"
 import { loadPaste } from "#editor/keys/paste.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -25,6 +27,7 @@ import { OutlineView } from "#outline/pane/OutlinePane.tsx"
 import { OutlineTail } from "#outline/pane/OutlineTail.tsx"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
+import { installBlockTouch } from "#outline/touch/blockTouch.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 
 const query = new URLSearchParams(location.search)
@@ -152,7 +155,19 @@ setRouter({
     setPane("main", { objectId: noteId, scope: href.split("/z/")[1] ?? null }),
 } as never)
 Object.assign(globalThis, {
-  playground: { store: outlineStore, dispatch, setEditing, setSelection, runOutlineCommand },
+  playground: {
+    store: outlineStore,
+    dispatch,
+    installBlockTouch,
+    runOutlineCommand,
+    setEditing,
+    setPane,
+    setReadingMode: (isOn: boolean) => setPref(readingModePref, isOn),
+    setRefCounts,
+    setSelection,
+    setTree,
+    treeFromSpecs,
+  },
 })
 createRoot(document.querySelector("#root")!).render(
   <TooltipProvider delay={500}>
