@@ -13,9 +13,10 @@ import {
   uploadQueueMaxId,
 } from "../schema/transactionMarks.ts"
 import { SyncConnector } from "./connector.ts"
-import { flushUploadResults, noticeStore, removeNotices } from "./notices.ts"
+import { noticeStore, removeNotices } from "./notices.ts"
 import { setDatabaseFactory } from "./syncDatabase.ts"
 import { recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
+import { flushUploadResults } from "./uploadNotices.ts"
 
 const folder = mkdtempSync(join(tmpdir(), "morvi-connector-"))
 const schema = new Schema([])

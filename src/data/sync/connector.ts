@@ -12,7 +12,6 @@ import { isClientOutdated } from "../api/clientVersion.ts"
 import { tellProxyLimit } from "../api/proxyLimit.ts"
 import { followWrittenBodies } from "../bodies/writtenBodies.ts"
 import { moveWordsFromTakenLines } from "../store/ownLines.ts"
-import { cannotBeKept, queueUploadResults, type UploadResult } from "./notices.ts"
 import {
   keepUploaded,
   lastOpToTell,
@@ -22,6 +21,7 @@ import {
 } from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
+import { cannotBeKept, queueUploadResults, type UploadResult } from "./uploadNotices.ts"
 import {
   asRefused,
   asRefusedUnit,

@@ -11,7 +11,10 @@ beforeEach(() => {
   return () => vi.useRealTimers()
 })
 
-const loadPage = () => import("./notices.ts")
+const loadPage = async () => ({
+  ...(await import("./notices.ts")),
+  ...(await import("./uploadNotices.ts")),
+})
 
 test("results of a short while are told together", async () => {
   const page = await loadPage()

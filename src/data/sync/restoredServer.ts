@@ -26,8 +26,8 @@ import {
 } from "../schema/transactionMarks.ts"
 import { idList, inIds } from "../store/rowReads.ts"
 import { keepTrying } from "./browserOnline.ts"
-import type { UploadResult } from "./notices.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
+import type { UploadResult } from "./uploadNotices.ts"
 
 interface UploadMarks {
   readonly atomic: boolean
