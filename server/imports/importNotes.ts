@@ -1,5 +1,6 @@
 /** Imports the notes of another application, after telling the user what the import will bring. */
 import { blockIdFor } from "#exchange/deterministicIds.ts"
+import { isFolderSource } from "#exchange/importSources.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { importedLines } from "./importedLines.ts"
 import { imageFinder, isImageTooLarge, storeDrawing, storeImage } from "./importImages.ts"
@@ -36,8 +37,10 @@ const countWebImages = (specs: readonly BlockSpec[]): number =>
 const html = /<(?:div|span|table|iframe|details|font|img|video|audio|center|sup|sub)\b/i
 
 /** Reads every note without writing anything, so that a damaged package is refused as a whole. */
-export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: SourceContent) => {
-  const { source } = job
+export const checkNotes = async (
+  { store, spaceId, job, source }: NotesTask,
+  content: SourceContent,
+) => {
   const plan = await planImport(store, spaceId, job, content)
   const there = new Map(
     content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
@@ -76,8 +79,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     counts.remoteImages += countWebImages(specs)
     if (html.test(body)) withHtml.push(note.file.path)
   }
-  const isFolder = source === "logseq" || source === "obsidian"
-  if (isFolder && withHtml.length > 0) {
+  if (isFolderSource(source) && withHtml.length > 0) {
     const detail = { count: withHtml.length, samples: withHtml.slice(0, mostListed) }
     problems.unshift({ code: `${source}_html`, detail })
   }

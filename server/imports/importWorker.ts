@@ -6,7 +6,7 @@ import { checkNotes, importNotes } from "./importNotes.ts"
 import type { ImportReport } from "./importReport.ts"
 import { openLibrary } from "./libraryFiles.ts"
 import type { Ask } from "./mainThreadCalls.ts"
-import { type NoteSource, readSource } from "./noteSources.ts"
+import { noteReaders } from "./noteSources.ts"
 import { openPackage, PackageRefused } from "./openPackage.ts"
 import { createLogClearing, openReadStore } from "./readStore.ts"
 import type { ImportTask, ThreadMessage } from "./runImport.ts"
@@ -26,7 +26,8 @@ const ask: Ask = async (name, value) => {
 }
 
 const work = async (task: ImportTask): Promise<ImportReport> => {
-  const { source, status, report } = task.job
+  const { source, job } = task
+  const { status, report } = job
   const isCheck = status === "checking"
   const opened = await openPackage(task.packageFile)
   const reading = { ...task, store: openReadStore(task.databaseFile) }
@@ -35,7 +36,7 @@ const work = async (task: ImportTask): Promise<ImportReport> => {
     if (isCheck) return libraryReport(library)
     return { ...report, ...(await importLibrary(reading, library, ask)) }
   }
-  const content = await readSource(opened, source as NoteSource)
+  const content = await noteReaders[source](opened)
   if (content.notes.length === 0) throw new PackageRefused("empty_package")
   return isCheck ? checkNotes(reading, content) : importNotes(reading, content, ask)
 }

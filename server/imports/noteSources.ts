@@ -2,9 +2,11 @@
 
 import {
   type FolderSource,
+  type ImportReason,
   maxDrawingBytes,
   maxManifestBytes,
   maxNoteBytes,
+  type ReadableSource,
 } from "#exchange/importSources.ts"
 import { isImagePath } from "#model/links/httpUrl.ts"
 import { isDrawingPath } from "#model/links/mediaFiles.ts"
@@ -26,7 +28,7 @@ import {
 } from "./openPackage.ts"
 
 /** Applications from which notes are imported one by one. The other source is an exported library. */
-export type NoteSource = FolderSource | "flomo"
+export type NoteSource = Exclude<ReadableSource, "plenk-os">
 
 export interface SourceNote {
   /** The file's path in the package. */
@@ -66,18 +68,38 @@ const outlinerFormat = (format: string): string =>
     return part.startsWith("d") ? part.toUpperCase() : part.startsWith("y") ? "YYYY" : "dddd"
   })
 
-const journalFormats = async (
-  { files }: ImportPackage,
-  source: FolderSource,
-): Promise<readonly string[]> => {
-  if (source === "obsidian") {
-    const { format } = await readJson(files.get(".obsidian/daily-notes.json"))
-    return typeof format === "string" && format ? [format] : []
-  }
-  const file = files.get("logseq/config.edn")
-  const config = file && file.size <= maxNoteBytes ? decodeNote(await file.read()) : ""
-  const setting = /^[^;\n]*:journal\/(?:page-title|file-name)-format\s+"([^"\n]+)"/gm
-  return Array.from(config.matchAll(setting), ([, format]) => outlinerFormat(format!))
+interface FolderRules {
+  readonly refusal: ImportReason
+  readonly tag: string
+  readonly bullets: boolean
+  readonly readNote: (path: string, text: string, readDay: ReadDay) => NoteText
+  /** The forms of the names of daily notes, from the application's settings. */
+  readonly dayFormats: (files: ImportPackage["files"]) => Promise<readonly string[]>
+}
+
+const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
+  logseq: {
+    refusal: "not_logseq_graph",
+    tag: "Logseq",
+    bullets: false,
+    readNote: readOutlineNote,
+    dayFormats: async files => {
+      const file = files.get("logseq/config.edn")
+      const config = file && file.size <= maxNoteBytes ? decodeNote(await file.read()) : ""
+      const setting = /^[^;\n]*:journal\/(?:page-title|file-name)-format\s+"([^"\n]+)"/gm
+      return Array.from(config.matchAll(setting), ([, format]) => outlinerFormat(format!))
+    },
+  },
+  obsidian: {
+    refusal: "not_obsidian_vault",
+    tag: "Obsidian",
+    bullets: true,
+    readNote: readMarkdownNote,
+    dayFormats: async files => {
+      const { format } = await readJson(files.get(".obsidian/daily-notes.json"))
+      return typeof format === "string" && format ? [format] : []
+    },
+  },
 }
 
 const markdownFiles = (
@@ -111,25 +133,18 @@ const markdownFiles = (
 }
 
 const folderContent = async (
-  content: ImportPackage,
+  { files }: ImportPackage,
   source: FolderSource,
 ): Promise<SourceContent> => {
-  const { files } = content
+  const { refusal, tag, bullets, readNote, dayFormats } = folderRules[source]
   const manifest = await readJson(files.get("plenk-os-folder.json"))
-  const isLogseq = source === "logseq"
   if (manifest.format !== "plenk-os-folder" || manifest.source !== source) {
-    throw new PackageRefused(isLogseq ? "not_logseq_graph" : "not_obsidian_vault")
+    throw new PackageRefused(refusal)
   }
   const times = isRecord(manifest.files) ? manifest.files : {}
-  const readDay = dayReader(await journalFormats(content, source))
-  const readNote = (path: string, text: string) =>
-    (isLogseq ? readOutlineNote : readMarkdownNote)(path, text, readDay)
-  return {
-    ...markdownFiles([...files.values()], "", readNote, times),
-    tag: isLogseq ? "Logseq" : "Obsidian",
-    bullets: !isLogseq,
-    readDay,
-  }
+  const readDay = dayReader(await dayFormats(files))
+  const read = (path: string, text: string) => readNote(path, text, readDay)
+  return { ...markdownFiles([...files.values()], "", read, times), tag, bullets, readDay }
 }
 
 const entities: Readonly<Record<string, string>> = {
@@ -236,8 +251,11 @@ const memoContent = async ({ files }: ImportPackage): Promise<SourceContent> => 
   return { notes, images, problems: [], tag: null, bullets: false, readDay: readUsualDay }
 }
 
-export const readSource = async (
-  content: ImportPackage,
-  source: NoteSource,
-): Promise<SourceContent> =>
-  source === "flomo" ? memoContent(content) : folderContent(content, source)
+/** Finds the notes that an application has exported. */
+export const noteReaders: Readonly<
+  Record<NoteSource, (content: ImportPackage) => Promise<SourceContent>>
+> = {
+  logseq: content => folderContent(content, "logseq"),
+  obsidian: content => folderContent(content, "obsidian"),
+  flomo: memoContent,
+}

@@ -3,7 +3,7 @@
  * If the work is interrupted, it starts again from the beginning and skips what is there already.
  */
 import { existsSync } from "node:fs"
-import { canReadSource, type ImportReason } from "#exchange/importSources.ts"
+import { canReadSource, type ImportReason, type ReadableSource } from "#exchange/importSources.ts"
 import { createTurns, startThread } from "../fairness/fairShares.ts"
 import type { Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
@@ -14,6 +14,7 @@ import { PackageRefused } from "./openPackage.ts"
 
 export interface ImportTask {
   readonly job: StoredJob
+  readonly source: ReadableSource
   readonly spaceId: string
   readonly packageFile: string
   readonly databaseFile: string
@@ -93,7 +94,7 @@ const work = async (store: Store, job: StoredJob): Promise<void> => {
   const packages = packagesOf(store)
   const packageFile = packages.pathOf(id)
   if (!existsSync(packageFile)) throw new PackageRefused("package_gone")
-  const task = { job, spaceId, packageFile, databaseFile: store.db.name }
+  const task = { job, source, spaceId, packageFile, databaseFile: store.db.name }
   // During an import the thread writes the log into the database.
   const isWriting = job.status === "importing"
   if (isWriting && writing++ === 0) {

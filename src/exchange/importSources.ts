@@ -30,7 +30,9 @@ export const importSources = {
 
 export type ImportSourceId = keyof typeof importSources
 
-export type FolderSource = "logseq" | "obsidian"
+export type FolderSource = {
+  [Id in ImportSourceId]: (typeof importSources)[Id]["accept"] extends null ? Id : never
+}[ImportSourceId]
 
 export const importSourceIds = Object.keys(importSources) as readonly ImportSourceId[]
 
@@ -40,8 +42,10 @@ export const isImportSource = (id: unknown): id is ImportSourceId =>
 export const isFolderSource = (id: ImportSourceId): id is FolderSource =>
   importSources[id].accept === null
 
+export type ReadableSource = Exclude<ImportSourceId, "tamblesorin">
+
 /** False for the one source whose file format isn't known yet: its imports are refused. */
-export const canReadSource = (id: ImportSourceId): boolean => id !== "tamblesorin"
+export const canReadSource = (id: ImportSourceId): id is ReadableSource => id !== "tamblesorin"
 
 export const maxImportBytes = 1024 ** 3
 

@@ -2,6 +2,7 @@
  * Prepares an import for upload: a single file as it is, or the notes of a folder in a zip file.
  */
 
+import type { Entry } from "@zip.js/zip.js"
 import {
   type FolderSource,
   type ImportSourceId,
@@ -12,6 +13,7 @@ import {
   maxNoteBytes,
 } from "#exchange/importSources.ts"
 import { AppError } from "#model/errors/appError.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { isImagePath } from "#model/links/httpUrl.ts"
 import { formatStorageSize, isDrawingPath } from "#model/links/mediaFiles.ts"
 import { nfc, uniqueTitle } from "#model/titles/titleKeys.ts"
@@ -39,9 +41,31 @@ export interface ImportFolder {
   readonly bytes: number
 }
 
-const configPaths: Readonly<Record<FolderSource, string>> = {
-  logseq: "logseq/config.edn",
-  obsidian: ".obsidian/daily-notes.json",
+interface FolderRules {
+  /** Where the application keeps its settings. */
+  readonly config: string
+  /** A folder of files that are no notes. */
+  readonly ownFolder?: string
+  readonly notes: RegExp
+  /** Without the settings file, one note has to lie here, or else another folder was chosen. */
+  readonly usualPlace: RegExp
+  readonly refusal: MessageKey
+}
+
+const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
+  logseq: {
+    config: "logseq/config.edn",
+    ownFolder: "logseq",
+    notes: /\.md$/i,
+    usualPlace: /^(?:pages|journals)\//,
+    refusal: "imports.notLogseqGraph",
+  },
+  obsidian: {
+    config: ".obsidian/daily-notes.json",
+    notes: /\.(?:md|excalidraw)$/i,
+    usualPlace: /^/,
+    refusal: "imports.notObsidianVault",
+  },
 }
 
 const splitPath = (file: File) => {
@@ -49,37 +73,25 @@ const splitPath = (file: File) => {
   return { top, path: rest.length > 0 ? rest.join("/") : top }
 }
 
-const isKept = (source: FolderSource, path: string): boolean => {
+const isKept = ({ ownFolder }: FolderRules, path: string): boolean => {
   const segments = path.split("/")
   return (
     !segments.some(segment => segment.startsWith(".") || segment === "node_modules") &&
-    !(source === "logseq" && segments[0] === "logseq")
+    segments[0] !== ownFolder
   )
 }
-
-const isNotePath = (source: FolderSource, path: string): boolean =>
-  /\.md$/i.test(path) || (source === "obsidian" && /\.excalidraw$/i.test(path))
 
 const isTooLarge = ({ path, size }: { path: string; size: number }): boolean =>
   size > (isDrawingPath(path) ? maxDrawingBytes : maxNoteBytes)
 
-const isOfSource = (
-  source: FolderSource,
-  candidates: readonly FolderFile[],
-  config: FolderFile | null,
-): boolean => {
-  if (candidates.length === 0) return false
-  if (source === "obsidian") return true
-  return config !== null || candidates.some(({ path }) => /^(?:pages|journals)\//.test(path))
-}
-
 export const scanImportFolder = (source: FolderSource, picked: readonly File[]): ImportFolder => {
+  const rules = folderRules[source]
   const files = picked.map(file => ({ path: splitPath(file).path, file }))
-  const config = files.find(({ path }) => path === configPaths[source]) ?? null
-  const kept = files.filter(({ path }) => isKept(source, path))
-  const candidates = kept.filter(({ path }) => isNotePath(source, path))
-  if (!isOfSource(source, candidates, config)) {
-    throw new AppError(source === "logseq" ? "imports.notLogseqGraph" : "imports.notObsidianVault")
+  const config = files.find(({ path }) => path === rules.config) ?? null
+  const kept = files.filter(({ path }) => isKept(rules, path))
+  const candidates = kept.filter(({ path }) => rules.notes.test(path))
+  if (!candidates.some(({ path }) => config || rules.usualPlace.test(path))) {
+    throw new AppError(rules.refusal)
   }
   const isLarge = ({ path, file }: FolderFile) => isTooLarge({ path, size: file.size })
   const notes = candidates.filter(candidate => !isLarge(candidate))
@@ -169,38 +181,43 @@ const checkJson = async (file: Blob): Promise<void> => {
   if (!isExport) throw new AppError("errors.notQwdExport")
 }
 
-const checkZip = async (source: "plenk-os" | "flomo", file: Blob): Promise<void> => {
-  const wrongFile = () =>
-    new AppError(source === "flomo" ? "imports.notFlomoExport" : "imports.notPlenkOsExport")
-  const [first, second] = new Uint8Array(await file.slice(0, 2).arrayBuffer())
-  if (first !== 0x50 || second !== 0x4b) throw wrongFile()
-  const { BlobReader, TextWriter, ZipReader } = await loadZip()
-  const zip = new ZipReader(new BlobReader(file))
-  try {
-    const entries = await zip.getEntries()
-    if (source === "flomo") {
-      const isPage = (name: string) => /\.html?$/i.test(name) && !name.includes("__MACOSX/")
-      if (!entries.some(entry => !entry.directory && isPage(entry.filename))) throw wrongFile()
-      return
+/** A check for zip files that fails with `refusal` unless `isExport` finds what the export has. */
+const zipCheck =
+  (refusal: MessageKey, isExport: (entries: readonly Entry[]) => boolean | Promise<boolean>) =>
+  async (file: Blob): Promise<void> => {
+    const [first, second] = new Uint8Array(await file.slice(0, 2).arrayBuffer())
+    if (first !== 0x50 || second !== 0x4b) throw new AppError(refusal)
+    const { BlobReader, ZipReader } = await loadZip()
+    const zip = new ZipReader(new BlobReader(file))
+    try {
+      if (!(await isExport(await zip.getEntries()))) throw new AppError(refusal)
+    } catch (error) {
+      throw error instanceof AppError ? error : new AppError("imports.badZip")
+    } finally {
+      await zip.close().catch(() => {})
     }
-    const manifest = entries.find(({ filename }) => /(?:^|\/)manifest\.json$/.test(filename))
-    if (!manifest || manifest.directory) throw wrongFile()
-    if (manifest.uncompressedSize > maxManifestBytes) throw wrongFile()
-    const content = parseJsonText(await manifest.getData(new TextWriter()))
-    if (!isRecord(content) || content.format !== "plenk-os-export") throw wrongFile()
-  } catch (error) {
-    throw error instanceof AppError ? error : new AppError("imports.badZip")
-  } finally {
-    await zip.close().catch(() => {})
   }
+
+const isLibrary = async (entries: readonly Entry[]): Promise<boolean> => {
+  const manifest = entries.find(({ filename }) => /(?:^|\/)manifest\.json$/.test(filename))
+  if (!manifest || manifest.directory || manifest.uncompressedSize > maxManifestBytes) return false
+  const { TextWriter } = await loadZip()
+  const content = parseJsonText(await manifest.getData(new TextWriter()))
+  return isRecord(content) && content.format === "plenk-os-export"
 }
 
-const precheckImportFile = async (source: ImportSourceId, file: Blob): Promise<void> => {
-  if (isFolderSource(source)) return
-  await (source === "tamblesorin" ? checkJson(file) : checkZip(source, file))
+const isPage = ({ directory, filename }: Entry): boolean =>
+  !directory && /\.html?$/i.test(filename) && !filename.includes("__MACOSX/")
+
+const fileChecks: Readonly<
+  Record<Exclude<ImportSourceId, FolderSource>, (file: Blob) => Promise<void>>
+> = {
+  "plenk-os": zipCheck("imports.notPlenkOsExport", isLibrary),
+  tamblesorin: checkJson,
+  flomo: zipCheck("imports.notFlomoExport", entries => entries.some(isPage)),
 }
 
 export const checkImportFile = async (source: ImportSourceId, file: Blob): Promise<void> => {
   if (file.size > maxImportBytes) throw new AppError("imports.errorTooLarge")
-  await precheckImportFile(source, file)
+  if (!isFolderSource(source)) await fileChecks[source](file)
 }
