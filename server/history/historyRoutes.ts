@@ -1,3 +1,4 @@
+import type { HistoryPoint } from "#exchange/historyPoint.ts"
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
@@ -112,15 +113,15 @@ export const historyRoutes: readonly Route[] = [
     path: "/api/objects/:id/history",
     names: note,
     handle: exchange => {
-      const points = historyPoints(exchange.store, noteId(exchange))
-      return json({
-        points: points.map(({ at, kind, blocks, object }) => ({
+      const points = historyPoints(exchange.store, noteId(exchange)).map(
+        ({ at, kind, blocks, object }): HistoryPoint => ({
           at,
           kind,
           blocks,
           object: object === 1,
-        })),
-      })
+        }),
+      )
+      return json({ points })
     },
   },
   {

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto"
+import type { HistoryPoint } from "#exchange/historyPoint.ts"
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -16,20 +17,16 @@ import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isRowThere, pickColumns, type Upload } from "../upload/uploadSession.ts"
 import { type HistoryKind, type PastRow, restoringClient, rowsAfterPoint } from "./journal.ts"
 
-/** A moment in a note's history. The note can be restored as it was right after it. */
-interface HistoryPoint {
+/** A stored `HistoryPoint`. The note can be restored as it was right after it. */
+interface StoredPoint extends Omit<HistoryPoint, "object"> {
   readonly id: number
-  readonly at: string
   readonly kind: HistoryKind
-  /** The number of changed blocks. */
-  readonly blocks: number
-  /** 1 if the title or properties changed. */
   readonly object: 0 | 1
 }
 
 const statements = perStore(({ db }) => ({
   // Points that the server made by itself are only listed if the history begins with one.
-  points: db.prepare<[string], HistoryPoint>(
+  points: db.prepare<[string], StoredPoint>(
     `SELECT id, ended_at AS at, kind, blocks, object FROM history_points
      WHERE object_id = ? AND (is_start = 1 OR kind NOT IN ('seed', 'upkeep'))
      ORDER BY id DESC`,
@@ -70,7 +67,7 @@ const statements = perStore(({ db }) => ({
 }))
 
 /** The points of a note's history, the newest first. */
-export const historyPoints = (store: Store, objectId: string): HistoryPoint[] =>
+export const historyPoints = (store: Store, objectId: string): StoredPoint[] =>
   statements(store).points.all(objectId)
 
 /** The last point until the given time. Null if the history doesn't go back so far. */

@@ -1,6 +1,7 @@
 import { LoaderCircle } from "lucide-react"
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { closeHistoryDialog, historyDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
+import type { HistoryPoint } from "#exchange/historyPoint.ts"
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText, toastFailure } from "#model/errors/issueText.ts"
@@ -23,7 +24,6 @@ import {
   formatHistoryTime,
   goneBlocks,
   type HistoryConflict,
-  type HistoryPoint,
   type HistorySnapshot,
   historyPointLabel,
 } from "./historySnapshot.ts"

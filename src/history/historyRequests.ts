@@ -1,13 +1,13 @@
 /** Requests about earlier versions of a note, which aren't stored on the device. */
 import { type ApiAnswer, apiRequest, refusalOf } from "#data/api/apiClient.ts"
 import { sendEdits } from "#data/saving/saveNow.ts"
+import type { HistoryPoint } from "#exchange/historyPoint.ts"
+import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { setEditing } from "#model/store/outlineStore.ts"
-import { historyRetentionDays } from "../exchange/serverTerms.ts"
 import {
   type HistoryConflict,
-  type HistoryPoint,
   type HistorySnapshot,
   readConflicts,
   readHistoryPoints,

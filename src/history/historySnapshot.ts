@@ -2,6 +2,7 @@
  * Earlier versions of a note in the form that the server sends, and how they differ from the
  * present.
  */
+import type { HistoryPoint } from "#exchange/historyPoint.ts"
 import {
   type Block,
   normalizePart,
@@ -22,18 +23,6 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { textOf } from "#shared/lib/textOf.ts"
-
-/** A time to which the note can be restored. */
-export interface HistoryPoint {
-  /** Sent back to the server unchanged. */
-  readonly at: string
-  /** `import`, `merge` or `restore`; everything else is an ordinary edit. */
-  readonly kind: string
-  /** The number of changed blocks. */
-  readonly blocks: number
-  /** Whether the title or properties have changed. */
-  readonly object: boolean
-}
 
 interface PastText {
   readonly content: InlineContent
