@@ -140,7 +140,7 @@ const Content = () => {
           )}
         >
           {tab ? (
-            <div className={classNames("panel-column mx-auto", !isWide && "max-w-[810px]")}>
+            <div className={classNames("panel-column mx-auto", !isWide && columnWidthClass.panel)}>
               <PanelTabBody key={tab.id} tab={tab} scroller={scroller} />
             </div>
           ) : (
