@@ -1,3 +1,4 @@
+import { ChargeTree } from "./chargeTree.ts"
 import { alphaStep, defaultForceParams, type ForceParams } from "./layoutMessages.ts"
 
 /** Must be a power of two. */
@@ -53,6 +54,8 @@ export abstract class ForceSim {
   protected readonly around: readonly number[]
   /** The next node in the same bucket, or -1. */
   protected next = new Int32Array(0)
+  /** Sums up the pushes of distant nodes. */
+  protected readonly tree: ChargeTree
   private seed = 1
 
   constructor(axes: 2 | 3, params: Partial<ForceParams> = {}) {
@@ -62,6 +65,8 @@ export abstract class ForceSim {
     this.speed = lists()
     this.heldAt = lists()
     this.around = stepsAround(axes)
+    this.tree = new ChargeTree(axes)
+    this.reserve(1024)
   }
 
   get axes(): 2 | 3 {
@@ -82,6 +87,7 @@ export abstract class ForceSim {
     fixed.set(this.fixed)
     this.fixed = fixed
     this.next = new Int32Array(capacity)
+    this.tree.reserve(capacity)
   }
 
   /** Sets `count` links. `pairs` holds the two ends of each. */

@@ -1,4 +1,3 @@
-import { ChargeTree } from "./chargeTree.ts"
 import { ForceSim } from "./forceSim.ts"
 import type { ForceParams } from "./layoutMessages.ts"
 
@@ -12,17 +11,9 @@ export interface Confinement {
 /** The force layout on a plane. */
 export class ForceSim2D extends ForceSim {
   confine: Confinement | null = null
-  private readonly tree = new ChargeTree(2)
 
   constructor(params?: Partial<ForceParams>) {
     super(2, params)
-    this.reserve(1024)
-  }
-
-  override reserve(nodes: number): void {
-    const known = this.fixed.length
-    super.reserve(nodes)
-    if (this.fixed.length > known) this.tree.reserve(this.fixed.length)
   }
 
   private get vectors() {

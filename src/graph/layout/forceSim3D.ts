@@ -1,4 +1,3 @@
-import { ChargeTree } from "./chargeTree.ts"
 import { ForceSim } from "./forceSim.ts"
 import type { ForceParams } from "./layoutMessages.ts"
 
@@ -9,17 +8,8 @@ const repelScale = 2500
 
 /** The force layout in space. */
 export class ForceSim3D extends ForceSim {
-  private readonly tree = new ChargeTree(3)
-
   constructor(params?: Partial<ForceParams>) {
     super(3, params)
-    this.reserve(1024)
-  }
-
-  override reserve(nodes: number): void {
-    const known = this.fixed.length
-    super.reserve(nodes)
-    if (this.fixed.length > known) this.tree.reserve(this.fixed.length)
   }
 
   private get vectors() {
