@@ -1,7 +1,6 @@
 /** A board with a column for each group. Cards can be dragged to other columns. */
 import { Ellipsis } from "lucide-react"
 import { type DragEvent, memo, useLayoutEffect, useRef, useState } from "react"
-import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
@@ -16,11 +15,10 @@ import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { useDropMark } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
-import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { listScroller, useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { GroupName, groupWords, NewItemField } from "./GroupHeader.tsx"
-import { OpenRightButton } from "./ObjectRows.tsx"
+import { CardTitle, OpenRightButton } from "./ObjectRows.tsx"
 import "./layouts.css"
 
 const cardType = "application/x-plenkos-card"
@@ -49,7 +47,7 @@ interface BoardCardProps extends CardLook {
 export const BoardCard = memo(
   ({ object, draggable, readOnly = false, ...look }: BoardCardProps) => {
     const [isDragged, setDragged] = useState(false)
-    const { id, title, objectClassId, properties } = object
+    const { id, properties } = object
     const start = (event: DragEvent) => {
       if (!draggable) {
         event.preventDefault()
@@ -74,15 +72,7 @@ export const BoardCard = memo(
           onDragEnd={end}
           className="board-card"
         >
-          <span
-            className={classNames(
-              "flex min-w-0 items-center gap-1.5 font-medium",
-              !readOnly && "touch:pe-7",
-            )}
-          >
-            <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
-            <span className="truncate">{title}</span>
-          </span>
+          <CardTitle object={object} readOnly={readOnly} />
           <span className="h-5 truncate text-xs/5 text-muted-foreground">
             {properties.description}
           </span>

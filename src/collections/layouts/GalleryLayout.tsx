@@ -1,6 +1,5 @@
 /** Cards with a cover and the first lines, as many beside each other as the width allows. */
 import { memo, useLayoutEffect, useMemo, useState } from "react"
-import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { readCover } from "#model/links/iconsAndCovers.ts"
@@ -10,11 +9,10 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { GalleryCover } from "#shared/objectDisplay/GalleryCover.tsx"
 import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
 import { useNotePreview } from "#shared/objectDisplay/notePreview.ts"
-import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/queryCollection.ts"
 import { GroupHeader, NewItemField } from "./GroupHeader.tsx"
-import { OpenRightButton } from "./ObjectRows.tsx"
+import { CardTitle, OpenRightButton } from "./ObjectRows.tsx"
 import { galleryColumnCount, galleryRows } from "./rowModel.ts"
 import "./layouts.css"
 
@@ -27,7 +25,7 @@ interface GalleryCardProps {
 }
 
 export const GalleryCard = memo(({ object, readOnly = false, ...chips }: GalleryCardProps) => {
-  const { id, title, objectClassId, properties, lastUpdated } = object
+  const { id, objectClassId, properties, lastUpdated } = object
   const cover = readCover(object)
   const hasLines = isLive(object) && objectClassId !== classIds.article
   const lines = useNotePreview(id, lastUpdated, hasLines)
@@ -36,15 +34,7 @@ export const GalleryCard = memo(({ object, readOnly = false, ...chips }: Gallery
       <ObjectLink objectId={id} data-gallery-card={id} className="gallery-card">
         {cover && <GalleryCover cover={cover} />}
         <span className="grid grid-cols-1 min-h-0 content-start gap-1 p-3">
-          <span
-            className={classNames(
-              "flex min-w-0 items-center gap-1.5 font-medium",
-              !readOnly && "touch:pe-7",
-            )}
-          >
-            <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
-            <span className="truncate">{title}</span>
-          </span>
+          <CardTitle object={object} readOnly={readOnly} />
           {properties.description && (
             <span className="truncate text-muted-foreground">{properties.description}</span>
           )}

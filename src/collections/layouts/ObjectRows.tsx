@@ -46,6 +46,24 @@ export const OpenRightButton = ({ object, className }: OpenRightButtonProps) => 
   </IconButton>
 )
 
+interface CardTitleProps {
+  readonly object: ObjectRecord
+  /** Such a card has no `OpenRightButton`, for which others leave room. */
+  readonly readOnly: boolean
+}
+
+export const CardTitle = ({ object, readOnly }: CardTitleProps) => (
+  <span
+    className={classNames(
+      "flex min-w-0 items-center gap-1.5 font-medium",
+      !readOnly && "touch:pe-7",
+    )}
+  >
+    <ObjectIcon object={object} className={`flex-none ${classIconColor(object.objectClassId)}`} />
+    <span className="truncate">{object.title}</span>
+  </span>
+)
+
 interface CellProps {
   readonly object: ObjectRecord
   readonly properties: readonly PropertyDefinition[]

@@ -1,5 +1,5 @@
 /** The structure of a note beside its text, as an outline or a mind map. It also serves for presentations. */
-import { ListTree, type LucideIcon, Maximize2, Minimize2, Network } from "lucide-react"
+import { ListTree, type LucideIcon, Network } from "lucide-react"
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import {
@@ -20,11 +20,11 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { useLacksText } from "#outline/pane/OfflineMarks.tsx"
-import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
+import { FullscreenButton } from "../view/FullscreenButton.tsx"
 import { useFullscreen } from "../view/useFullscreen.ts"
 import {
   buildNoteTree,
@@ -304,12 +304,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
             image={() => mindMapToPng(svg.current)}
           />
         )}
-        <IconButton
-          label={translate(fullscreen ? "graphView.exitFullscreen" : "graphView.fullscreen")}
-          onClick={fullscreen ? exit : enter}
-        >
-          {fullscreen ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
-        </IconButton>
+        <FullscreenButton fullscreen={fullscreen} enter={enter} exit={exit} />
       </div>
     </section>
   )

@@ -1,5 +1,5 @@
 /** The screen around a graph, either of all notes or of one note's surroundings. */
-import { Expand, Maximize2, Minimize2, Shrink, Square } from "lucide-react"
+import { Expand, Shrink, Square } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import {
   type ClickKeys,
@@ -31,6 +31,7 @@ import GlobalCanvas from "../canvas2d/GlobalCanvas.tsx"
 import { buildGrowthPlan, type GraphProgress, type GrowthPlan } from "../shared/growth.ts"
 import type { NodeRequest } from "../shared/useGraphCanvas.tsx"
 import { type FlatLayout, type HandoffSlot, resolveShownShape } from "../shared/viewHandover.ts"
+import { FullscreenButton } from "./FullscreenButton.tsx"
 import { GraphFindPopover } from "./GraphFindPopover.tsx"
 import { BrainWalkHint, GraphSettingsPopover } from "./GraphSettingsPopover.tsx"
 import { useGraphSnapshot } from "./graphSnapshot.ts"
@@ -329,12 +330,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
               setPlan(buildGrowthPlan(snapshot))
             }}
           />
-          <IconButton
-            label={translate(fullscreen ? "graphView.exitFullscreen" : "graphView.fullscreen")}
-            onClick={fullscreen ? exit : enter}
-          >
-            {fullscreen ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}
-          </IconButton>
+          <FullscreenButton fullscreen={fullscreen} enter={enter} exit={exit} />
         </div>
       </div>
     </section>

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from "react"
 import { fillScreen, leaveFullscreen, zenStore } from "#core/navigation/tabs/zen.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 
-interface Fullscreen {
+export interface Fullscreen {
   readonly fullscreen: boolean
   readonly enter: () => void
   readonly exit: () => void

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { fileBadge } from "./FileBadge.tsx"
+import { fileBadge } from "./FileHead.tsx"
 
 test.each([
   ["report.final.PDF", "", "PDF", "#dc2626"],

@@ -1,6 +1,8 @@
 import "./fileCard.css"
+import type { ReactNode } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { textOf } from "#shared/lib/textOf.ts"
+import { MediaMoreMenu } from "./MediaButtons.tsx"
 
 // The colour and label of a file, chosen by its name and type
 
@@ -43,12 +45,39 @@ interface FileBadgeProps {
 }
 
 /** The icon of a file: a small sheet with its type. */
-export const FileBadge = ({ name, mime }: FileBadgeProps) => {
+const FileBadge = ({ name, mime }: FileBadgeProps) => {
   const { label, color } = fileBadge(name, mime)
   return (
     <span aria-hidden className="file-badge" style={{ backgroundColor: color }}>
       {label}
     </span>
+  )
+}
+
+interface FileHeadProps {
+  readonly props: BlockProps | undefined
+  readonly name: string
+  /** Its size and length. */
+  readonly facts: string
+  /** Empty until the file can be read. */
+  readonly src: string
+  /** Further buttons. */
+  readonly children?: ReactNode
+}
+
+/** The first row of a file's card. */
+export const FileHead = ({ props, name, facts, src, children }: FileHeadProps) => {
+  const known = fileProps(props)
+  return (
+    <div className="file-head">
+      <FileBadge name={known.name} mime={known.mime} />
+      <span className="file-name" title={name}>
+        {name}
+      </span>
+      <span className="file-facts">{facts}</span>
+      {children}
+      <MediaMoreMenu src={src} name={name} />
+    </div>
   )
 }
 

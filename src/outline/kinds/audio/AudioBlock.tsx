@@ -5,8 +5,7 @@ import type { BlockProps } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { formatBytes } from "#model/links/mediaFiles.ts"
 import { formatDuration } from "#model/links/videoLinks.ts"
-import { FileBadge, fileProps } from "#outline/media/FileBadge.tsx"
-import { MediaMoreMenu } from "#outline/media/MediaButtons.tsx"
+import { FileHead, fileProps } from "#outline/media/FileHead.tsx"
 import { stopPress } from "#outline/media/mediaTools.ts"
 import type { RowContext } from "../rowKind.ts"
 import "./audio.css"
@@ -18,7 +17,7 @@ export const AudioBlock = ({ block: { props } }: RowContext) => {
 }
 
 const AudioCard = ({ props }: { readonly props: BlockProps | undefined }) => {
-  const { assetId, mime, ...known } = fileProps(props)
+  const { assetId, ...known } = fileProps(props)
   const { src, error } = useAssetUrl(props)
   const [seconds, setSeconds] = useState(Number.NaN)
   const name = known.name || translate("mediaBlock.audio")
@@ -28,14 +27,7 @@ const AudioCard = ({ props }: { readonly props: BlockProps | undefined }) => {
     // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
     <div data-audio-block="" onMouseDown={stopPress}>
       <div className="file-card">
-        <div className="file-head">
-          <FileBadge name={known.name} mime={mime} />
-          <span className="file-name" title={name}>
-            {name}
-          </span>
-          <span className="file-facts">{facts}</span>
-          <MediaMoreMenu src={src} name={name} />
-        </div>
+        <FileHead props={props} name={name} facts={facts} src={src} />
         {/* biome-ignore lint/a11y/useMediaCaption: Recordings of one's own have no captions. */}
         <audio
           controls

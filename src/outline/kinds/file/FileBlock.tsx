@@ -12,8 +12,7 @@ import {
   pdfHeightOf,
 } from "#model/links/mediaFiles.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
-import { FileBadge, fileProps } from "#outline/media/FileBadge.tsx"
-import { MediaMoreMenu } from "#outline/media/MediaButtons.tsx"
+import { FileHead, fileProps } from "#outline/media/FileHead.tsx"
 import { stopPress } from "#outline/media/mediaTools.ts"
 import { ResizableFrame } from "#outline/media/ResizableFrame.tsx"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
@@ -31,7 +30,7 @@ interface FileBlockProps {
 /** A file as a card. The pages of a PDF can be opened below it. */
 export const FileBlock = ({ props, blockId, unplayable }: FileBlockProps) => {
   const { pane } = useOutlineContext()
-  const { assetId, mime, ...known } = fileProps(props)
+  const { assetId, ...known } = fileProps(props)
   const isPdf = isPdfFile(props)
   const { src, error } = useAssetUrl(isPdf ? { ...props, mime: "application/pdf" } : props)
   const isOpen = isPdf && props?.pdfOpen === true
@@ -42,12 +41,7 @@ export const FileBlock = ({ props, blockId, unplayable }: FileBlockProps) => {
     // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
     <div data-file-block="" onMouseDown={stopPress}>
       <div className="file-card">
-        <div className="file-head">
-          <FileBadge name={known.name} mime={mime} />
-          <span className="file-name" title={name}>
-            {name}
-          </span>
-          <span className="file-facts">{formatBytes(props?.bytes)}</span>
+        <FileHead props={props} name={name} facts={formatBytes(props?.bytes)} src={src}>
           {isPdf && (
             <Button
               look="quiet"
@@ -59,8 +53,7 @@ export const FileBlock = ({ props, blockId, unplayable }: FileBlockProps) => {
               {translate(isOpen ? "mediaBlock.hidePreview" : "mediaBlock.preview")}
             </Button>
           )}
-          <MediaMoreMenu src={src} name={name} />
-        </div>
+        </FileHead>
         {isOpen && !error && (
           <ResizableFrame
             // Without the list of small pages, which would take half of the space.
