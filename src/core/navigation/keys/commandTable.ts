@@ -4,7 +4,10 @@
  * edited then decides.
  *
  * A new command is a row here: its name, its keys, and where else it is offered. For a row that is `inApp`
- * the compiler then asks `app/commands/commands.ts` what the command does.
+ * the compiler then asks `app/commands/commands.ts` what the command does; `handled` ones run in
+ * `runOutlineCommand.ts`. The keys of all other rows are handled by the part that has the focus, such as
+ * `editorKeymap.ts`, `selectionKeys.ts`, `TreeView.tsx` or `flyModel.ts`. Where that doesn't call
+ * `matchesShortcut`, it has to change together with the row.
  */
 import {
   AppWindow,
