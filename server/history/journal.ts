@@ -72,6 +72,17 @@ interface Point {
   readonly is_start: number
 }
 
+interface WriterQuestion {
+  readonly rowId: string
+  readonly version: number
+  readonly clientId: string
+}
+
+const byOther = `(
+  (client_id <> @clientId AND row_writers.version > @version)
+  OR (other_id <> @clientId AND other_version > @version)
+)`
+
 const statements = perStore(({ db }: Pick<Store, "db">) => ({
   lastPoint: db.prepare<[string], Point>(
     `SELECT id, client_id, kind, started_at, is_start FROM history_points WHERE object_id = ?
@@ -101,11 +112,14 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
      ON CONFLICT (row_id) DO UPDATE SET text_client_id = excluded.text_client_id`,
   ),
   isEditedByOther: db
-    .prepare<{ rowId: string; version: number; clientId: string }, number>(
-      `SELECT 1 FROM row_writers WHERE row_id = @rowId AND (
-         (client_id <> @clientId AND version > @version)
-         OR (other_id <> @clientId AND other_version > @version)
-       )`,
+    .prepare<WriterQuestion, number>(
+      `SELECT 1 FROM row_writers WHERE row_id = @rowId AND ${byOther}`,
+    )
+    .pluck(),
+  isTextEditedByOther: db
+    .prepare<WriterQuestion, number>(
+      `SELECT 1 FROM blocks JOIN row_writers ON row_id = blocks.id
+       WHERE object_id = @rowId AND deleted_at IS NULL AND ${byOther} LIMIT 1`,
     )
     .pluck(),
   writer: db
@@ -273,6 +287,15 @@ export const isRowEditedElsewhere = (
   const question = { rowId, version, clientId: knownClient }
   return statements(store).isEditedByOther.get(question) !== undefined
 }
+
+/** Whether another device has changed a line of the note since this version. */
+export const isTextEditedElsewhere = (
+  store: Store,
+  clientId: string,
+  noteId: string,
+  version: number,
+): boolean =>
+  statements(store).isTextEditedByOther.get({ rowId: noteId, version, clientId }) !== undefined
 
 /** The device that changed the row last. */
 export const writerOf = (store: Store, rowId: string): string | undefined =>

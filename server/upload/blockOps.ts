@@ -1,7 +1,7 @@
 import { mergeRow, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isUnitKind } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { isRowEditedElsewhere, textWriterOf } from "../history/journal.ts"
+import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
@@ -12,13 +12,7 @@ import { unlikeAnyBlock } from "./lostRows.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
 import { emptyRow, placeColumns } from "./rowDraft.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
-import {
-  AtomicRefusal,
-  isRowThere,
-  pickColumns,
-  requireKnown,
-  type Upload,
-} from "./uploadSession.ts"
+import { isRowThere, pickColumns, requireKnown, type Upload } from "./uploadSession.ts"
 
 const homeColumns = ["object_id", "part", "parent_id"] as const
 
@@ -63,66 +57,32 @@ const asPatch = (op: RowOp): RowOp => ({
   ),
 })
 
-/**
- * The note for a change. If the note was deleted, a row that a restored server gets back brings it only
- * into the trash: whether the note is live is told by its own latest state.
- */
-const reachNote = (upload: Upload, op: RowOp, objectId: string) => {
-  const way = upload.returns === "rows" ? "into the trash" : "among the notes"
-  return resolveObject(upload, objectId, op.index, way)
-}
+/** What a device knows of a line that it takes for a new one: all its values are changes, even an empty text. */
+const nothingKnown: Values = { ...unlikeAnyBlock, content: '[{"type":"text","text":" "}]' }
 
 const put = (upload: Upload, op: RowOp): Outcome => {
-  const { rows, store, clientId } = upload
+  const { rows } = upload
   const { values } = op
   const row = rows.read("blocks", op.id)
-  // Another device may have sent the same new line back already, and somebody may have edited it since.
-  const isUnseen = upload.returns && Object.keys(op.before).length === 0
-  const before = isUnseen ? unlikeAnyBlock : op.before
-  if (row && "content" in before) return patch(upload, asPatch({ ...op, before }))
+  if (row && "content" in op.before) return patch(upload, asPatch(op))
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
-  const reached = reachNote(upload, op, String(values.object_id))
+  // Another device or page has made the same line. This one knows nothing of that, not even its own edits.
+  if (isRowThere(row)) {
+    return patch(upload, { ...op, kind: "PATCH", before: nothingKnown, baseVersion: -1 })
+  }
+  const reached = resolveObject(upload, String(values.object_id), op.index)
   // Nobody misses the first text of a deleted note.
   if (reached === "object_not_found" && upload.quiet) return unchanged
   if (typeof reached === "string") return rejected(reached)
   if (values.space_id !== reached.object.space_id) return rejected("forbidden_space")
-  const place = pickColumns(values, placeColumns)
-  const text = pickColumns(values, textColumns)
-
-  if (!isRowThere(row)) {
-    rows.write("blocks", {
-      ...(row ?? emptyRow("blocks", op.id)),
-      ...values,
-      ...placeAfterMerge(upload, place),
-      deleted_at: null,
-    })
-    upload.placedBy.set(op.id, op.index)
-    return outcomeOf("applied", reached)
-  }
-
-  // The device made the block without knowing the present row, so its own text is written.
-  if (!differs(row, { ...text, ...place })) return outcomeOf("unchanged", reached)
-  if (upload.atomic) throw new AtomicRefusal(op.index, "edited_elsewhere")
-  const writer = textWriterOf(store, op.id)
-  const isForeign = writer !== undefined && writer !== clientId
-  const isMovedAway = reached.redirectTo !== undefined || row.object_id !== reached.object.id
-  const staysThere = isMovedAway && (isForeign || reached.redirectTo !== undefined)
-  rows.write("blocks", { ...row, ...text, ...(staysThere ? {} : place) })
-  if (!staysThere) upload.placedBy.set(op.id, op.index)
-  if (writer === undefined || !differs(row, pickColumns(values, ["content", "props"]))) {
-    return outcomeOf("applied", reached)
-  }
-  setAside(store, {
-    objectId: String(row.object_id),
-    rowId: op.id,
-    clientId: writer,
-    at: upload.now,
-    changes: pickColumns(
-      row,
-      textColumns.filter(column => !sameStored(row[column], values[column])),
-    ),
+  rows.write("blocks", {
+    ...(row ?? emptyRow("blocks", op.id)),
+    ...values,
+    ...placeAfterMerge(upload, pickColumns(values, placeColumns)),
+    deleted_at: null,
   })
-  return outcomeOf("conflict", reached)
+  upload.placedBy.set(op.id, op.index)
+  return outcomeOf("applied", reached)
 }
 
 /** The object into which the block has moved because its own was merged. */
@@ -144,7 +104,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const isWritten = "content" in values || "props" in values
   const isMoved = homeColumns.some(column => column in values)
   if (isGone && (upload.quiet || !(isWritten || isMoved))) return unchanged
-  const reached = reachNote(upload, op, String(values.object_id ?? row.object_id))
+  const reached = resolveObject(upload, String(values.object_id ?? row.object_id), op.index)
   if (typeof reached === "string") return rejected(reached)
   if (row.space_id !== reached.object.space_id) return rejected("forbidden_space")
   if (values.space_id !== undefined && values.space_id !== row.space_id) {
@@ -219,8 +179,6 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   const known = pickColumns(op.before, textColumns)
   const home = followedMerge(upload, op, row) ? {} : pickColumns(op.before, homeColumns)
   const isEditedElsewhere = () => isRowEditedElsewhere(store, clientId, op.id, op.baseVersion)
-  // After a loss, another device can have brought the line back, and it can look as before.
-  if (upload.returns && isEditedElsewhere()) return unchanged
   const isOthers = () =>
     isEditedElsewhere() ||
     Object.entries(known).some(([column, value]) =>

@@ -1,4 +1,4 @@
-import { mergeProperties } from "#exchange/mergeRow.ts"
+import { mergeRow } from "#exchange/mergeRow.ts"
 import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps, finish, type Steps } from "../fairness/groupCommit.ts"
@@ -10,7 +10,7 @@ import { commitUpload } from "./commitUpload.ts"
 import { setAside } from "./conflicts.ts"
 import { emptyRow, keyAtEnd, samePart, topLevelOf } from "./rowDraft.ts"
 import { settleTrees } from "./settleTrees.ts"
-import { createUpload, isObjectLive, type Upload } from "./uploadSession.ts"
+import { createUpload, isObjectLive, pickColumns, type Upload } from "./uploadSession.ts"
 
 /**
  * Two devices can each make a note for the same day or period, and the journal shows only one. The later
@@ -143,15 +143,10 @@ const joinBodies = (upload: Upload, from: string, to: string): void => {
 
 /** Merges title and properties. A title that is only the date gives way to one that somebody has written. */
 const joinHeads = (upload: Upload, from: Row, to: Row): void => {
-  const [added, present] = [from, to].map(({ properties }) => JSON.parse(String(properties)))
-  const { merged, clashes } = mergeProperties({}, present, added, () => true)
-  const date = present[datedKeys.get(String(to.class_id))!]
-  const title = (to.title === date ? from.title : to.title) ?? null
-  upload.rows.write("objects", { ...to, title, properties: JSON.stringify(merged) }, "server")
-  const changes = {
-    ...(Object.keys(clashes).length > 0 && { properties: clashes }),
-    ...(from.title !== title && from.title !== date && { title: from.title }),
-  }
+  const date = JSON.parse(String(to.properties))[datedKeys.get(String(to.class_id))!]
+  const mine = pickColumns(from, ["title", "properties"])
+  const { row, aside: changes } = mergeRow<Row>({ title: date }, mine, to)
+  upload.rows.write("objects", row, "server")
   if (Object.keys(changes).length === 0) return
   const aside = { objectId: to.id, rowId: to.id, clientId: "", at: upload.now, changes }
   setAside(upload.store, aside)

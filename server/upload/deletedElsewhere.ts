@@ -132,13 +132,14 @@ export interface ResolvedObject {
 
 /**
  * The object for which an edit is meant. Merges are followed, and an object that another device has
- * removed is brought back.
+ * removed is brought back. A row that a restored server gets back brings it only into the trash: whether
+ * the object is live is told by its own latest state.
  */
 export const resolveObject = (
   upload: Upload,
   objectId: string,
   index: number,
-  way: WayBack = "among the notes",
+  way: WayBack = upload.returns === "rows" ? "into the trash" : "among the notes",
 ): ResolvedObject | RejectReason => {
   const { rows } = upload
   const wanted = rows.read("objects", objectId)

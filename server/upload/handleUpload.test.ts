@@ -443,12 +443,11 @@ test("what two pages of one device write in one line is kept, whatever becomes o
   expect(send("PUT", -1, "first", "third")).toBe("applied")
   expect(asideTexts()).toEqual(["second, longer"])
   expect(send("PUT", -1, null, "fourth")).toBe("conflict")
-  expect(read("blocks", "one")).toMatchObject(contentOf("fourth"))
-  expect(asideTexts().sort()).toEqual(["second, longer", "third"])
+  expect(asideTexts().sort()).toEqual(["fourth", "second, longer"])
   // The page's own line was empty, and it deletes that one.
   expect(send("PUT", -1, null, "")).toBe("conflict")
-  expect(send("DELETE", 0, "")).toBe("applied")
-  expect(asideTexts()).toContain("fourth")
+  expect(send("DELETE", 0, "")).toBe("rejected")
+  expect(read("blocks", "one")).toMatchObject(contentOf("third"))
 })
 
 test("who writes on in a property that was set aside leaves what the other page wrote", () => {
@@ -544,13 +543,19 @@ test("a merge takes along links, properties and later edits, and can be taken ba
   expect(read("blocks", "late")).toMatchObject({ object_id: "other", parent_id: "two" })
 
   b.type("one", "uno")
-    .update("objects", "note", { title: "Renamed" })
+    .update("objects", "note", {
+      ...{ title: "Renamed", class_id: "RootIdea" },
+      properties: '{"tags":["t1","t2"],"due":"2"}',
+    })
     .block("later", "note", "later", links(wikiLink("note")))
   const redirected = { status: "redirected", redirectTo: "other" }
   expect(outcomesOf(b.upload())).toEqual([redirected, redirected, redirected])
   expect(read("blocks", "one")).toMatchObject({ object_id: "other", content: textContent("uno") })
   expect(read("blocks", "later")).toMatchObject({ object_id: "other", parent_id: "heading" })
-  expect(conflictsOf(server.store, "other")).toMatchObject([{ changes: { title: "Renamed" } }])
+  expect(read("objects", "other")?.properties).toBe('{"tags":["t1","t2"]}')
+  expect(conflictsOf(server.store, "other").map(({ changes }) => changes)).toEqual([
+    { title: "Renamed", properties: { due: "2" } },
+  ])
 
   a.download()
   expect(outcomesOf(unmerge(a).upload()).every(({ status }) => status === "applied")).toBe(true)

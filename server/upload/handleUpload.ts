@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto"
 import Database from "better-sqlite3"
-import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
+import { deletionsTx, receivedMark, receivedTx } from "#exchange/returnedRows.ts"
 import { longestAwayDays } from "#exchange/serverTerms.ts"
 import { longestValue } from "#model/blocks/block.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
@@ -235,7 +235,8 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
   // These rows can have replaced later edits that the backup still had. The device sends those again, and
   // they have to be applied again.
   if (upload.returns) {
-    sql.forgetFirst.run({ userId: account.id, clientId: clientOf(operationId) })
+    const device = upload.clientId.replace(receivedMark, "")
+    sql.forgetFirst.run({ userId: account.id, clientId: device })
   }
   recordRejections(upload, operationId, ops, outcomes)
   const others: StoredOutcomes = outcomes.flatMap((outcome, index) =>

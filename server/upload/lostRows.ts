@@ -6,10 +6,12 @@
 import { mergeRow, sameColumn, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { receivedMark } from "#exchange/returnedRows.ts"
 import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import {
   type HistoryEntry,
   isRowEditedElsewhere,
+  isTextEditedElsewhere,
   recordHistory,
   rowAtVersion,
   rowBeforeLastChange,
@@ -18,7 +20,7 @@ import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { emptyRow } from "./rowDraft.ts"
-import { type Outcome, unchanged } from "./uploadProtocol.ts"
+import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
 import { isRowThere, namesOthersRows, pickColumns, type Upload } from "./uploadSession.ts"
 
 /**
@@ -37,42 +39,48 @@ const latestTold = perStore(({ db }) => ({
   ),
 }))
 
-/** Values that no line has. Compared with them, every value counts as changed, also an empty one. */
+/** Values that no line has. Compared with them, every value counts as changed except for an empty text. */
 export const unlikeAnyBlock: Values = {
   ...{ kind: "", content: "[{}]", props: "{}" },
   ...{ object_id: "", part: "", parent_id: "" },
 }
 
-/**
- * The values from which a sent state was made. Usually these are the backup's: text that the state lacks
- * was deleted. If others have changed the row since, both were made from the row as it was before that.
- */
-const baseOf = ({ store, rows, clientId }: Upload, op: RowOp, row: Row): Values => {
-  const { table, id, baseVersion } = op
-  // The line came back together with its note, which is no edit of its text.
-  const isBack = table === "blocks" && isRowThere(row) && !isRowThere(rows.readStored(table, id))
-  if (isBack || !isRowEditedElsewhere(store, clientId, id, baseVersion)) return row
+/** The row as it was before others changed it, from which both their edits and the lost state were made. */
+const commonBase = (
+  { store }: Upload,
+  { table, id, baseVersion, values }: RowOp,
+  row: Row,
+): Values => {
   const objectId = String(table === "objects" ? id : row.object_id)
   const before = rowAtVersion(store, objectId, id, baseVersion)
-  if (table === "objects") {
-    // The history of a new note has no earlier states, and the trash isn't left for lack of one.
-    const isSame = ([column, value]: readonly [string, SqlValue]) =>
-      column === "deleted_at" || sameColumn(column, value, row[column])
-    return { ...Object.fromEntries(Object.entries(op.values).filter(isSame)), ...before }
-  }
-  return before ? { ...before, object_id: objectId } : unlikeAnyBlock
+  if (table === "blocks") return before ? { ...before, object_id: objectId } : unlikeAnyBlock
+  // The history of a new note has no earlier states, and the trash isn't left for lack of one.
+  const isSame = ([column, value]: readonly [string, SqlValue]) =>
+    column === "deleted_at" || sameColumn(column, value, row[column])
+  return { ...Object.fromEntries(Object.entries(values).filter(isSame)), ...before }
 }
 
-/** Turns a received state into an edit of the present row. */
+/**
+ * Turns a received state into an edit of the present row. Usually it was made from the backup's: text that
+ * the state lacks was deleted.
+ */
 const asChange = (upload: Upload, op: RowOp, row: Row): RowOp => {
-  const { writable = [] }: SyncedTableSpec = syncedTables[op.table]
-  if (op.table !== "objects" && op.table !== "blocks") {
+  const { store, rows, clientId } = upload
+  const { table, id } = op
+  const { writable = [] }: SyncedTableSpec = syncedTables[table]
+  const isEditedSince = isRowEditedElsewhere(store, clientId, id, op.baseVersion)
+  if (table !== "objects" && table !== "blocks") {
     // These tables have no history. Changes since the loss are later than everything that was lost.
-    const isLater = isRowEditedElsewhere(upload.store, upload.clientId, row.id, op.baseVersion)
-    const next = isLater ? mergeRow<Row>({}, op.values, row).row : op.values
+    const next = isEditedSince ? mergeRow<Row>({}, op.values, row).row : op.values
     return { ...op, before: pickColumns(row, writable), values: pickColumns(next, writable) }
   }
-  const before = pickColumns(baseOf(upload, op, row), writable)
+  const isLine = table === "blocks"
+  // The line was brought back after the backup, or after a deletion that another device has told of.
+  if (isLine && !isRowThere(row) && !isEditedSince) return op
+  // It came back together with its note, which is no edit of its text.
+  const isBack = isLine && isRowThere(row) && !isRowThere(rows.readStored(table, id))
+  const base = isEditedSince && !isBack ? commonBase(upload, op, row) : row
+  const before = pickColumns(base, writable)
   const isChanged = ([column, value]: readonly [string, SqlValue]) =>
     !(column in before && sameColumn(column, value, before[column]))
   const values = Object.fromEntries(Object.entries(op.values).filter(isChanged))
@@ -87,9 +95,9 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
   const { store, rows, clientId, now } = upload
   const present: HistoryEntry[] = []
   const past: HistoryEntry[] = []
-  for (const { table, kind, id, values, baseVersion } of ops) {
+  for (const { table, id, values, baseVersion } of ops) {
     yield
-    if (kind === "DELETE" || (table !== "objects" && table !== "blocks")) continue
+    if (table !== "objects" && table !== "blocks") continue
     const row = rows.read(table, id)
     const objectId = table === "objects" ? id : String(row?.object_id ?? values.object_id)
     // Nobody may add to the history of another account's note.
@@ -121,10 +129,10 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
 /** Stores the deleted lines that the backup lacks. An edit can follow and bring them back. */
 function* keepDeleted({ store, rows, now }: Upload, ops: readonly RowOp[]): Steps<void> {
   const times = { created_at: now, updated_at: now, deleted_at: now }
-  for (const { table, kind, id, values, baseVersion: version } of ops) {
+  for (const { table, id, values, baseVersion: version } of ops) {
     yield
     const note = rows.read("objects", String(values.object_id))
-    if (table !== "blocks" || kind !== "PUT" || !note || rows.read(table, id)) continue
+    if (table !== "blocks" || !note || rows.read(table, id)) continue
     const space_id = note.space_id ?? null
     store.writeRow(table, { ...emptyRow(table, id), ...values, space_id, version, ...times })
   }
@@ -142,51 +150,74 @@ export const createLostRows = (
   applyOp: (upload: Upload, op: RowOp) => Outcome,
 ): LostRows | null => {
   if (!upload.returns) return null
-  const { store, rows, userId, now, oldVersions } = upload
+  const { store, rows, userId, clientId, now, oldVersions } = upload
+  const areRows = upload.returns === "rows"
   const latest = latestTold(store)
+  /** The version before the loss, or 0 if the device doesn't know it. */
+  const versionOf = ({ baseVersion, version }: RowOp) => (areRows ? baseVersion : version)
   const told: RowOp[] = []
   /** By their ids, since a device can have changed a line several times. */
   const outdated = new Map<string, RowOp>()
 
-  const applyRow = (op: RowOp): Outcome => {
-    const { baseVersion: version, kind } = op
-    const row = rows.read(op.table, op.id)
-    const known = latest.read.get(userId, op.id) ?? 0
+  const remove = (op: RowOp): Outcome => {
+    const { table, id } = op
+    const version = versionOf(op) || op.baseVersion
+    const isNote = table === "objects"
+    const isEdited =
+      isRowEditedElsewhere(store, clientId, id, version) ||
+      (isNote && isTextEditedElsewhere(store, clientId, id, version))
+    if (isEdited) return unchanged
+    // This copy of the note can be the last with a line that was moved to another one before.
+    return applyOp(upload, isNote ? { ...op, kind: "PATCH", values: { deleted_at: now } } : op)
+  }
+
+  /** A merged note is gone, whether the backup has it or not. */
+  const redirect = (op: RowOp): Outcome => {
+    const note = rows.read("objects", op.id)
+    const { space_id = null } = op.values
+    const unknown = { title: "", class_id: classIds.concept, properties: "{}", space_id }
+    const known = note ?? { ...emptyRow("objects", op.id), ...unknown }
+    rows.write("objects", { ...known, purged_at: known.purged_at ?? now }, "server")
+    const outcome = applyOp(upload, op)
+    if (outcome.status === "rejected" && note) rows.write("objects", note, "server")
+    return outcome
+  }
+
+  const applyLatest = (op: RowOp): Outcome => {
+    const { table, kind, id } = op
+    if (kind === "DELETE" && (table === "blocks" || table === "objects")) return remove(op)
+    if (kind === "PUT" && table === "object_redirects") return redirect(op)
+    const row = rows.read(table, id)
+    return applyOp(upload, areRows && row && kind !== "DELETE" ? asChange(upload, op, row) : op)
+  }
+
+  const apply = (op: RowOp): Outcome => {
+    const { table, kind, id } = op
+    const version = versionOf(op)
+    const known = latest.read.get(userId, id) ?? 0
     if (version <= 0 || version > known || (kind === "DELETE" && version === known)) {
-      return applyOp(upload, row && kind !== "DELETE" ? asChange(upload, op, row) : op)
+      return applyLatest(op)
     }
-    if (op.table === "objects" && kind !== "DELETE" && !row) {
+    const row = rows.read(table, id)
+    if (table === "objects" && kind === "PUT" && !row) {
       // A deleted note that the backup lacks can be the last with some text.
       const deletedAt = op.values.deleted_at ?? now
       return applyOp(upload, { ...op, values: { ...op.values, deleted_at: deletedAt } })
     }
     // The server has had this state, or a later one, since the loss.
-    if (version < known && !namesOthersRows(upload, op)) outdated.set(op.id, op)
-    return unchanged
-  }
-
-  const applyChange = (op: RowOp): Outcome => {
-    const { table, kind, id, version } = op
-    if (version > 0) oldVersions.set(id, version)
-    const row = rows.read(table, id)
-    const isDeletedSince =
-      table === "blocks" &&
-      kind !== "DELETE" &&
-      !isRowThere(row) &&
-      version > 0 &&
-      version <= (latest.read.get(userId, id) ?? 0)
-    if (!isDeletedSince || namesOthersRows(upload, op)) return applyOp(upload, op)
-    const values = { ...row, ...outdated.get(id)?.values, ...op.values }
-    if (!upload.quiet) outdated.set(id, { ...op, kind: "PUT", values })
+    if (version < known && kind !== "DELETE" && !upload.quiet) {
+      const values = { ...row, ...outdated.get(id)?.values, ...op.values }
+      outdated.set(id, { ...op, baseVersion: version, values })
+    }
     return unchanged
   }
 
   return {
     apply: op => {
-      if (upload.returns === "changes") return applyChange(op)
-      oldVersions.set(op.id, op.baseVersion)
-      const outcome = applyRow(op)
-      if (outcome.status !== "rejected") told.push(op)
+      if (namesOthersRows(upload, op)) return rejected("forbidden_space")
+      if (areRows || op.version > 0) oldVersions.set(op.id, versionOf(op))
+      const outcome = apply(op)
+      if (areRows && outcome.status !== "rejected") told.push(op)
       return outcome
     },
     *finish() {

@@ -17,8 +17,6 @@ import {
   type Upload,
 } from "./uploadSession.ts"
 
-const textsOfObject = ["title", "class_id", "properties"]
-
 /** Whether a property takes several values, such as the authors of a book. */
 const takesSeveral = ({ store }: Upload, object: Row, key: string): boolean => {
   const type = spaceTypes(store, String(object.space_id)).get(String(object.class_id))
@@ -44,30 +42,19 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   return applied
 }
 
-/** Keeps changes to a merged object as a conflict of the object that it was merged into. */
-const keepForTarget = (upload: Upload, op: RowOp, target: Row): void => {
-  const { title, properties } = op.values
-  const old = recordOf(op.before.properties)
-  const wanted = Object.entries(recordOf(properties)).filter(
-    ([key, value]) => !sameStored(JSON.stringify(value), JSON.stringify(old[key])),
-  )
-  const changes = {
-    ...(title !== undefined && title !== target.title && { title }),
-    ...(wanted.length > 0 && { properties: Object.fromEntries(wanted) }),
-  }
-  if (upload.quiet || Object.keys(changes).length === 0) return
-  setAside(
-    upload.store,
-    { objectId: target.id, rowId: target.id, clientId: upload.clientId, at: upload.now, changes },
-    { ...op.before, properties: old },
-  )
-}
-
-/** Merges an edit of title, class and properties with those of other devices. */
-const mergeEdit = (upload: Upload, { id, baseVersion, values, before }: RowOp, object: Row) => {
+/**
+ * Merges an edit of title, class and properties with those of other devices. The object can be another one,
+ * into which the edited one was merged.
+ */
+const mergeEdit = (upload: Upload, op: RowOp, object: Row) => {
   const { store, clientId } = upload
-  const [was, edited] = [before, values].map(columns => pickColumns(columns, textsOfObject))
-  let known: boolean | undefined
+  const { baseVersion, values, before } = op
+  const { id } = object
+  const isMerged = id !== op.id
+  // The other object keeps its own class.
+  const columns = ["title", "properties", ...(isMerged ? [] : ["class_id"])]
+  const [was, edited] = [before, values].map(each => pickColumns(each, columns))
+  let known: boolean | undefined = isMerged || undefined
   const isOthers = (column: string, property?: string) => {
     const path: ValuePath = property === undefined ? [column] : [column, property]
     const old = property === undefined ? before[column] : recordOf(before.properties)[property]
@@ -90,10 +77,8 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   if (reached === "object_not_found" && !isEdit && !wantsBack) return unchanged
   if (typeof reached === "string") return rejected(reached)
   const { object, redirectTo } = reached
-  if (redirectTo !== undefined) {
-    if (upload.atomic) throw new AtomicRefusal(op.index, "edited_elsewhere")
-    keepForTarget(upload, op, object)
-    return { status: "redirected", redirectTo }
+  if (redirectTo !== undefined && upload.atomic) {
+    throw new AtomicRefusal(op.index, "edited_elsewhere")
   }
   if (values.space_id !== undefined && values.space_id !== object.space_id) {
     return rejected("forbidden_space")
@@ -102,31 +87,36 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
 
   const { row, aside } = mergeEdit(upload, op, object)
   const next: Record<string, SqlValue> & Row = { ...row }
-  if (values.deleted_at !== undefined) {
+  if (values.deleted_at !== undefined && redirectTo === undefined) {
     // An object that was in the trash before keeps its date.
     next.deleted_at = wantsBack ? null : (object.deleted_at ?? values.deleted_at)
   }
 
-  const restored = reached.restored && !wantsBack ? { restored: reached.restored } : {}
+  const hints = {
+    ...(reached.restored && !wantsBack && { restored: reached.restored }),
+    ...(redirectTo !== undefined && { redirectTo }),
+  }
   const isChanged = Object.entries(next).some(([column, value]) => value !== object[column])
   if (isChanged) {
     rows.write("objects", next)
     const isBack = isSet(object.deleted_at) && next.deleted_at === null
-    if (isBack) upload.titledBy.set(op.id, { index: op.index, isNew: true })
-    else if (next.title !== object.title && !upload.titledBy.has(op.id)) {
-      upload.titledBy.set(op.id, { index: op.index, isNew: false })
+    if (isBack) upload.titledBy.set(object.id, { index: op.index, isNew: true })
+    else if (next.title !== object.title && !upload.titledBy.has(object.id)) {
+      upload.titledBy.set(object.id, { index: op.index, isNew: false })
     }
   }
-  if (Object.keys(aside).length > 0 && !upload.quiet) {
+  const isAside = Object.keys(aside).length > 0 && !upload.quiet
+  if (isAside) {
     if (upload.atomic) return rejected("edited_elsewhere")
     setAside(
       store,
-      { objectId: op.id, rowId: op.id, clientId, at: upload.now, changes: aside },
+      { objectId: object.id, rowId: object.id, clientId, at: upload.now, changes: aside },
       { ...before, properties: recordOf(before.properties) },
     )
-    return { status: "conflict", ...restored }
   }
-  return { ...(isChanged || reached.restored ? applied : unchanged), ...restored }
+  if (redirectTo !== undefined) return { status: "redirected", ...hints }
+  if (isAside) return { status: "conflict", ...hints }
+  return { ...(isChanged || reached.restored ? applied : unchanged), ...hints }
 }
 
 const remove = (upload: Upload, op: RowOp): Outcome => {

@@ -134,17 +134,19 @@ test("nobody redirects a note that isn't theirs, not even before it exists", () 
   expect(read("object_redirects", "tomorrow")?.target_id).toBe("other")
 })
 
-test("nobody writes into the history of another's note what a restored server had lost", () => {
-  const tell = (tx: number, op: string, data: Columns) =>
+test("nobody tells a restored server what it had lost of another's notes", () => {
+  const tell = (tx: number, op: string, data: Columns, id = "gone") =>
     handleUpload(server.store, stranger, {
       operationId: `stranger:${tx}`,
-      ops: [{ op, table: "blocks", id: "gone", data }],
+      ops: [{ op, table: "blocks", id, data }],
     }).results[0]?.status
   const points = () => server.store.db.prepare("SELECT * FROM history_points").all()
   const before = points()
   expect(tell(deletionsTx, "DELETE", { base_version: 9 })).toBe("unchanged")
   const line = { ...block, props: null, space_id: den, content: textContent("mine") }
-  expect(tell(receivedTx, "PUT", { ...line, object_id: "note", base_version: 5 })).toBe("unchanged")
+  expect(tell(receivedTx, "PUT", { ...line, object_id: "note", base_version: 5 })).toBe("rejected")
+  expect(tell(deletionsTx, "DELETE", { base_version: 1e15 }, "one")).toBe("rejected")
+  expect(read("blocks", "one")?.deleted_at).toBeNull()
   expect(points()).toEqual(before)
 })
 

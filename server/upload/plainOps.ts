@@ -1,6 +1,6 @@
 import { mergeRow, sameStored } from "#exchange/mergeRow.ts"
 import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
-import { classIds, isBuiltinClassId } from "#model/objects/builtinClasses.ts"
+import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { type Row, tableRules } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -50,20 +50,15 @@ const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
   task_log: { accepts: ["PUT", "DELETE"] },
   rejected_changes: { accepts: ["PATCH"] },
   object_redirects: {
-    problem: ({ rows, returns, now }, { kind, id, values }, row) => {
-      const { target_id: target, space_id } = values
+    problem: ({ rows, returns }, { kind, id, values }, row) => {
+      const { target_id: target } = values
       if (typeof target !== "string") return null
-      // A restored server may not know a note that was deleted since the backup.
-      if (returns && space_id && !rows.read("objects", id)) {
-        const gone = { title: "", class_id: classIds.concept, properties: "{}", purged_at: now }
-        rows.write("objects", { ...emptyRow("objects", id), ...gone, space_id }, "server")
-      }
       // Nobody may redirect another account's note, not even before it exists.
       if (!rows.read("objects", id)) return "object_not_found"
       // Another device has merged the note into a different one.
       if (kind === "PUT" && isRowThere(row) && row.target_id !== target) return "edited_elsewhere"
       if (target === id || redirectTarget(rows, target) === id) return "cycle"
-      // The target can have been merged, too, which a later change of this upload says.
+      // What a restored server gets back may say only later that the target was merged, too.
       if (returns || isObjectThere(rows.read("objects", target))) return null
       return "object_not_found"
     },

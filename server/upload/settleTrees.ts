@@ -4,7 +4,6 @@ import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
 import { childrenOf, keyAfter, placeColumns, samePart, topLevelOf } from "./rowDraft.ts"
-import { unchanged } from "./uploadProtocol.ts"
 import {
   isObjectThere,
   isRowThere,
@@ -44,13 +43,12 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
     }
     if (op && !target && (isEdited || wasEdited(after.id))) {
       // Somebody has edited the note, and this device deleted it without having seen that.
-      if (upload.returns) upload.outcomes[op.index] = unchanged
-      else refuseLate(upload, op.index, "edited_elsewhere")
+      refuseLate(upload, op.index, "edited_elsewhere")
       rows.write("objects", { ...after, purged_at: null })
       continue
     }
-    if (upload.returns && target === null) {
-      // After a loss, this copy can be the last with a line that was moved to another note before.
+    if (!op && !target) {
+      // It is said to be merged into a note that nobody has any more.
       rows.write("objects", { ...after, purged_at: null, deleted_at: after.deleted_at ?? now })
       continue
     }
