@@ -38,13 +38,6 @@ export class MemoryStorage implements Storage {
 /** Called for each upload that the server has answered, with the request and the answer. */
 export type OnUpload = (request: string, answer: string) => void
 
-/** Called before the page learns that the server has lost everything since this operation. */
-export type OnLoss = (since: number) => void
-
-/** Whether the answer says that the server has lost something. */
-const isAboutLoss = ({ url, status }: Response): boolean =>
-  url.includes("/api/auth/powersync/token") || (url.endsWith("/api/sync/upload") && status === 409)
-
 interface PageGlobals {
   readonly globals: Record<string, unknown>
   setOnline(online: boolean): void
@@ -59,7 +52,6 @@ export const createPageGlobals = (options: {
   /** The locks of the browser to which the page belongs. */
   readonly locks?: ReturnType<typeof createBrowserLocks>
   readonly onUpload?: OnUpload | undefined
-  readonly onLoss?: OnLoss | undefined
 }): PageGlobals => {
   const events = new EventTarget()
   const timers = new Set<NodeJS.Timeout>()
@@ -96,10 +88,6 @@ export const createPageGlobals = (options: {
       const response = await settled
       if (options.onUpload && request.url.endsWith("/api/sync/upload") && response.ok) {
         options.onUpload(String(init.body), await response.clone().text())
-      }
-      if (options.onLoss && isAboutLoss(response)) {
-        const { restoredFrom } = await response.clone().json()
-        if (typeof restoredFrom === "number") options.onLoss(restoredFrom)
       }
       return alive ? response : await new Promise<never>(() => {})
     } catch (error) {

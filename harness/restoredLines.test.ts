@@ -117,7 +117,29 @@ test("a line that was deleted and brought back after the backup isn't deleted ag
   expect(linesOnServer(note)).toEqual(["one", "two"])
 }, 60_000)
 
-test("a line stays in the backup when what it was joined to was changed elsewhere, too", async () => {
+test("a deletion that was undone stays so when a device comes first that hasn't heard of that", async () => {
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two")
+  for (const client of [laptop, phone]) await hasAllBack(client)
+  const restore = await server.backUp()
+  const ids = [topBlocks(laptop, note)[1]!]
+  laptop.data.dispatch({ type: "delete", ids }, undefined, { objectId: note })
+  await shows(phone, note, "one")
+  await hasAllBack(phone)
+  phone.goOffline()
+  laptop.data.undo()
+  await hasAllBack(laptop)
+  laptop.goOffline()
+
+  await restore()
+  for (const client of [phone, laptop]) {
+    await client.goOnline()
+    await hasAllBack(client)
+  }
+  expect(linesOnServer(note)).toEqual(["one", "two"])
+}, 60_000)
+
+test("the history has a joined line when what it was joined to was changed elsewhere, too", async () => {
   const { laptop, phone } = await openBoth()
   const note = await sharePlan(laptop, phone, "one", "two")
   const restore = await server.backUp()
@@ -136,10 +158,7 @@ test("a line stays in the backup when what it was joined to was changed elsewher
   for (const client of [phone, laptop]) await client.goOnline()
   await settle(laptop)
 
-  const texts = server.store!.db.prepare<[], string>(
-    "SELECT content FROM blocks WHERE deleted_at IS NULL UNION SELECT changes FROM conflicts",
-  )
-  expect(texts.pluck().all().join()).toContain("two")
+  expect((await versionsOf(laptop, note)).join()).toContain("two")
 }, 60_000)
 
 test("the text of a note that a device is letting go of comes back, too", async () => {

@@ -356,7 +356,9 @@ test.each<{
     await settle(laptop)
     const texts = server.store!.db.prepare<[], string>(
       `SELECT content || ifnull(props, '') FROM blocks JOIN objects ON objects.id = object_id
-      WHERE blocks.deleted_at IS NULL AND purged_at IS NULL`,
+      WHERE blocks.deleted_at IS NULL AND purged_at IS NULL
+      UNION SELECT before FROM history_rows JOIN history_points ON history_points.id = point_id
+      JOIN objects ON objects.id = object_id WHERE before IS NOT NULL AND purged_at IS NULL`,
     )
     const all = texts.pluck().all().join()
     expect(["call Tom", "his number", picture].filter(text => !all.includes(text))).toEqual([])
@@ -364,7 +366,7 @@ test.each<{
   60_000,
 )
 
-test("a joined line stays in the backup when the device has let go of what has its words", async () => {
+test("the history has joined lines when the device has let go of what has their words", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
   await startPage(laptop)
   const note = await createNote(laptop, "Plan", line("one "), line("two"), line("three"))
@@ -382,7 +384,8 @@ test("a joined line stays in the backup when the device has let go of what has i
   await restore()
   await laptop.goOnline()
   await settle(laptop)
-  expect(linesOnServer(note)).toEqual(["one ", "two", "three"])
+  expect(linesOnServer(note)).toEqual(["one "])
+  expect(await versionsOf(laptop, note)).toContain("one ,two,three")
 }, 60_000)
 
 test("a note stays in the trash when a line of it had been changed there", async () => {
@@ -402,6 +405,33 @@ test("a note stays in the trash when a line of it had been changed there", async
     deleted_at: expect.any(String),
     purged_at: null,
   })
+}, 60_000)
+
+test("what one device deleted stays so when only another one comes back, which deletes nothing that it let go of", async () => {
+  const { laptop, phone } = await openBoth()
+  const [kept, draft] = [
+    await createNote(laptop, "Kept", line("old")),
+    await createNote(laptop, "Draft", line("no good")),
+  ]
+  for (const note of [kept, draft]) await openOn([laptop, phone], note)
+  const note = await sharePlan(laptop, phone, "one", "two", "three")
+  for (const client of [laptop, phone]) await hasAllBack(client)
+  const restore = await server.backUp()
+  const ids = [topBlocks(laptop, note)[1]!]
+  laptop.data.dispatch({ type: "delete", ids }, undefined, { objectId: note })
+  write(laptop, kept, topBlocks(laptop, kept)[0]!, "new")
+  await deleteForGood(laptop, draft)
+  await shows(phone, note, "one", "three")
+  await shows(phone, kept, "new")
+  await letGoOf(phone, kept)
+  laptop.goOffline()
+
+  await restore()
+  await phone.goOnline()
+  await hasAllBack(phone)
+  expect([note, kept, draft].map(linesOnServer)).toEqual([["one", "three"], ["old"], ["no good"]])
+  expect(server.store!.readRow("objects", draft)?.deleted_at).toEqual(expect.any(String))
+  expect(await versionsOf(phone, note)).toContain("one,two,three")
 }, 60_000)
 
 test("a note that went to the trash after the restore stays there when another device brings what had been lost", async () => {

@@ -7,7 +7,7 @@ import { type ClientModules, runModules } from "./moduleScope.ts"
 import { type Network, openNetwork } from "./network.ts"
 import { type NodeDatabase, type NodeDatabaseOptions, openLocalDatabase } from "./nodeDatabase.ts"
 import { openNodeDirectory } from "./nodeFiles.ts"
-import { createPageGlobals, MemoryStorage, type OnLoss, type OnUpload } from "./pageGlobals.ts"
+import { createPageGlobals, MemoryStorage, type OnUpload } from "./pageGlobals.ts"
 import type { TestServer } from "./testServer.ts"
 
 export interface TestAccount {
@@ -68,7 +68,6 @@ export interface PageOptions {
   /** Runs before the page asks who is signed in and opens its database. */
   readonly beforeOpen?: (data: ClientModules) => unknown
   readonly onUpload?: OnUpload
-  readonly onLoss?: OnLoss
   /** Opens the page without a network. */
   readonly isOffline?: boolean
 }
@@ -114,7 +113,7 @@ console.warn = (...texts: unknown[]) => {
 const openPage = async (
   account: TestAccount,
   device: Device,
-  { beforeOpen, onUpload, onLoss, isOffline = false }: PageOptions = {},
+  { beforeOpen, onUpload, isOffline = false }: PageOptions = {},
 ): Promise<TestClient> => {
   const { network, openPages } = device
   const tellOtherPages = (key: string, newValue: string | null) => {
@@ -128,7 +127,6 @@ const openPage = async (
     storage: new MemoryStorage(device.stored, tellOtherPages),
     locks: device.locks,
     onUpload,
-    onLoss,
   })
   const hear = page.globals.dispatchEvent as EventTarget["dispatchEvent"]
   openPages.add(hear)

@@ -417,9 +417,6 @@ export const settledPlaces = (
     `SELECT before FROM history_rows JOIN history_points ON history_points.id = point_id
     WHERE client_id = '${restoringClient}'`,
   ])
-  // If a line was joined to another whose new text was set aside, it has to stay: only the lost
-  // server had both.
-  const aside = textIn(db, setAside)
   const unseen = changedUnseen(db, copy, devices)
   const places = countWords(textIn(db, shown))
   // Writing in a note that somebody has just moved to the trash restores it.
@@ -428,7 +425,6 @@ export const settledPlaces = (
     !word.startsWith(`‹${importAuthor}.`) &&
     !isInTrash(word) &&
     !takenAway.includes(word) &&
-    !aside.includes(word) &&
     !unseen.includes(word) &&
     here.every(words => (words.get(word) ?? 0) <= (there.get(word) ?? 0))
   const countOf = (word: string) => returned.get(word) ?? places.get(word) ?? 0
@@ -443,7 +439,6 @@ export const returnedWords = (
   db: Store["db"],
   places: Places,
   writtenSince: ReadonlySet<string>,
-  devices: readonly Device[],
 ): Places => {
   const now = countWords(textIn(db, shown))
   // Earlier versions that a user has restored, which the server writes.
@@ -451,20 +446,8 @@ export const returnedWords = (
     `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id
     WHERE text_client_id = '${restoringClient}'`,
   ])
-  // Lines whose deletion the server doesn't learn of. They have to stay, since their words may be
-  // nowhere else.
-  const untold = db
-    .prepare<[string], string>(
-      "SELECT content || ifnull(props, '') FROM blocks WHERE id IN (SELECT value FROM json_each(?))",
-    )
-    .pluck()
-    .all(JSON.stringify(devices.flatMap(device => [...device.untoldDeletions])))
-    .join()
   const hasReturned = ([word, count]: readonly [string, number]) =>
-    (now.get(word) ?? 0) > count &&
-    !writtenSince.has(word) &&
-    !restored.includes(word) &&
-    !untold.includes(word)
+    (now.get(word) ?? 0) > count && !writtenSince.has(word) && !restored.includes(word)
   return new Map([...places].filter(hasReturned))
 }
 

@@ -2,7 +2,6 @@ import { existsSync, readdirSync } from "node:fs"
 import { dirname, join } from "node:path"
 import Database from "better-sqlite3"
 import { bodyLimits } from "#data/bodies/bodyDecisions.ts"
-import { droppedNotes } from "#data/schema/transactionMarks.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -35,8 +34,6 @@ export interface Device {
   receivedText(): string
   /** The ids of the rows that came from the server. */
   receivedRows(): readonly string[]
-  /** Lines that it has deleted without remembering that for a restored server. */
-  readonly untoldDeletions: ReadonlySet<string>
   /** The ids of its files. */
   storedFiles(): readonly string[]
   /** Goes online, and waits for all running actions. Answers those that don't end. */
@@ -166,15 +163,9 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   let isDiskFull = false
   let client: TestClient
 
-  const untoldDeletions = new Set<string>()
   const onUpload: PageOptions["onUpload"] = (request, answer) => {
     const { ops, operationId } = JSON.parse(request)
     const { results, taken = [] } = JSON.parse(answer)
-    // The words that were set aside may have come from a line which was deleted in the same
-    // transaction.
-    if (results.some(({ status }: Refusal) => status === "conflict" || status === "rejected")) {
-      for (const { op, id } of ops) if (op === "DELETE") untoldDeletions.add(id)
-    }
     const lines = taken.map((row: { id: string }) => row.id)
     // Another tab may have added a value after the user has looked.
     const applied = (_: unknown, index: number) => results[index]?.status === "applied"
@@ -199,12 +190,6 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     }
   }
 
-  const onLoss = (since: number) => {
-    if (read([droppedNotes(since)]).length === 0) return
-    const deleted = `SELECT row_id FROM local_deletions WHERE type = 'blocks' AND op > ${since}`
-    for (const id of read([deleted])) untoldDeletions.add(id)
-  }
-
   const takeSeat = async (next: TestClient) => {
     client = next
     if (isCrowded) Object.assign(next.data.bodyLimits, { soft: 1, target: 0 })
@@ -226,7 +211,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     // Opening an existing database needs no space, but this simulation makes every write fail.
     while (isDiskFull) await pause(50)
     if (users.length === 0 && !without.has(upgrade.name) && random.next() < 0.3) upgrade()
-    await takeSeat(await client.reopen({ onUpload, onLoss, isOffline: !isOnline }))
+    await takeSeat(await client.reopen({ onUpload, isOffline: !isOnline }))
   }
 
   const crash = async () => {
@@ -341,7 +326,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     }
     return opened
   }
-  client = await openClient(server, account, { openDatabase, onUpload, onLoss })
+  client = await openClient(server, account, { openDatabase, onUpload })
   client.network.slowDown(delayMs)
   await takeSeat(client)
 
@@ -362,7 +347,6 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     storedText: () => read([...receivedTexts, "SELECT data FROM local_uploaded"]).join("\n"),
     receivedText: () => read(receivedTexts).join("\n"),
     receivedRows: () => read(["SELECT row_id FROM ps_oplog"]),
-    untoldDeletions,
     storedFiles: () => {
       const folder = join(dirname(client.databaseFile), "plenk-os-assets")
       return existsSync(folder) ? readdirSync(folder) : []

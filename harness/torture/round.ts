@@ -121,7 +121,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       await goBack((db, copy) => {
         const lost = onlyOnServer(db, copy, devices, lives)
         lives.letGo(lost, "was lost with the server that alone had it")
-        places = settledPlaces(db, copy, devices, returnedWords(db, places, written, devices))
+        places = settledPlaces(db, copy, devices, returnedWords(db, places, written))
         written.clear()
         for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
       }, clockBehindMs)
@@ -159,7 +159,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       faults.push([`After ${settleMs / 1000} s of calm ${difference}`, ...accounts].join("\n"))
     }
     const lost = lostWords(store, lives)
-    const returned = returnedWords(store.db, places, written, devices)
+    const returned = returnedWords(store.db, places, written)
     faults.push(
       ...unended.flat(),
       ...brokenRows(store),

@@ -6,8 +6,8 @@
 /** The transaction with the rows that the device had received from the server. */
 export const receivedTx = -1
 
-/** The transaction with the device's deletions. Its number is lower than those of all other changes. */
+/** The transaction with the deletions that the device knows of. No other one has a lower number. */
 export const deletionsTx = -(2 ** 40)
 
-/** Stands behind the device's name when it sends a row that it had received, and not written itself. */
+/** Stands behind the device's name when it sends what it had received, and not written itself. */
 export const receivedMark = "-received"

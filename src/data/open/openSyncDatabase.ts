@@ -87,7 +87,6 @@ const clearSyncedData = async (...ownTables: string[]) => {
     "local_quiet_tx",
     "local_uploaded",
     "local_deletions",
-    "local_written_notes",
     "local_own_words",
     ...ownTables,
   ]

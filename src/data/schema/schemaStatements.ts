@@ -39,12 +39,10 @@ export const metaStatements = [
   BEGIN
     UPDATE ps_stream_subscriptions SET local_priority = NULL WHERE id = NEW.id;
   END`,
-  // What this device has deleted, since a server that was restored from a backup has it again.
+  // What was deleted, since a server that was restored from a backup has it again.
   `CREATE TABLE IF NOT EXISTS local_deletions (row_id TEXT PRIMARY KEY, type TEXT NOT NULL,
     version INTEGER, op INTEGER NOT NULL)`,
   "DELETE FROM local_deletions WHERE rowid < (SELECT max(rowid) FROM local_deletions) - 20000",
-  // The notes in which this device has written, each with the server's last operation at that time.
-  "CREATE TABLE IF NOT EXISTS local_written_notes (id TEXT PRIMARY KEY, op INTEGER NOT NULL)",
   // The last writes of the data store. After a crash their journal entries in local storage may
   // come back.
   "CREATE TABLE IF NOT EXISTS local_writes (seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE)",
@@ -128,6 +126,29 @@ const objectChangeStatements = [
     END`
   }),
 ]
+
+/**
+ * Remembers what other devices have deleted. Lines that leave together with the whole text of their note
+ * weren't deleted, and those of a deleted note come back with it. The names of all buckets begin with the
+ * same nine characters, which stand for the server's database.
+ */
+const deletionStatements = [
+  ["blocks", "'body:' || OLD.object_id", "'objects' AND row_id = OLD.object_id"],
+  ["objects", "'space:' || OLD.space_id", "'spaces' AND row_id = OLD.space_id"],
+].flatMap(([table, bucket, owner]) => [
+  `CREATE TRIGGER IF NOT EXISTS ${table}_deleted_elsewhere AFTER DELETE ON ${table}
+  FOR EACH ROW WHEN powersync_in_sync_operation()
+  BEGIN
+    INSERT OR REPLACE INTO local_deletions (row_id, type, version, op)
+    SELECT OLD.id, '${table}', OLD.version, last_op FROM ps_buckets
+    WHERE name = (SELECT substr(name, 1, 9) FROM ps_buckets LIMIT 1) || ${bucket}
+      AND EXISTS (SELECT 1 FROM ps_oplog WHERE row_type = ${owner});
+  END`,
+  `CREATE TRIGGER IF NOT EXISTS ${table}_came_back AFTER INSERT ON ${table}
+  BEGIN
+    DELETE FROM local_deletions WHERE row_id = NEW.id;
+  END`,
+])
 
 // Uploading local writes
 
@@ -234,6 +255,7 @@ export const schemaStatements: readonly string[] = [
   ...syncedTableEntries.flatMap(([table, spec]) => buildCrudTriggers(table, spec)),
   ...collapseStatements,
   ...objectChangeStatements,
+  ...deletionStatements,
 ]
 
 const tableNames = syncedTableEntries.map(([table]) => `'${table}'`).join(", ")

@@ -17,21 +17,6 @@ export const unconfirmedChanges = `(SELECT data FROM ${uploadQueueTable}
 export const unconfirmedNotes = `SELECT data ->> 'id' AS id FROM ${unconfirmedChanges}
   WHERE data ->> 'type' = 'objects' AND data ->> 'op' = 'PUT'`
 
-/**
- * Notes in which this device has written since the given operation, and whose text it has dropped
- * since. If the server is restored, a line that was deleted here may be the only copy of words that
- * were moved into such a note.
- */
-export const droppedNotes = (since: number): string => `WITH RECURSIVE written (id) AS (
-    SELECT id FROM local_written_notes WHERE op > ${since}
-    UNION SELECT target_id FROM object_redirects JOIN written USING (id)
-  )
-  SELECT id FROM written WHERE id IN (SELECT id FROM objects) AND id NOT IN (
-    SELECT object_id FROM blocks WHERE id NOT IN (
-      SELECT data ->> 'id' FROM ${uploadQueueTable} WHERE data ->> 'op' = 'PUT'
-    )
-  ) LIMIT 1`
-
 const marks = { atomic: "local_atomic_tx", quiet: "local_quiet_tx" } as const
 
 /** Must be read in the write transaction, before its writes. */

@@ -208,7 +208,7 @@ const uploadTransaction = async (
   const refused = atomic && results.some(({ status }) => status === "rejected")
   const told = refused ? [results.find(cannotBeKept) ?? rejectedAsUnit] : results
   queueUploadResults(await addResultObjectIds(database, told))
-  await keepUploaded(database, transaction, answer, { atomic, quiet })
+  await keepUploaded(database, txId, answer, { atomic, quiet })
   // Whatever its result, each row is settled: the server sends its own version back.
   await transaction.complete()
   if (atomic) await database.execute("DELETE FROM local_atomic_tx WHERE tx_id = ?", [txId])

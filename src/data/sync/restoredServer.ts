@@ -3,7 +3,6 @@
  * have these rows send them again, before anything else, and before they take over what the server
  * has now.
  */
-import type { CrudEntry, CrudTransaction } from "@powersync/common"
 import { deletionsTx, receivedMark, receivedTx } from "#exchange/returnedRows.ts"
 import {
   type SyncedTable,
@@ -11,23 +10,19 @@ import {
   syncedTableEntries,
   syncedTables,
 } from "#exchange/syncedTables.ts"
-import { groupBy } from "#shared/lib/groupBy.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { localAssetIds } from "../assets/assetFiles.ts"
 import { queueAssetUploads } from "../assets/assetUploads.ts"
 import { storedText } from "../prefs/localValues.ts"
 import {
-  droppedNotes,
   unconfirmedChanges,
   uploadedTable,
   uploadQueueMaxId,
   uploadQueueTable,
 } from "../schema/transactionMarks.ts"
-import { idList, inIds } from "../store/rowReads.ts"
 import { keepTrying } from "./browserOnline.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
-import type { UploadResult } from "./uploadNotices.ts"
 
 interface UploadMarks {
   readonly atomic: boolean
@@ -35,7 +30,6 @@ interface UploadMarks {
 }
 
 interface UploadAnswer {
-  readonly results: readonly UploadResult[]
   /** The version of what the upload has changed. */
   readonly version?: number
   /** The server's last operation at that time. */
@@ -44,59 +38,23 @@ interface UploadAnswer {
 }
 
 /**
- * Remembers what this device has deleted. A line that is missing from a note may also have moved to
- * another one, so only the device that deleted it can tell.
+ * Remembers what this device has deleted, with the version of the deletion. If the server refuses that, the
+ * row comes back and is forgotten here.
  */
 const keepDeletions = async (
   database: SyncDatabase,
-  ops: readonly CrudEntry[],
-  { results, version = 0 }: UploadAnswer,
-  lastOp: number,
+  txId: number,
+  { version = 0, lastOp }: UploadAnswer,
 ): Promise<void> => {
-  // The results of a transaction that was sent in pieces come in another order, except for changes
-  // of the same row.
-  const ofRow = groupBy(results, ({ table, id }) => `${table} ${id}`)
-  const outcomeOf = new Map(ops.map(op => [op, ofRow.get(`${op.table} ${op.id}`)?.shift()]))
-  const isTaken = (op: CrudEntry) => {
-    const status = outcomeOf.get(op)?.status
-    // When the note was merged into another one, the text of the line has gone along.
-    const isInMergedNote = op.table === "blocks" && status === "redirected"
-    return status === "applied" || status === "unchanged" || isInMergedNote
-  }
-  // If another change conflicted or was refused, the deleted line may have been joined to that one,
-  // whose text only this server has set aside. Then the deletion isn't remembered.
-  const isWrittenTaken = ops.every(op => op.op === "DELETE" || isTaken(op))
-  const kept = isWrittenTaken ? ["blocks", "objects"] : []
-  // Only the last change of a row counts, since a line may be deleted and restored at once.
-  const last = [...new Map(ops.map(op => [op.id, op])).values()]
-  const deleted = last.filter(op => op.op === "DELETE" && kept.includes(op.table) && isTaken(op))
-  await database.execute(`DELETE FROM local_deletions WHERE row_id ${inIds}`, [
-    idList(last.map(({ id }) => id)),
-  ])
-  if (deleted.length === 0) return
-  // A deletion that is told again keeps its version.
-  const versionOf = ({ transactionId, opData, metadata }: CrudEntry): number =>
-    Number(transactionId === deletionsTx ? opData?.base_version : (metadata ?? version))
+  const isMissing = (table: string) =>
+    `NOT EXISTS (SELECT 1 FROM ${table} WHERE id = data ->> 'id')`
   await database.execute(
-    `INSERT INTO local_deletions (row_id, type, version, op)
-    SELECT value ->> 0, value ->> 1, value ->> 2, ? FROM json_each(?)`,
-    [lastOp, JSON.stringify(deleted.map(op => [op.id, op.table, versionOf(op)]))],
-  )
-}
-
-const keepWrittenNotes = async (
-  database: SyncDatabase,
-  ops: readonly CrudEntry[],
-  lastOp: number,
-): Promise<void> => {
-  // Notes with deleted lines count as well, as another device or the history of the note may have
-  // restored the line.
-  const notes = ops.flatMap(({ table, opData }) =>
-    table === "blocks" ? (opData?.object_id ?? opData?.__before?.object_id ?? []) : [],
-  )
-  await database.execute(
-    "INSERT OR REPLACE INTO local_written_notes (id, op) SELECT value, ? FROM json_each(?)",
-    [lastOp, idList([...new Set(notes)])],
+    `INSERT OR REPLACE INTO local_deletions (row_id, type, version, op)
+    SELECT data ->> 'id', data ->> 'type', ifnull(data ->> 'metadata', ?), ?
+    FROM ${uploadQueueTable} WHERE tx_id = ? AND data ->> 'op' = 'DELETE'
+      AND data ->> 'type' IN ('blocks', 'objects')
+      AND ${isMissing("blocks")} AND ${isMissing("objects")}`,
+    [version, lastOp, txId],
   )
 }
 
@@ -119,7 +77,7 @@ const storeServerStarts = async (
 /** Must be called before the transaction leaves the queue. */
 export const keepUploaded = async (
   database: SyncDatabase,
-  { transactionId: txId, crud }: CrudTransaction,
+  txId: number | undefined,
   answer: UploadAnswer,
   marks: UploadMarks,
 ): Promise<void> => {
@@ -132,8 +90,7 @@ export const keepUploaded = async (
     FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
     [lastOp, version ?? null, Number(marks.atomic), Number(marks.quiet), txId],
   )
-  await keepDeletions(database, crud, answer, lastOp)
-  await keepWrittenNotes(database, crud, lastOp)
+  await keepDeletions(database, txId, answer)
 }
 
 /**
@@ -184,11 +141,11 @@ export const askForLostRows = async (database: SyncDatabase): Promise<number> =>
 }
 
 /**
- * Names the writer of a change. Rows that are sent back get another name than this device's own
- * edits, so that an edit still counts as not having seen them.
+ * Names the writer of a change. Rows and deletions that are sent back get another name than this
+ * device's own edits, so that an edit still counts as not having seen them.
  */
 export const writerOf = (clientId: string, txId = 0): string =>
-  txId === receivedTx ? clientId + receivedMark : clientId
+  txId === receivedTx || txId === deletionsTx ? clientId + receivedMark : clientId
 
 /** For lines with queued edits: the text before the first edit. */
 const textsBefore = `SELECT data ->> 'id' AS id, data ->> '$.data.__before' AS text, min(place)
@@ -218,19 +175,14 @@ const queueReceived = (
   table: SyncedTable,
   { writable = [], versioned }: SyncedTableSpec,
   restoredFrom: number,
-): string[] => {
+): string => {
   const members = writable.map(name => `'${name}', data ->> '${name}'`)
   if (versioned) members.push("'base_version', data ->> 'version'")
-  const rows = `SELECT row_id, data FROM ps_oplog
-    WHERE row_type = '${table}' AND op_id > ${restoredFrom}
-    ${table === "blocks" ? `UNION ALL ${leavingBlocks}` : ""}`
-  const put = `INSERT INTO powersync_crud (op, id, type, data)
-    SELECT 'PUT', row_id, '${table}', json_object(${members.join(", ")}) FROM (${rows})`
-  // A note that was merged into another one is there again after the restore, and is deleted once
-  // more.
-  const merged = `INSERT INTO powersync_crud (op, id, type, data)
-    SELECT 'DELETE', row_id, 'objects', '{}' FROM (${rows})`
-  return table === "object_redirects" ? [merged, put] : [put]
+  return `INSERT INTO powersync_crud (op, id, type, data)
+    SELECT 'PUT', row_id, '${table}', json_object(${members.join(", ")}) FROM (
+      SELECT row_id, data FROM ps_oplog WHERE row_type = '${table}' AND op_id > ${restoredFrom}
+      ${table === "blocks" ? `UNION ALL ${leavingBlocks}` : ""}
+    )`
 }
 
 /** Rows that were already sent back once, before the server was restored again. */
@@ -240,21 +192,16 @@ const queueReturned = [
   `DELETE FROM ${uploadedTable} WHERE tx_id = ${receivedTx}`,
 ]
 
-/**
- * Queues the deletions, except for rows that exist again. Each was accepted by the server before,
- * so a newer version can only come from another device.
- */
-const queueDeletions = (restoredFrom: number, untold: string) => [
+/** Queues the deletions of this device and of others, except for rows that exist again. */
+const queueDeletions = (restoredFrom: number) => [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
   SELECT ${deletionsTx}, json_object('op', 'DELETE', 'type', type, 'id', row_id,
-    'data', json_object('base_version', max(version, 0)))
-  FROM local_deletions WHERE op > ${restoredFrom} AND type <> '${untold}'
+    'metadata', version, 'data', json_object('base_version', max(version, 0)))
+  FROM local_deletions WHERE op > ${restoredFrom}
     AND row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
   ORDER BY rowid`,
-  // The new uploads enter these rows again.
-  ...["local_deletions", "local_written_notes"].map(
-    table => `DELETE FROM ${table} WHERE op > ${restoredFrom}`,
-  ),
+  // The new upload enters them again.
+  `DELETE FROM local_deletions WHERE op > ${restoredFrom}`,
 ]
 
 /** Queues the accepted changes again, as they were sent at first. */
@@ -280,12 +227,11 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
     if (await tx.getOptional("SELECT 1 FROM local_server WHERE starts = ?", [serverStart])) return
     await storeServerStarts(tx, serverStart)
     const waiting = await uploadQueueMaxId(tx)
-    const untold = (await tx.getOptional(droppedNotes(restoredFrom))) ? "blocks" : ""
-    const received = returned.flatMap(([table, spec]) => queueReceived(table, spec, restoredFrom))
+    const received = returned.map(([table, spec]) => queueReceived(table, spec, restoredFrom))
     for (const statement of [...queueReturned, ...received]) await tx.execute(statement)
     // In one transaction, however large: a line can't stand without the line above it.
     await tx.execute(`UPDATE ${uploadQueueTable} SET tx_id = ${receivedTx} WHERE id > ?`, [waiting])
-    for (const statement of [...queueDeletions(restoredFrom, untold), ...queueUploaded]) {
+    for (const statement of [...queueDeletions(restoredFrom), ...queueUploaded]) {
       await tx.execute(statement)
     }
     // The changes that were waiting build on the restored rows, so they move behind them.
