@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises"
 import { expect, test } from "vitest"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -173,6 +174,30 @@ test("whatever goes through the data store in the last moment is there on the ne
   const layouts = await dataStore.getSetting({ key: "noteLayouts", scope: "space" })
   expect(layouts.value).toBe('{"system":"document"}')
   expect(await syncDatabase.getAll("SELECT day FROM task_log")).toEqual([{ day: "2024-05-01" }])
+})
+
+test("what is changed after the browser has deleted the database is there on the next page", async () => {
+  const client = await openDevice()
+  const { data, databaseFile } = client
+  const old = await createNote(client, "Old plan", line("first"))
+  await settle(client)
+  // The browser puts an empty file in the place of the deleted one.
+  for (const table of ["blocks", "local_writes"]) {
+    await data.syncDatabase.execute(`DROP TABLE ${table}`)
+  }
+  expect(await data.updateObjectFields(old, { title: "Older plan" })).toBe(true)
+  const note = data.newObjectRecord("Plan", classIds.concept)
+  await data.persistNewObject(note, [line("typed")])
+  expect(await data.toggleFavoriteObject(note.id)).toBe(true)
+  client.closeTab()
+  for (const suffix of ["", "-wal", "-shm"]) await rm(databaseFile + suffix, { force: true })
+
+  const next = await reopen(client)
+  const { objects, favorites } = next.data.outlineStore.getState()
+  expect([old, note.id].map(id => objects.get(id)?.title)).toEqual(["Older plan", "Plan"])
+  expect(favorites).toEqual([note.id])
+  expect(await linesOf(next, note.id)).toEqual(["typed"])
+  expect(next.data.unfinishedWrites()).toEqual([])
 })
 
 test("what can't be written yet stays for the next page, and a page in memory leaves it alone", async () => {

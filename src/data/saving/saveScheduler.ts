@@ -20,6 +20,7 @@ import type { StateListener } from "#model/store/stateStore.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { createQueue } from "#shared/lib/queue.ts"
+import { explainFailedWrite, isStorageCleared } from "../store/clearedStorage.ts"
 import { dataStore } from "../store/dataStore.ts"
 import {
   areWritesRecorded,
@@ -28,8 +29,6 @@ import {
   setPageHidden,
 } from "../store/writeJournal.ts"
 import { setHindrance } from "../store/writingPages.ts"
-import { checkDatabaseFile } from "../sync/syncDatabase.ts"
-import { explainFailedWrite } from "./clearedStorage.ts"
 import { pendingCreations } from "./creations.ts"
 import { applyArgs, type ObjectWrite, waitingWrites } from "./objectWrites.ts"
 import {
@@ -70,7 +69,7 @@ const inTurn = createQueue()
 /** Called when the page is opened, once the database is open. */
 export const watchTreeChanges = (): void => {
   outlineStore.subscribe(trackChanges)
-  checkDatabaseFile().catch(explainFailedWrite)
+  void isStorageCleared()
   const close = () => {
     saveBeforeEnd()
     setHindrance("ends", true)
@@ -85,7 +84,7 @@ export const watchTreeChanges = (): void => {
     if (document.visibilityState !== "visible") return
     setPageHidden(false)
     // The user may have cleared the site's data in another tab.
-    checkDatabaseFile().catch(explainFailedWrite)
+    void isStorageCleared()
   })
 }
 
@@ -263,7 +262,7 @@ const writeObjects = async (
   writes: readonly ObjectWrite[],
   after: Promise<unknown> | undefined,
 ): Promise<void> => {
-  await dataStore.apply({ ...applyArgs(writes), after })
+  await dataStore.apply({ ...applyArgs(writes), after, isKept: true })
   ledger = endWriting(ledger, idsOf(writes))
 }
 

@@ -3,7 +3,8 @@
 import type { LockContext } from "@powersync/common"
 import { AppError } from "#model/errors/appError.ts"
 import { createQueue } from "#shared/lib/queue.ts"
-import { checkDatabaseFile, syncDatabase } from "../sync/syncDatabase.ts"
+import { syncDatabase } from "../sync/syncDatabase.ts"
+import { isStorageCleared } from "./clearedStorage.ts"
 import {
   keepRecordedWrites,
   pageInSight,
@@ -40,6 +41,8 @@ export interface WriteArgs {
    * others have changed since then stays.
    */
   readonly late?: number
+  /** The caller keeps the change itself until it is written, and records it for the next page. */
+  readonly isKept?: true
 }
 
 // Turns
@@ -72,11 +75,11 @@ class WrittenAlready extends Error {}
  * The transaction of a write; each write has exactly one. The write's id is stored with it, so that
  * a later page, which finds the write in the journal, can tell whether it was done.
  */
-export const writeTransaction = async <Result>(
+export const writeTransaction = <Result>(
   work: (tx: LockContext) => Promise<Result>,
   { ids, isLate }: TurnWrites = turn,
-): Promise<Result> => {
-  const result = await syncDatabase.writeTransaction(async tx => {
+): Promise<Result> =>
+  syncDatabase.writeTransaction(async tx => {
     const idList = JSON.stringify(ids)
     if (isLate) {
       const known = "SELECT 1 FROM local_writes WHERE id IN (SELECT value FROM json_each(?))"
@@ -88,9 +91,6 @@ export const writeTransaction = async <Result>(
     }
     return work(tx)
   })
-  await checkDatabaseFile()
-  return result
-}
 
 // Requests
 
@@ -114,31 +114,49 @@ const runWrite = ({ run, queue }: Operation, args: WriteArgs, id: string): Promi
   }, writes)
 }
 
+/** A write into a database that the browser has deleted: it would be lost with the page. */
+class LostWrite extends Error {
+  readonly answer: unknown
+
+  constructor(answer: unknown) {
+    super("the browser deleted the database")
+    this.answer = answer
+  }
+}
+
 export const dataStoreQueue = async (
   operation: Operation,
-  { name, args }: RequestRecord,
+  { name, args }: RequestRecord & { readonly args: WriteArgs },
 ): Promise<unknown> => {
   const { run, queue, inMemory, isRecorded = true } = operation
   if (inMemory !== "runs" && isInMemory) return inMemory()
   if (inMemory === "runs" || !isRecorded) {
+    if (inMemory !== "runs" && (await isStorageCleared())) return inMemory()
     const work = async () => run(args as never, noWrites)
     return queue === "waits" ? takeTurn(work) : work()
   }
   const write = recordWrite({ name, args })
+  let isForNextPage = false
   try {
     const answer = await runWrite(operation, args, write.id)
+    if (await isStorageCleared()) throw new LostWrite(answer)
     setHindrance("fails", false)
     return answer
   } catch (error) {
     if (error instanceof AppError) throw error
     setHindrance("fails", true)
+    if (!args.isKept && (await isStorageCleared({ hasFailed: true }))) {
+      isForNextPage = true
+      return error instanceof LostWrite ? error.answer : inMemory()
+    }
     // A page that the user has left can't show a failure, and another page may have more luck with
     // the write. So this waits until the page is seen again.
     await pageInSight()
     if (write.isTaken()) return inMemory()
     throw error
   } finally {
-    write.forget()
+    if (isForNextPage) write.leave()
+    else write.forget()
   }
 }
 

@@ -26,6 +26,8 @@ export interface RecordedWrite {
 export interface OwnWrite extends RecordedWrite {
   /** Whether another tab has found the record and finished the write. */
   readonly isTaken: () => boolean
+  /** Leaves the record to the next page, though this one shows the write as done. */
+  readonly leave: () => void
 }
 
 /** A write that another page has recorded and not finished. */
@@ -77,7 +79,7 @@ const attempt = (work: () => unknown): boolean => {
 const isLarge = (args: object): boolean =>
   Object.values(args).some(value => Array.isArray(value) && value.length > 200)
 
-/** Functions that record the large writes which are under way, by the ids of these. */
+/** Functions that record writes when the page is hidden, by the ids of these. */
 const unrecorded = new Map<string, () => void>()
 let isHidden = false
 
@@ -132,6 +134,11 @@ export const recordWrite = ({ name, args }: RequestRecord): OwnWrite => {
   return {
     id,
     isTaken: () => isKept && storage?.getItem(prefix + id) === null,
+    leave: () => {
+      record()
+      // Whoever deletes the database may delete the records as well, and a moment later.
+      unrecorded.set(id, record)
+    },
     forget: () => {
       if (isFrozen) return
       isKept = false

@@ -96,28 +96,24 @@ export const closeSyncDatabase = async (): Promise<void> => {
   await database?.close()
 }
 
-/** A write into a database that the browser has deleted. */
-export class DeletedDatabaseError extends Error {
-  override readonly name = "DeletedDatabaseError"
-}
-
 let hasSeenFile = false
 
 /**
- * Throws if the browser has deleted the file of the open database, as it does when the user clears
- * the site's data. Writes still succeed then, but they are lost with the page. A database that isn't
- * in the browser's file system is never called deleted.
+ * Whether the browser has deleted the file of the open database, as it does when the user clears the
+ * site's data. Writes still succeed then, but they are lost with the page. A database that isn't in
+ * the browser's file system is never called deleted.
  */
-export const checkDatabaseFile = async (): Promise<void> => {
+export const isDatabaseDeleted = async (): Promise<boolean> => {
   try {
     const files = await globalThis.navigator?.storage?.getDirectory()
     await files.getFileHandle(databaseFileName)
     hasSeenFile = true
+    return false
   } catch (error) {
     const isMissing = error instanceof DOMException && error.name === "NotFoundError"
-    if (!hasSeenFile || !isMissing) return
+    if (!hasSeenFile || !isMissing) return false
     storedDeletions.write(String(Math.max(readDeletions(), deletions + 1)))
-    throw new DeletedDatabaseError("the browser deleted the database")
+    return true
   }
 }
 
