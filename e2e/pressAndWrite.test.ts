@@ -3,7 +3,15 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { openNetwork } from "../harness/network.ts"
 import { createRandom } from "../harness/random.ts"
-import { openApp, openReady, outline, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
+import {
+  openApp,
+  openReady,
+  outline,
+  type TestApp,
+  titleField,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
 import { pressRandomly } from "./freePresses.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
@@ -101,6 +109,46 @@ test("on a new device one goes on behind what the day holds, also when its text 
   await device.close()
   network.close()
 })
+
+test.each([
+  ["ends there without any further event", true],
+  ["comes back", false],
+])(
+  "what is typed for a text that is late stands there once when the page is hidden and %s",
+  async (_, ends) => {
+    const network = await openNetwork(app.server.port)
+    const notes = [{ title: "Garden" }, { title: "Late", lines: ["First line"] }]
+    const options = { baseURL: network.url }
+    const { device, ids } = await openWithNotes(app, `Hidden ${Date.now()}`, notes, options)
+    const page = await openReady(device, `/o/${ids.Garden}`)
+    await waitUntilSaved(page)
+    network.muteSockets()
+    await page.evaluate(`location.hash = "#/o/${ids.Late}"`)
+    await expect.poll(() => titleField(page).inputValue()).toBe("Late")
+    await page.mouse.click(700, 500)
+    await page.keyboard.type("dad had a map")
+    const show = (state: "hidden" | "visible") =>
+      page.evaluate(value => {
+        Object.defineProperty(document, "visibilityState", { configurable: true, value })
+        document.dispatchEvent(new Event("visibilitychange"))
+      }, state)
+    await show("hidden")
+    if (ends) {
+      await page.goto("chrome://crash").catch(() => {})
+      await page.close()
+    } else await show("visible")
+    network.cut()
+    network.restore()
+    const next = ends ? await openReady(device, `/o/${ids.Late}`) : page
+    const texts = next.locator(`${outline} [data-block-text]`)
+    await expect.poll(() => texts.allInnerTexts()).toEqual(["First line", "dad had a map"])
+    await waitUntilSaved(next)
+    await next.reload()
+    await expect.poll(() => texts.allInnerTexts()).toEqual(["First line", "dad had a map"])
+    await device.close()
+    network.close()
+  },
+)
 
 test("beside a line in a tab, a row of a table or a paragraph taller than the page one writes in them", async () => {
   const { device, ids } = await openWithNotes(app, `Sider ${Date.now()}`, [{ title: "Sides" }])

@@ -53,7 +53,7 @@ const flushDelay = 300
 const longestDelay = 1000
 /**
  * While a page starts, it may be so busy that the browser ends it without any event. For this time
- * every edit is also recorded in local storage.
+ * every edit is also recorded in local storage, as always in a hidden page.
  */
 const startMs = 20_000
 
@@ -169,7 +169,8 @@ const trackChanges: StateListener<OutlineState> = ({ trees }, previous, source) 
   }
   if (!marked) return
   scheduleFlush()
-  if (performance.now() < startMs) recordWaiting()
+  const isHidden = globalThis.document?.visibilityState === "hidden"
+  if (isHidden || performance.now() < startMs) recordWaiting()
 }
 
 /** Answers false if both outlines have the same blocks. */

@@ -20,11 +20,19 @@ import {
 /** As long as the page lives, it holds a lock with this name. */
 const ownKey = textRecordPrefix + pageId
 
-const readers = new Set<() => UnfinishedText | null>()
+type Reader = () => UnfinishedText | readonly UnfinishedText[] | null
+
+const readers = new Set<Reader>()
+let isWatching = false
 
 const userId = (): string | undefined => currentAccount()?.user.id
 
-const recordTexts = (): void => {
+/**
+ * Also called when a text was saved, since that can happen while the page is hidden, and the next
+ * page would save it once more.
+ */
+export const recordTexts = (): void => {
+  if (!isWatching) return
   const isHidden = document.visibilityState === "hidden"
   const texts = isHidden ? [...readers].flatMap(read => read() ?? []) : []
   storeTextRecord(ownKey, userId(), texts)
@@ -33,9 +41,12 @@ const recordTexts = (): void => {
 /**
  * `read` answers the data that the next page needs to finish the text, or null if there is no text.
  */
-export const keepWhileHidden = (read: () => UnfinishedText | null): (() => void) => {
+export const keepWhileHidden = (read: Reader): (() => void) => {
   readers.add(read)
-  return () => void readers.delete(read)
+  return () => {
+    readers.delete(read)
+    recordTexts()
+  }
 }
 
 type Finishers = Readonly<Record<UnfinishedKind, (data: never) => unknown>>
@@ -66,6 +77,7 @@ export const watchUnfinishedTexts = async (finishers: Finishers): Promise<void> 
   // Without locks a page can't know whether the page of a text has ended.
   if (!locks || !safeLocalStorage()) return
   void locks.request(ownKey, () => new Promise(() => {}))
+  isWatching = true
   atPageEnd("leave", recordTexts, recordTexts)
   document.addEventListener("visibilitychange", () => {
     if (document.visibilityState === "visible") recordTexts()

@@ -11,6 +11,7 @@ import { getRouter } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath, zoomIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
+import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -37,9 +38,9 @@ import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { isFirstTextLoading, writeAtEnd } from "./endOfText.ts"
-import { forgetFirstWords, takeFirstField } from "./firstField.ts"
+import { forgetFirstWords, storedWordsOf, takeFirstField } from "./firstField.ts"
 import { typeText } from "./typedKeys.ts"
-import { type AwaitedNote, writeAtOnce, writeTypedText } from "./typedText.ts"
+import { type AwaitedNote, unfinishedText, writeAtOnce, writeTypedText } from "./typedText.ts"
 
 /** The place for the caret once the pane shows the note. */
 export interface Destination {
@@ -278,7 +279,7 @@ export const expectCaret = (
   const caret: ComingCaret = {
     leave: () => {
       const text = drop(expected)
-      if (text) void writeTypedText(text, note, () => forgetFirstWords(field))
+      if (text) void writeTypedText(text, note, storedWordsOf(field))
     },
     isLast: () => {
       const { activeElement } = document
@@ -338,6 +339,7 @@ export const takeTyped = (focus: () => void, write: (text: string) => void): voi
     queueMicrotask(() => {
       if (value) write(value)
       forgetFirstWords(field)
+      recordTexts()
     })
   })
 }
@@ -348,6 +350,13 @@ export const focusWithKeys = (view: EditorView, focus: () => void): void =>
 const writeWhileLeaving = (): void => {
   const expected = coming
   const text = expected && drop(expected)
-  if (text) writeAtOnce(text, expected.note, () => forgetFirstWords(expected.field))
+  if (text) writeAtOnce(text, expected.note, storedWordsOf(expected.field))
 }
 atPageEnd("take", writeWhileLeaving)
+
+// The field stays in a page that is only hidden, since its writer may come back.
+keepWhileHidden(() => {
+  if (!coming) return null
+  const { field, note } = coming
+  return unfinishedText({ text: field.value, note, onKept: storedWordsOf(field) })
+})

@@ -3,6 +3,8 @@
  * closes. Used if no caret has taken the text over.
  */
 import { loadPart } from "#data/bodies/bodyLoading.ts"
+import type { UnfinishedText } from "#data/saving/textRecords.ts"
+import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { blockToRow } from "#exchange/rowMappers.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
@@ -94,12 +96,39 @@ const read = async (objectId: string, part: ObjectPart): Promise<void> => {
 interface TypedText {
   readonly text: string
   readonly note: AwaitedNote
-  /** Called once the text is stored, so that the next page doesn't need the field any more. */
+  /**
+   * Set if the next page would find the text in its first field. Called once the text is stored
+   * elsewhere.
+   */
   readonly onKept?: (() => void) | undefined
 }
 
 /** Texts that aren't written yet and would be lost with the page. */
 const unwritten = new Set<TypedText>()
+
+/** What the next page needs to write the text. */
+export interface LeftText {
+  readonly objectId: string
+  readonly part: ObjectPart | undefined
+  readonly text: string
+}
+
+/** For a page that is hidden: the next one writes the text if this one ends without notice. */
+export const unfinishedText = ({ text, note, onKept }: TypedText): UnfinishedText | null => {
+  // Words from the first field have a record of their own.
+  if (!text || onKept) return null
+  try {
+    const data: LeftText = { objectId: note.idNow(), part: note.part, text }
+    return { kind: "typedText", data }
+  } catch {
+    // The notes are still being read.
+    return null
+  }
+}
+keepWhileHidden(() => [...unwritten].flatMap(typed => unfinishedText(typed) ?? []))
+
+export const writeLeftText = ({ objectId, part, text }: LeftText): Promise<void> =>
+  writeBeforeLoading(objectId, text, part)
 
 const keepElsewhere = ({ text, note: { keep }, onKept }: TypedText): boolean => {
   if (!keep) return false
@@ -118,6 +147,7 @@ const write = async (typed: TypedText, noteId: () => string): Promise<void> => {
     const isWritten = !isBusy() && writeInLines(objectId, text, note)
     const writing = isWritten ? undefined : writeBeforeLoading(objectId, text, part)
     onKept?.()
+    recordTexts()
     await writing
   } catch (error) {
     if (keepElsewhere(typed)) return
