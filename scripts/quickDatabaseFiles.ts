@@ -11,15 +11,19 @@ const declaration = `export class ${name} `
 const known = "0d733ff90d684e1884c2b14c701c13b6f849c4e4548a5c64f2da4bf12b4fd101"
 
 /**
- * Workers hand the database's files on by a lock. When a tab is closed or reloaded, the browser gives
- * away its worker's lock a moment before it closes that worker's files. The original doesn't wait for
- * that moment but fails, and it then leaves some of the files open itself, which keeps every tab from
- * the notes.
+ * Workers hand the database's files on by a lock. The original is wrong about what a worker leaves that
+ * was ended with its tab:
+ * - The browser gives away its lock a moment before it closes its files. Instead of waiting for that,
+ *   the original fails, and then leaves some of the files open itself, which keeps every tab from the
+ *   notes.
+ * - If it was ended in the middle of a write, a journal tells how to undo that. The original looks for
+ *   a journal only when it opens the database, so a tab that was open already went on with a broken one.
  */
-const patient: readonly (readonly [string, string])[] = [
+const corrections: readonly (readonly [string, string])[] = [
   [
-    "await persistentFile.fileHandle.createSyncAccessHandle()",
-    "await openOnceFree(persistentFile.fileHandle)",
+    "await persistentFile.fileHandle.createSyncAccessHandle();",
+    `await openOnceFree(persistentFile.fileHandle);
+    if (suffix) noteWhetherFilled(this.accessiblePaths, file.path + suffix, persistentFile);`,
   ],
   [
     "await Promise.all(DB_RELATED_FILE_SUFFIXES.map(",
@@ -27,7 +31,7 @@ const patient: readonly (readonly [string, string])[] = [
   ],
 ]
 
-const patientTools = `
+const correctionTools = `
 // What browsers call a file that is open elsewhere; the second name is Safari's.
 const busyNames = ["NoModificationAllowedError", "InvalidStateError"];
 
@@ -40,6 +44,11 @@ const openOnceFree = async file => {
       await new Promise(resolve => setTimeout(resolve, 20));
     }
   }
+};
+
+const noteWhetherFilled = (filledPaths, path, { accessHandle }) => {
+  if (accessHandle.getSize() > 0) filledPaths.add(path);
+  else filledPaths.delete(path);
 };
 
 const finishAll = async tasks => {
@@ -108,9 +117,9 @@ export const quickDatabaseFiles = (): Plugin => ({
       this.warn("the device database prepares its files in another way than before")
       return null
     }
-    const changed = patient.reduce((text, [from, to]) => text.replace(from, to), code)
+    const correct = corrections.reduce((text, [from, to]) => text.replace(from, to), code)
     return {
-      code: changed.replace(declaration, "class Patient ") + patientTools + quick,
+      code: correct.replace(declaration, "class Patient ") + correctionTools + quick,
       map: null,
     }
   },
