@@ -117,6 +117,39 @@ test("a line that was deleted and brought back after the backup isn't deleted ag
   expect(linesOnServer(note)).toEqual(["one", "two"])
 }, 60_000)
 
+test.each([["laptop", "phone"] as const, ["phone", "laptop"] as const])(
+  "a line has its last text, and no other to choose, when its first writer had yet to get it back: %s first",
+  async (...order) => {
+    const devices = await openBoth()
+    const { laptop, phone } = devices
+    const note = await sharePlan(laptop, phone, "one", "two")
+    for (const client of [laptop, phone]) await hasAllBack(client)
+    const restore = await server.backUp()
+    const two = topBlocks(laptop, note)[1]!
+    phone.network.muteSockets()
+    for (const text of ["two o", "two or"]) {
+      write(phone, note, two, text)
+      await settle(phone)
+    }
+    await shows(laptop, note, "one", "two or")
+    phone.goOffline()
+    write(laptop, note, two, "two or three")
+    await hasAllBack(laptop)
+    laptop.goOffline()
+
+    await restore()
+    for (const name of order) {
+      await devices[name].goOnline()
+      await hasAllBack(devices[name])
+    }
+    expect(linesOnServer(note)).toEqual(["one", "two or three"])
+    expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
+    const versions = ["one,two", "one,two or", "one,two o"]
+    for (const version of await versionsOf(laptop, note)) expect(versions).toContain(version)
+  },
+  60_000,
+)
+
 test("a deletion that was undone stays so when a device comes first that hasn't heard of that", async () => {
   const { laptop, phone } = await openBoth()
   const note = await sharePlan(laptop, phone, "one", "two")

@@ -22,7 +22,7 @@ const wordsOf = ({ content }: PastRow): string =>
   typeof content === "string" ? contentPlainText(readStoredContent(content)) : ""
 
 /** The text of a line. A picture or a file is told by its props. */
-const textOf = (row: PastRow): string =>
+export const textOfLine = (row: PastRow): string =>
   (isUnitKind(row.kind as string | null) ? String(row.props ?? "") : "") + wordsOf(row)
 
 /** The length of compared pieces, in characters: long enough to stand only once in most lines. */
@@ -58,7 +58,7 @@ const isThere = (row: Row): boolean => (row.deleted_at ?? null) === null
 
 const takenText = ({ before, after }: BlockChange): string => {
   if (!before || !isThere(before)) return ""
-  if (!isThere(after)) return textOf(before)
+  if (!isThere(after)) return textOfLine(before)
   if (before.content === after.content) return ""
   const lost = lostPieces(wordsOf(before), wordsOf(after))
   const length = lost.reduce((sum, piece) => sum + piece.length, 0)
@@ -76,7 +76,7 @@ export function* findWithdrawnText(
   let written: string | undefined
   /** Whether another line has the text now, as after two lines were joined. */
   const isStillThere = (text: string): boolean => {
-    written ??= changes.flatMap(({ after }) => (isThere(after) ? textOf(after) : [])).join("\n")
+    written ??= changes.flatMap(({ after }) => (isThere(after) ? textOfLine(after) : [])).join("\n")
     return written.includes(text)
   }
   for (const change of changes) {
@@ -89,7 +89,7 @@ export function* findWithdrawnText(
     if (!text?.trim()) continue
     const past = point!.is_start ? null : rowBeforePoint(store, point!.id, change.before.id)
     // If the point has no earlier state of the row, it gets the present one, with the text.
-    const isKept = past === undefined || (past !== null && textOf(past).includes(text))
+    const isKept = past === undefined || (past !== null && textOfLine(past).includes(text))
     if (!isKept && !isStillThere(text)) found.add(objectId)
   }
   return found

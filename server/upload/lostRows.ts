@@ -3,7 +3,7 @@
  * received, and their deletions, in any order. The latest state of each row counts, and earlier ones go
  * into the note's history.
  */
-import { mergeRow, sameColumn, sameStored, textColumns } from "#exchange/mergeRow.ts"
+import { mergeRow, sameColumn, sameStored } from "#exchange/mergeRow.ts"
 import { receivedMark } from "#exchange/returnedRows.ts"
 import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -16,6 +16,7 @@ import {
   rowAtVersion,
   rowBeforeLastChange,
 } from "../history/journal.ts"
+import { textOfLine } from "../history/withdrawnText.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
@@ -102,10 +103,13 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
     const objectId = table === "objects" ? id : String(row?.object_id ?? values.object_id)
     // Nobody may add to the history of another account's note.
     if (!rows.read("objects", objectId)) continue
-    const columns = table === "objects" ? ["title", "properties"] : textColumns
-    const isSame = (state: Values | undefined) =>
-      columns.every(column => sameStored(state?.[column], values[column]))
-    if (isSame(row) || isSame(rowBeforeLastChange(store, objectId, id))) continue
+    // Somebody may have typed on in the line since.
+    const hasText = (state: Values | undefined) =>
+      state !== undefined &&
+      (table === "blocks"
+        ? textOfLine(state).includes(textOfLine(values))
+        : ["title", "properties"].every(column => sameStored(state[column], values[column])))
+    if (hasText(row) || hasText(rowBeforeLastChange(store, objectId, id))) continue
     const entry = { table, objectId, rowId: id, version: baseVersion, isText: false } as const
     const isThere = table === "objects" || isRowThere(row)
     present.push({ ...entry, before: (isThere && row) || null, isPast: true })
