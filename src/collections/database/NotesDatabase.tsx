@@ -214,50 +214,11 @@ export const NotesDatabase = ({
     container: root,
   })
 
-  const body = () => {
-    if (isBoard) {
-      return (
-        <BoardLayout
-          groups={shown}
-          columns={columns}
-          skip={group}
-          draggable={canDragCard(group, properties)}
-          canDrag={({ objectClassId }: ObjectRecord) =>
-            customProperties(objectClassId).some(({ id }) => id === group)
-          }
-          canDrop={(object, key) => cardMoveChange(object, group, key, properties) !== null}
-          onDrop={(object, key) => {
-            const patch = cardMoveChange(object, group, key, properties)
-            if (patch) void updateObjectFields(object.id, { properties: patch })
-          }}
-          titleOf={titleOf}
-          liveTag={liveTag}
-          canCreate={canCreate}
-          onCreate={create}
-        />
-      )
-    }
-    if (view.layout === "gallery") {
-      return (
-        <GalleryLayout
-          groups={shown}
-          columns={columns}
-          collapsed={collapsed}
-          titleOf={titleOf}
-          liveTag={liveTag}
-          canCreate={canCreate}
-          onCollapse={toggleGroup}
-          onCreate={create}
-        />
-      )
-    }
-    return rows()
-  }
-  const rows = () => (
+  const rows = (layout: "table" | "list") => (
     <DatabaseRows
       key={view.id}
       groups={shown}
-      layout={view.layout === "list" ? "list" : "table"}
+      layout={layout}
       columns={columns}
       properties={properties}
       widths={view.widths}
@@ -277,6 +238,42 @@ export const NotesDatabase = ({
       pick={batch.pick}
     />
   )
+  const bodies: Readonly<Record<DatabaseView["layout"], () => ReactNode>> = {
+    table: () => rows("table"),
+    list: () => rows("list"),
+    board: () => (
+      <BoardLayout
+        groups={shown}
+        columns={columns}
+        skip={group}
+        draggable={canDragCard(group, properties)}
+        canDrag={({ objectClassId }: ObjectRecord) =>
+          customProperties(objectClassId).some(({ id }) => id === group)
+        }
+        canDrop={(object, key) => cardMoveChange(object, group, key, properties) !== null}
+        onDrop={(object, key) => {
+          const patch = cardMoveChange(object, group, key, properties)
+          if (patch) void updateObjectFields(object.id, { properties: patch })
+        }}
+        titleOf={titleOf}
+        liveTag={liveTag}
+        canCreate={canCreate}
+        onCreate={create}
+      />
+    ),
+    gallery: () => (
+      <GalleryLayout
+        groups={shown}
+        columns={columns}
+        collapsed={collapsed}
+        titleOf={titleOf}
+        liveTag={liveTag}
+        canCreate={canCreate}
+        onCollapse={toggleGroup}
+        onCreate={create}
+      />
+    ),
+  }
 
   return (
     <div ref={root} data-object-view="" data-notes-database="" className="min-w-0">
@@ -390,7 +387,7 @@ export const NotesDatabase = ({
         inNote={inNote}
       />
       <div className="mt-2">
-        {shown.length > 0 && body()}
+        {shown.length > 0 && bodies[view.layout]()}
         {/* A board shows by its empty columns that there are no notes. */}
         {shown.every(({ objects: members }) => !members.length) && !(isBoard && shown.length) && (
           <EmptyState>

@@ -1,4 +1,5 @@
 /** The first objects of a view inside a note. They can be read and opened, but not changed. */
+import type { ComponentType } from "react"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { BoardCard } from "../layouts/BoardLayout.tsx"
 import { GalleryCard } from "../layouts/GalleryLayout.tsx"
@@ -62,53 +63,52 @@ const TablePreview = ({ preview, columns, widths, props, titleOf, liveTag }: Pre
   )
 }
 
-interface EmbedPreviewProps {
-  readonly data: Previewed
-  readonly layout: DatabaseView["layout"]
-}
-
-export const EmbedPreview = ({ data, layout }: EmbedPreviewProps) => {
-  const { preview, columns, group, titleOf, liveTag } = data
-  const look = { columns, titleOf, liveTag }
-  if (layout === "table") return <TablePreview {...data} />
-  if (layout === "board") {
-    return (
-      <div className="flex gap-3 overflow-x-auto pb-1">
-        {preview.groups.map(({ key, label, total, objects }) => (
-          <section key={key} className="grid w-60 flex-none content-start gap-2">
-            <h4 className="flex items-center gap-2 truncate text-compact font-medium">
-              {label}
-              <span className="font-normal text-muted-foreground tabular-nums">
-                {total !== undefined && formatNumber(total)}
-              </span>
-            </h4>
-            {objects.map(object => (
-              <BoardCard
-                key={object.id}
-                object={object}
-                {...look}
-                skip={group}
-                draggable={false}
-                readOnly
-              />
-            ))}
-          </section>
+const BoardPreview = ({ preview, columns, group, titleOf, liveTag }: Previewed) => (
+  <div className="flex gap-3 overflow-x-auto pb-1">
+    {preview.groups.map(({ key, label, total, objects }) => (
+      <section key={key} className="grid w-60 flex-none content-start gap-2">
+        <h4 className="flex items-center gap-2 truncate text-compact font-medium">
+          {label}
+          <span className="font-normal text-muted-foreground tabular-nums">
+            {total !== undefined && formatNumber(total)}
+          </span>
+        </h4>
+        {objects.map(object => (
+          <BoardCard
+            key={object.id}
+            object={object}
+            columns={columns}
+            titleOf={titleOf}
+            liveTag={liveTag}
+            skip={group}
+            draggable={false}
+            readOnly
+          />
         ))}
-      </div>
-    )
-  }
-  if (layout === "gallery") {
-    return (
-      <div className="grid grid-cols-[repeat(auto-fill,minmax(min(232px,100%),1fr))] gap-3">
-        {preview.groups.flatMap(({ key, objects }) =>
-          objects.map(object => (
-            <GalleryCard key={`${key}:${object.id}`} object={object} {...look} readOnly />
-          )),
-        )}
-      </div>
-    )
-  }
-  return preview.groups.map(({ key, label, objects }) => (
+      </section>
+    ))}
+  </div>
+)
+
+const GalleryPreview = ({ preview, columns, titleOf, liveTag }: Previewed) => (
+  <div className="grid grid-cols-[repeat(auto-fill,minmax(min(232px,100%),1fr))] gap-3">
+    {preview.groups.flatMap(({ key, objects }) =>
+      objects.map(object => (
+        <GalleryCard
+          key={`${key}:${object.id}`}
+          object={object}
+          columns={columns}
+          titleOf={titleOf}
+          liveTag={liveTag}
+          readOnly
+        />
+      )),
+    )}
+  </div>
+)
+
+const ListPreview = ({ preview, columns }: Previewed) =>
+  preview.groups.map(({ key, label, objects }) => (
     <div key={key}>
       {label && <h4 className="flex h-9 items-center font-medium">{label}</h4>}
       {objects.map(object => (
@@ -116,6 +116,22 @@ export const EmbedPreview = ({ data, layout }: EmbedPreviewProps) => {
       ))}
     </div>
   ))
+
+const previews: Readonly<Record<DatabaseView["layout"], ComponentType<Previewed>>> = {
+  table: TablePreview,
+  list: ListPreview,
+  board: BoardPreview,
+  gallery: GalleryPreview,
+}
+
+interface EmbedPreviewProps {
+  readonly data: Previewed
+  readonly layout: DatabaseView["layout"]
+}
+
+export const EmbedPreview = ({ data, layout }: EmbedPreviewProps) => {
+  const Preview = previews[layout]
+  return <Preview {...data} />
 }
 
 interface PreviewRowsMenuProps {
