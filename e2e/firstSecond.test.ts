@@ -55,6 +55,31 @@ test("what is typed before the application is there stays with the address that 
   }
 })
 
+test("whoever searches before the text is there again keeps the search, and then writes on", async () => {
+  const { device } = await openWithNotes(app, "Seeker", [{ title: "Garden" }])
+  const page = await openReady(device)
+  await writeLine(page, "fix ")
+  await waitUntilSaved(page)
+  // Without its worker, the page can't read any notes.
+  const letThrough = await holdCode(page, "worker-*.js")
+  await page.reload()
+  await page.locator("textarea:focus").waitFor({ state: "attached" })
+  await page.locator("[data-scroll]").waitFor()
+  await page.keyboard.press("Control+k")
+  const search = page.getByRole("dialog").getByRole("combobox")
+  await search.waitFor()
+  await page.keyboard.type("gar")
+  await letThrough()
+  await page.locator(outline).getByText("fix").waitFor()
+  await page.waitForTimeout(1000)
+  await page.keyboard.type("den")
+  expect(await search.inputValue()).toBe("garden")
+  await page.keyboard.press("Escape")
+  await search.waitFor({ state: "detached" })
+  await page.keyboard.type("the sink")
+  await page.locator(outline).getByText("fix the sink").waitFor()
+})
+
 test("a paste on a slow line goes to where the caret was, whatever one does meanwhile", async () => {
   const permissions = ["clipboard-read", "clipboard-write"]
   const notes = [{ title: "Garden", lines: ["Soil"] }, { title: "Aside" }]

@@ -124,10 +124,14 @@ const isZoomComing = ({ pane, scope }: ResolvedPane): boolean => {
   return zoomId !== null && zoomId !== scope
 }
 
+/** Whether the user has opened a dialog or popup, which gives the focus back when it closes. */
+const isInPopup = (element: EventTarget | null): boolean =>
+  isInside(element, ["dialog", "editorPopup"])
+
 /** Puts the caret into the text if that is there. The editor then takes the letters over. */
 const arrive = (): void => {
   const { editing } = outlineStore.getState()
-  if (!coming?.to || editing) return
+  if (!coming?.to || editing || isInPopup(document.activeElement)) return
   const { field, page, to } = coming
   const { pane, line, caret = "end" } = to
   const shown = resolvePane(outlineStore.getState(), pane)
@@ -233,6 +237,7 @@ const listen = (expected: Coming): void => {
   const { field, caret } = expected
   field.addEventListener("keydown", onKey)
   field.addEventListener("input", arrive)
+  field.addEventListener("focus", arriveSoon)
   // A press on another text takes the caret there. The typed letters still go to this one.
   const endPresses = onOutsidePress(
     event => {
@@ -243,9 +248,8 @@ const listen = (expected: Coming): void => {
     { ref: { current: field } },
   )
   field.addEventListener("blur", ({ relatedTarget }) => {
-    // The field stays for somebody who returns to the window or only uses a dialog or popup.
-    const isBack = !document.hasFocus() || isInside(relatedTarget, ["dialog", "editorPopup"])
-    if (!isBack) caret.leave()
+    // The field stays for somebody who returns to the window or from a popup.
+    if (document.hasFocus() && !isInPopup(relatedTarget)) caret.leave()
   })
 }
 
