@@ -181,6 +181,8 @@ test("what is changed after the browser has deleted the database is there on the
   const { data, databaseFile } = client
   const old = await createNote(client, "Old plan", line("first"))
   await settle(client)
+  client.goOffline()
+  const unsent = await createNote(client, "Unsent", line("written offline"))
   // The browser puts an empty file in the place of the deleted one.
   for (const table of ["blocks", "local_writes"]) {
     await data.syncDatabase.execute(`DROP TABLE ${table}`)
@@ -198,6 +200,9 @@ test("what is changed after the browser has deleted the database is there on the
   expect(favorites).toEqual([note.id])
   expect(await linesOf(next, note.id)).toEqual(["typed"])
   expect(next.data.unfinishedWrites()).toEqual([])
+  await settle(next)
+  await openOn([next], unsent)
+  await shows(next, unsent, "written offline")
 })
 
 test("what can't be written yet stays for the next page, and a page in memory leaves it alone", async () => {

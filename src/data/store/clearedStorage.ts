@@ -5,8 +5,11 @@
  */
 import { type Issue, makeIssue, toIssue } from "#model/errors/appError.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
+import { uploadQueueTable } from "../schema/transactionMarks.ts"
 import { isDatabaseDeleted, syncDatabase } from "../sync/syncDatabase.ts"
+import { type OwnWrite, recordWrite } from "./writeJournal.ts"
 
 const ownTable = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'blocks'"
 
@@ -19,6 +22,42 @@ const hasLostTables = async (): Promise<boolean> => {
   }
 }
 
+const queueAgain = `INSERT INTO powersync_crud (op, id, type, data)
+  SELECT value ->> 'op', value ->> 'id', value ->> 'type', value -> 'data' FROM json_each(?)`
+
+/** Short, since the user may reload the page as soon as the message is there. */
+const lookAgainMs = 500
+
+/**
+ * Records what the server doesn't have yet of the changes up to now, which are only in the deleted
+ * file. This page still sends them if it can, and then the next one must not.
+ */
+const keepUnsent = async (): Promise<void> => {
+  let record: OwnWrite | undefined
+  let count = 0
+  let lastId = Number.MAX_SAFE_INTEGER
+  do {
+    const rows = await syncDatabase.getAll<{ id: number; data: string }>(
+      `SELECT id, data FROM ${uploadQueueTable} WHERE id <= ? ORDER BY id`,
+      [lastId],
+    )
+    if (rows.length !== count) {
+      const params = [`[${rows.map(({ data }) => data).join()}]`]
+      const older = record
+      // Its time is the first of all, since the writes that are recorded one by one build on it.
+      record = recordWrite({ name: "executeSql", args: { sql: queueAgain, params } }, 0)
+      record.leave()
+      older?.forget()
+    }
+    count = rows.length
+    lastId = rows.at(-1)?.id ?? 0
+    await pause(lookAgainMs)
+    // The queue of an empty file doesn't say that anything was sent.
+    if (await hasLostTables()) return
+  } while (count)
+  record?.forget()
+}
+
 let isCleared = false
 
 /**
@@ -28,8 +67,11 @@ let isCleared = false
 export const isStorageCleared = async ({ hasFailed = false } = {}): Promise<boolean> => {
   // Asked each time, as this also notes the deletion for the next page, and the note may be deleted.
   const isDeleted = await isDatabaseDeleted()
+  const wasCleared = isCleared
   isCleared ||= isDeleted || (hasFailed && (await hasLostTables()))
   if (!isCleared) return false
+  // An empty file in the place of the deleted one has nothing to keep.
+  if (!wasCleared) keepUnsent().catch(() => {})
   showErrorToast(translate("errors.storageCleared"), {
     id: "storage-cleared",
     duration: Number.POSITIVE_INFINITY,

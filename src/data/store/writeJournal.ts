@@ -116,11 +116,12 @@ export const areWritesRecorded = (): boolean => {
 /** Until the database is open, the user's id is only known from the account. */
 const writerId = (): string => currentUserId() || (currentAccount()?.user.id ?? "")
 
-export const recordWrite = ({ name, args }: RequestRecord): OwnWrite => {
+/** `at` is given for a write that comes before others which are recorded already. */
+export const recordWrite = ({ name, args }: RequestRecord, at = Date.now()): OwnWrite => {
   holdWriting()
   const id = `${pageId}:${++count}`
   const storage = safeLocalStorage()
-  const about = { userId: writerId(), at: Date.now(), count, name }
+  const about = { userId: writerId(), at, count, name }
   let isKept = false
   const record = () => {
     unrecorded.delete(id)
