@@ -27,28 +27,28 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { panelTools } from "../frameParts.tsx"
 
-interface PanelViewInfo {
-  readonly view: PanelView
+interface PanelViewLook {
   readonly label: MessageKey
   readonly icon: LucideIcon
   readonly shortcut?: CommandId
 }
 
 /** In the order of their buttons. */
-const panelViews: readonly PanelViewInfo[] = [
-  { view: "notes", label: "rightPanel.notes", icon: NotebookText },
-  { view: "tree", label: "rightPanel.structureTree", icon: ListTree, shortcut: "pageTree" },
-  { view: "related", label: "rightPanel.related", icon: Sparkles, shortcut: "pageRelated" },
-  { view: "graph", label: "rightPanel.graph", icon: ChartNetwork, shortcut: "pageGraph" },
-]
+const panelViewLooks: Readonly<Record<PanelView, PanelViewLook>> = {
+  notes: { label: "rightPanel.notes", icon: NotebookText },
+  tree: { label: "rightPanel.structureTree", icon: ListTree, shortcut: "pageTree" },
+  related: { label: "rightPanel.related", icon: Sparkles, shortcut: "pageRelated" },
+  graph: { label: "rightPanel.graph", icon: ChartNetwork, shortcut: "pageGraph" },
+}
 
-const panelViewInfo = (view: PanelView): PanelViewInfo =>
-  panelViews.find(info => info.view === view)!
+const panelViews = Object.keys(panelViewLooks) as readonly PanelView[]
 
 /** The views that aren't switched off. */
-export const usePanelViews = (): readonly PanelViewInfo[] => {
+export const usePanelViews = (): readonly (PanelViewLook & { readonly view: PanelView })[] => {
   const relatedOn = useRelatedNotesOn()
-  return panelViews.filter(({ view }) => view !== "related" || relatedOn)
+  return panelViews
+    .filter(view => view !== "related" || relatedOn)
+    .map(view => ({ view, ...panelViewLooks[view] }))
 }
 
 export const usePanelView = (): PanelView => {
@@ -131,7 +131,7 @@ export const PanelVisualization = ({ mode }: { readonly mode: PanelTool }) => {
   const shown = isRelated ? note : mode === "graph" ? center : main
   // The view of related notes shows its own message for notes without any.
   if (path === "/graph" || !shown || !(isRelated || canBeViewed(shown))) {
-    return <PanelPrompt path={path} view={translate(panelViewInfo(mode).label)} />
+    return <PanelPrompt path={path} view={translate(panelViewLooks[mode].label)} />
   }
   // The key gives each note a new view.
   return <View key={shown.id} objectId={shown.id} mainId={main?.id ?? null} />
@@ -140,7 +140,7 @@ export const PanelVisualization = ({ mode }: { readonly mode: PanelTool }) => {
 export const PanelToolHeader = ({ tool }: { readonly tool: PanelTool }) => {
   const main = usePanelMainNote()
   const center = useWalkCenter()
-  const { icon: Icon, label } = panelViewInfo(tool)
+  const { icon: Icon, label } = panelViewLooks[tool]
   const isGraph = tool === "graph"
   const hasWalkedAway = isGraph && main && center && main.id !== center.id
   const about = isGraph
