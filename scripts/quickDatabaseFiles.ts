@@ -32,15 +32,12 @@ const corrections: readonly (readonly [string, string])[] = [
 ]
 
 const correctionTools = `
-// What browsers call a file that is open elsewhere; the second name is Safari's.
-const busyNames = ["NoModificationAllowedError", "InvalidStateError"];
-
 const openOnceFree = async file => {
   for (;;) {
     try {
       return await file.createSyncAccessHandle();
     } catch (error) {
-      if (!busyNames.includes(error.name)) throw error;
+      if (error.name !== "NoModificationAllowedError") throw error;
       await new Promise(resolve => setTimeout(resolve, 20));
     }
   }
