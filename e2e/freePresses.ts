@@ -130,11 +130,8 @@ export const pressRandomly = async (
   tell: (fault: string, page: Page) => Promise<unknown> = async () => {},
 ): Promise<string[]> => {
   const viewport = { width: 1280, height: 900 }
-  // In normal windows words are still lost in rare moments: NORMAL_WINDOWS=1 shows them.
-  const isPrivate = !process.env.NORMAL_WINDOWS
   const { device, ids } = await openWithNotes(app, `Presser ${Date.now()}`, notes, {
     viewport,
-    isPrivate,
   })
   /** Sometimes delays code, as on a slow connection. */
   const openTab = async () => {
