@@ -130,9 +130,8 @@ export const pressRandomly = async (
   tell: (fault: string, page: Page) => Promise<unknown> = async () => {},
 ): Promise<string[]> => {
   const viewport = { width: 1280, height: 900 }
-  const { device, ids } = await openWithNotes(app, `Presser ${Date.now()}`, notes, {
-    viewport,
-  })
+  const name = `Presser ${crypto.randomUUID().slice(0, 8)}`
+  const { device, ids } = await openWithNotes(app, name, notes, { viewport })
   /** Sometimes delays code, as on a slow connection. */
   const openTab = async () => {
     const tab = await openReady(device)

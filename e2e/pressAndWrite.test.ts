@@ -2,7 +2,6 @@ import type { Locator } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { openNetwork } from "../harness/network.ts"
-import { createRandom } from "../harness/random.ts"
 import {
   openApp,
   openReady,
@@ -12,7 +11,6 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
-import { pressRandomly } from "./freePresses.ts"
 import { openWithNotes } from "./seedNotes.ts"
 
 let app: TestApp
@@ -20,13 +18,6 @@ beforeAll(async () => {
   app = await openApp()
 })
 afterAll(() => app.close())
-
-/** Set these to test for longer, or to repeat a failed run. */
-const { PRESSES = 40, SEED = Date.now() % 1_000_000 } = process.env
-
-test(`whoever presses a page and types, writes (seed ${SEED})`, async () => {
-  expect(await pressRandomly(app, createRandom(Number(SEED)), Number(PRESSES))).toEqual([])
-}, 3_600_000)
 
 test("what is typed while the page loads on an old phone's processor is written", async () => {
   // A new account, so that a repeated test begins with an empty day.
