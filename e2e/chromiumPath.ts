@@ -29,4 +29,10 @@ const unusedFeatures = [
   "ThirdPartyStoragePartitioning",
 ]
 
-export const chromiumArgs = [`--disable-features=${unusedFeatures.join()}`]
+/**
+ * Chromium compiles the database a second time, for speed. A test is over before that pays off, while a
+ * measurement needs it.
+ */
+const compileOnce = process.env.VITEST ? ["--js-flags=--liftoff-only"] : []
+
+export const chromiumArgs = [`--disable-features=${unusedFeatures.join()}`, ...compileOnce]
