@@ -1,14 +1,5 @@
 import { defineConfig } from "vitest/config"
-import { BaseSequencer, type TestSpecification } from "vitest/node"
-
-/** Tests with whole devices and a server take longest, however short their files are. */
-class DevicesFirst extends BaseSequencer {
-  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const hasDevices = ({ moduleId }: TestSpecification) => moduleId.includes("/harness/")
-    const sorted = await super.sort(files)
-    return [...sorted.filter(hasDevices), ...sorted.filter(file => !hasDevices(file))]
-  }
-}
+import { slowFirst } from "./scripts/slowFirst.ts"
 
 export default defineConfig({
   test: {
@@ -19,7 +10,8 @@ export default defineConfig({
     env: { TZ: "Asia/Shanghai" },
     setupFiles: "harness/patience.ts",
     expect: { poll: { timeout: 30_000 } },
-    sequence: { sequencer: DevicesFirst },
+    // Tests with whole devices and a server take longest, however short their files are.
+    sequence: { sequencer: slowFirst(path => path.includes("/harness/")) },
     // Many others may be at work on the machine.
     testTimeout: 60_000,
     hookTimeout: 60_000,

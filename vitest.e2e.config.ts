@@ -1,4 +1,9 @@
 import { defineConfig } from "vitest/config"
+import { slowFirst } from "./scripts/slowFirst.ts"
+
+/** These take longest, though some are short. */
+const slow =
+  /(collections|frame|gates|offline|pressAndWrite|randomPresses|storage|strayKeys|writing)\.test\.ts$/
 
 /** Browser tests against the built application; `npm test` builds it and names the browser. */
 export default defineConfig({
@@ -11,7 +16,8 @@ export default defineConfig({
     // A busy machine can miss a moment once or twice; a fault comes again. The report names what was repeated.
     retry: 2,
     expect: { poll: { timeout: 45_000 } },
-    // Browsers are heavy: a few at a time keep timings honest.
-    maxWorkers: 4,
+    sequence: { sequencer: slowFirst(path => slow.test(path)) },
+    // Each drives a browser with several processes, which together need more than one core.
+    maxWorkers: "75%",
   },
 })

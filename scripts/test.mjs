@@ -3,7 +3,7 @@
 import "./checkNode.mjs"
 import { spawn } from "node:child_process"
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
-import { tmpdir } from "node:os"
+import { setPriority, tmpdir } from "node:os"
 import { join } from "node:path"
 import { chromiumHint, findChromium } from "./findBrowsers.mjs"
 
@@ -12,30 +12,35 @@ const reports = mkdtempSync(join(tmpdir(), "morvi-tests-"))
 const totals = { passed: 0, failed: 0, skipped: 0 }
 let broken = false
 
+/** Commands that run at once can't each redraw the terminal, so they write plain lines to a pipe. */
+const colours = process.stdout.isTTY ? { FORCE_COLOR: "1" } : {}
+
 /**
- * Resolves to whether the command succeeded. With `beside`, it runs next to others, and its
- * output is shown at its end.
+ * Resolves to whether the command succeeded. With `aside`, it leaves the processor to the others, and
+ * its output is shown at its end.
  */
-const run = (title, [name, ...args], { env = {}, beside = false } = {}) =>
+const run = (title, [name, ...args], { env = {}, aside = false } = {}) =>
   new Promise(resolve => {
-    if (!beside) console.log(`\n— ${title}`)
-    const stdio = beside ? ["ignore", "pipe", "pipe"] : "inherit"
-    const child = spawn(name, args, { stdio, env: { ...process.env, ...env } })
+    if (!aside) console.log(`\n— ${title}`)
+    const stdio = ["ignore", "pipe", "pipe"]
+    const child = spawn(name, args, { stdio, env: { ...process.env, ...colours, ...env } })
+    if (aside && child.pid) setPriority(child.pid, 5)
     const said = []
-    for (const stream of [child.stdout, child.stderr]) stream?.on("data", data => said.push(data))
-    child.on("error", error => said.push(Buffer.from(String(error))))
+    const hear = data => (aside ? said.push(data) : process.stdout.write(data))
+    for (const stream of [child.stdout, child.stderr]) stream.on("data", hear)
+    child.on("error", error => hear(Buffer.from(String(error))))
     child.on("close", status => {
-      if (beside) console.log(`\n— ${title}\n${Buffer.concat(said)}`)
+      if (aside) console.log(`\n— ${title}\n${Buffer.concat(said)}`)
       if (status !== 0) broken = true
       resolve(status === 0)
     })
   })
 
-const runTests = async (title, config, env) => {
+const runTests = async (title, config, options) => {
   const report = join(reports, `${config}.json`)
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile=${report}`]
   const chosen = words.length ? [...words, "--passWithNoTests"] : []
-  await run(title, ["npx", "vitest", "run", "--config", config, ...reporters, ...chosen], { env })
+  await run(title, ["npx", "vitest", "run", "--config", config, ...reporters, ...chosen], options)
   try {
     const result = JSON.parse(readFileSync(report, "utf8"))
     totals.passed += result.numPassedTests
@@ -48,7 +53,8 @@ const runTests = async (title, config, env) => {
 
 const runBrowserTests = async () => {
   const chromium = findChromium()
-  if (chromium) return runTests("Browser tests", "vitest.e2e.config.ts", { CHROMIUM: chromium })
+  const env = { CHROMIUM: chromium }
+  if (chromium) return runTests("Browser tests", "vitest.e2e.config.ts", { env })
   console.error(chromiumHint)
   broken = true
 }
@@ -60,16 +66,19 @@ if (words.length) {
     if (await run("Build", ["node", "scripts/buildIfNeeded.mjs"])) await runBrowserTests()
   }
 } else {
-  const checks = run("Format, lint and layers", ["npm", "run", "--silent", "lint"], {
-    beside: true,
-  })
-  const build = run("Types and build", ["npm", "run", "--silent", "build"], { beside: true })
-  await runTests("Unit tests", "vitest.config.ts")
-  await checks
+  const beside = [
+    run("Format, lint and layers", ["npm", "run", "--silent", "lint"], { aside: true }),
+    runTests("Unit tests", "vitest.config.ts", { aside: true }),
+  ]
+  const build = run("Types and build", ["npm", "run", "--silent", "build"])
+  // If the browser has to be installed first, that happens meanwhile.
+  findChromium()
   if (await build) {
     await run("First script", ["node", "scripts/checkFirstScript.mjs"])
+    // The browser tests take longest, so they begin while the unit tests still run.
     await runBrowserTests()
   }
+  await Promise.all(beside)
 }
 
 const count = totals.passed + totals.failed + totals.skipped
