@@ -12,7 +12,7 @@ import { isTag, nameKeysOf, objectsCalled, objectsQuotedAs } from "#model/titles
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 
 /** False while only today's page is loaded: another object may then have any title. */
-export const areTitlesKnown = (): boolean => outlineStore.getState().savingAhead === null
+export const areTitlesKnown = (): boolean => outlineStore.getState().savingWhileLoading === null
 
 export const titlesKnown = (): Promise<void> =>
   new Promise(resolve => onceState(outlineStore, areTitlesKnown, resolve))

@@ -8,13 +8,13 @@ import { toIssue } from "#model/errors/appError.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
-  beginAhead,
   bumpDataVersion,
-  endReading,
+  endLoading,
   outlineStore,
   setObjects,
   setSaveState,
   showInMain,
+  showWhileLoading,
 } from "#model/store/outlineStore.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -104,7 +104,7 @@ export const openWorkspace = async (
     const [ofDay] = await Promise.all([day ? readDay(day) : [], loadSettings(afterTemplates)])
     // The first note may take long to load, and by then the user may write in another one.
     watchTreeChanges()
-    if (day && ofDay.length) await showDayAhead(day, ofDay, noteInView, above)
+    if (day && ofDay.length) await showDayWhileLoading(day, ofDay, noteInView, above)
     await loadObjects(change)
     await showFirstNote(objectId, noteInView, above)
     tidyMetaTables().catch(error => console.warn("[open] the tables could not be tidied", error))
@@ -174,9 +174,9 @@ const readDay = async (day: string): Promise<readonly ObjectRecord[]> => {
  * Longer waits don't help: a text that has to come from the server arrives only after all notes are
  * read, when the connection starts.
  */
-const longestAhead = 500
+const longestDayWait = 500
 
-const showDayAhead = async (
+const showDayWhileLoading = async (
   day: string,
   objects: readonly ObjectRecord[],
   noteInView: NoteInView,
@@ -190,12 +190,12 @@ const showDayAhead = async (
   const ahead = own && Promise.resolve(prepareNote(own.id))
   ahead?.catch(() => {})
   const { objects: made } = outlineStore.getState()
-  beginAhead(objects.filter(({ id }) => !made.has(id)))
+  showWhileLoading(objects.filter(({ id }) => !made.has(id)))
   const id = noteInView?.()
   if (!id) return
   const [show] = await Promise.all([id === own?.id ? ahead! : prepareNote(id), above])
   const shown = show()
-  await Promise.race([shown, pause(longestAhead)])
+  await Promise.race([shown, pause(longestDayWait)])
   // The caller that opens the first note later gets the same failure.
   shown.catch(() => {})
 }
@@ -220,7 +220,7 @@ const showFirstNote = async (
   const id = objects.has(objectId) ? objectId : (noteInView?.() ?? homeObjectId())
   const isWanted = () => [null, id].includes(outlineStore.getState().objectId)
   await Promise.all([openNote(id, isWanted), above])
-  endReading()
+  endLoading()
 }
 
 /** Shows a single note to write in, which isn't saved. */

@@ -51,7 +51,7 @@ export interface OutlineState {
    * Set while only today's page is loaded and all other notes are still being read. Holds how saving
    * goes, for `saveState` to show afterwards. Until then nobody knows which titles are taken.
    */
-  readonly savingAhead: Pick<OutlineState, "saveState" | "saveError"> | null
+  readonly savingWhileLoading: Pick<OutlineState, "saveState" | "saveError"> | null
   /** The newest step is the last one, in both stacks. */
   readonly undoStack: readonly HistoryEntry[]
   readonly redoStack: readonly HistoryEntry[]
@@ -166,14 +166,14 @@ export const initialOutlineState: OutlineState = {
   ...nothingSelected,
   saveState: "loading",
   saveError: null,
-  savingAhead: null,
+  savingWhileLoading: null,
   undoStack: [],
   redoStack: [],
 }
 
-/** How saving goes, even while `savingAhead` keeps it from being shown. */
-export const savingOf = ({ saveState, savingAhead }: OutlineState): SaveState =>
-  savingAhead?.saveState ?? saveState
+/** How saving goes, even while `savingWhileLoading` keeps it from being shown. */
+export const savingOf = ({ saveState, savingWhileLoading }: OutlineState): SaveState =>
+  savingWhileLoading?.saveState ?? saveState
 
 /** The pane of a part under a base pane: the agency of the main page is `part:agency:main`. */
 export const partPaneKey = (base: string, part: ObjectPart): string =>

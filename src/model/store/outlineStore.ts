@@ -254,23 +254,23 @@ export const setSaveState = (
   setState(state => {
     if (state.saveState === "memory") return {}
     const saving = { saveState, saveError }
-    if (saveState === "memory") return { ...saving, savingAhead: null }
-    return state.savingAhead ? { savingAhead: saving } : saving
+    if (saveState === "memory") return { ...saving, savingWhileLoading: null }
+    return state.savingWhileLoading ? { savingWhileLoading: saving } : saving
   })
 
 const saved = { saveState: "saved", saveError: null } as const
 
 /** Shows a first page that can be written in, while all other records are still being read. */
-export const beginAhead = (objects: readonly ObjectRecord[]): void => {
-  setState({ savingAhead: saved })
+export const showWhileLoading = (objects: readonly ObjectRecord[]): void => {
+  setState({ savingWhileLoading: saved })
   upsertObjects(objects)
 }
 
 /** All notes have been read, and the first one is shown. */
-export const endReading = (): void =>
-  setState(({ saveState, savingAhead }) => ({
-    savingAhead: null,
-    ...(saveState === "loading" && (savingAhead ?? saved)),
+export const endLoading = (): void =>
+  setState(({ saveState, savingWhileLoading }) => ({
+    savingWhileLoading: null,
+    ...(saveState === "loading" && (savingWhileLoading ?? saved)),
   }))
 
 // Edits. All of them refuse without a word while a merge swaps data.
