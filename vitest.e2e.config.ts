@@ -17,7 +17,7 @@ export default defineConfig({
     retry: 2,
     expect: { poll: { timeout: 45_000 } },
     sequence: { sequencer: slowFirst(path => slow.test(path)) },
-    // Each drives a browser with several processes, which together need more than one core.
-    maxWorkers: "75%",
+    // Each drives a browser, which needs more than one core. More of them only starve each other.
+    maxWorkers: "65%",
   },
 })
