@@ -414,16 +414,16 @@ test("what one device deleted stays so when only another one comes back, which d
     await createNote(laptop, "Draft", line("no good")),
   ]
   for (const note of [kept, draft]) await openOn([laptop, phone], note)
+  await hasAllBack(laptop)
   const note = await sharePlan(laptop, phone, "one", "two", "three")
   for (const client of [laptop, phone]) await hasAllBack(client)
   const restore = await server.backUp()
+  await letGoOf(phone, kept)
+  await openOn([phone], note)
   const ids = [topBlocks(laptop, note)[1]!]
   laptop.data.dispatch({ type: "delete", ids }, undefined, { objectId: note })
-  write(laptop, kept, topBlocks(laptop, kept)[0]!, "new")
   await deleteForGood(laptop, draft)
   await shows(phone, note, "one", "three")
-  await shows(phone, kept, "new")
-  await letGoOf(phone, kept)
   laptop.goOffline()
 
   await restore()

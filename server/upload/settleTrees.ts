@@ -52,6 +52,7 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
       rows.write("objects", { ...after, purged_at: null, deleted_at: after.deleted_at ?? now })
       continue
     }
+    blocks.sort((a, b) => (String(a.sort_key) < String(b.sort_key) ? -1 : 1))
     for (const block of blocks) {
       yield
       if (target === null) rows.write("blocks", { ...block, deleted_at: now })

@@ -128,7 +128,7 @@ const objectChangeStatements = [
 ]
 
 /**
- * Remembers what other devices have deleted. Lines that leave together with the whole text of their note
+ * Remembers what other devices have deleted, with the version of its last state here. Lines that leave together with the whole text of their note
  * weren't deleted, and those of a deleted note come back with it. The names of all buckets begin with the
  * same nine characters, which stand for the server's database.
  */
@@ -140,7 +140,7 @@ const deletionStatements = [
   FOR EACH ROW WHEN powersync_in_sync_operation()
   BEGIN
     INSERT OR REPLACE INTO local_deletions (row_id, type, version, op)
-    SELECT OLD.id, '${table}', OLD.version, last_op FROM ps_buckets
+    SELECT OLD.id, 'heard ${table}', OLD.version, last_op FROM ps_buckets
     WHERE name = (SELECT substr(name, 1, 9) FROM ps_buckets LIMIT 1) || ${bucket}
       AND EXISTS (SELECT 1 FROM ps_oplog WHERE row_type = ${owner});
   END`,

@@ -192,14 +192,35 @@ const queueReturned = [
   `DELETE FROM ${uploadedTable} WHERE tx_id = ${receivedTx}`,
 ]
 
+/**
+ * Whether a note has changed since the last state of a deleted line, and its text is only on other devices.
+ * The line may have been moved or copied there.
+ */
+const mayBeElsewhere = `EXISTS (
+    SELECT 1 FROM ps_oplog AS note
+    WHERE row_type = 'objects' AND data ->> 'version' > local_deletions.version AND NOT EXISTS (
+      SELECT 1 FROM ps_buckets
+      WHERE name = (SELECT substr(name, 1, 9) FROM ps_buckets LIMIT 1) || 'body:' || note.row_id
+    )
+  )`
+
+/** What others deleted was still gone at the latest version that this device has received. */
+const goneAt = `iif(type LIKE 'heard %', max(version, (
+    SELECT ifnull(max(data ->> 'version'), 0) FROM ps_oplog WHERE row_type = 'objects'
+  )), version)`
+
 /** Queues the deletions of this device and of others, except for rows that exist again. */
 const queueDeletions = (restoredFrom: number) => [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
-  SELECT ${deletionsTx}, json_object('op', 'DELETE', 'type', type, 'id', row_id,
-    'metadata', version, 'data', json_object('base_version', max(version, 0)))
-  FROM local_deletions WHERE op > ${restoredFrom}
-    AND row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
-  ORDER BY rowid`,
+  SELECT ${deletionsTx}, json_object('op', 'DELETE', 'type', replace(type, 'heard ', ''), 'id', row_id,
+    'metadata', gone_at, 'data', json_object('base_version', max(gone_at, 0)))
+  FROM (
+    SELECT rowid AS place, *, ${goneAt} AS gone_at FROM local_deletions
+    WHERE op > ${restoredFrom} AND NOT (type = 'heard blocks' AND ${mayBeElsewhere})
+  )
+  WHERE row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
+    AND row_id NOT IN (SELECT row_id FROM ps_oplog WHERE row_type IN ('blocks', 'objects'))
+  ORDER BY place`,
   // The new upload enters them again.
   `DELETE FROM local_deletions WHERE op > ${restoredFrom}`,
 ]
