@@ -103,7 +103,7 @@ export const sharedSetting = <T>({
     clearTimeout(timer)
     timer = setTimeout(write, delay)
   }
-  if (delay) atPageEnd("save", write)
+  if (delay) atPageEnd("save", write, write)
 
   const load = async (): Promise<void> => {
     while (!latest.isAsked && store.getState().ready) await pause(delay)
