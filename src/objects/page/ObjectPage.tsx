@@ -1,5 +1,6 @@
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
-import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { loadingMarks } from "#data/bodies/bodyLoading.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { OutlineView } from "#outline/pane/OutlinePane.tsx"
 import { OutlineTail } from "#outline/pane/OutlineTail.tsx"
 import { ZoomBar } from "#outline/pane/ZoomBar.tsx"
@@ -20,6 +21,7 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
   const classId = useOutlineStore(({ objects }) => objects.get(objectId)?.objectClassId)
   const day = useOutlineStore(({ objects }) => dailyNoteDay(objects.get(objectId))) ?? undefined
   const context = { classId, day, zoom: zoom !== null, readonly: false }
+  const isLoading = useStateStore(loadingMarks, ({ ids }) => ids.has(objectId))
   const navigation = renderPageSlots("navigation", context, {
     objectId,
     main: pane === "main",
@@ -46,7 +48,8 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
       <OutlineTail />
       {renderPageSlots("belowBody", context, { pane, objectId })}
       {drawer("reference")}
-      {renderPageSlots("bottom", context, { pane, objectId, day })}
+      {/* The text would push it down when it comes. */}
+      {!isLoading && renderPageSlots("bottom", context, { pane, objectId, day })}
     </>
   )
 }
