@@ -17,7 +17,8 @@ type ServerOptions = NonNullable<Parameters<typeof startTestServer>[0]>
 interface DeviceOptions extends BrowserContextOptions {
   /**
    * A private window, which keeps everything in memory. Each access to the database then goes through
-   * the browser's main process, which is slow on a busy machine.
+   * the browser's main process, which is slow on a busy machine. The database is a file as in normal
+   * windows: only Firefox and Safari keep it in IndexedDB here.
    */
   readonly isPrivate?: boolean
 }
