@@ -298,6 +298,8 @@ test("what was taken out of notes, types and settings after the backup stays so"
 test.each<{
   way: string
   go: (client: TestClient, monday: string, tuesday: string, friday: string) => Promise<void>
+  /** What the user does offline before the device hears of the loss. */
+  goOn?: (client: TestClient, monday: string) => Promise<void>
 }>([
   {
     way: "whose old note was deleted for good",
@@ -309,6 +311,14 @@ test.each<{
   {
     way: "whose old note is still there",
     go: (client, monday, tuesday) => carry(client, monday, tuesday),
+  },
+  {
+    way: "whose old note is deleted for good before the device hears of the loss",
+    go: (client, monday, tuesday) => carry(client, monday, tuesday),
+    goOn: async ({ data }, monday) => {
+      await data.trashObject(monday)
+      await data.deleteForever([monday])
+    },
   },
   {
     way: "as another one",
@@ -332,7 +342,7 @@ test.each<{
   },
 ])(
   "a line that went on after the backup to a note that no device has any more isn't lost: $way",
-  async ({ go }) => {
+  async ({ go, goOn }) => {
     const laptop = await openDevice(await createAccount(server, "Ada"))
     await startPage(laptop)
     const picture = await laptop.data.storeAsset(new Blob(["a picture"], { type: "image/png" }))
@@ -351,6 +361,8 @@ test.each<{
 
     await go(laptop, monday, tuesday, friday)
     await letGoOf(laptop, monday, tuesday, friday)
+    laptop.goOffline()
+    await goOn?.(laptop, monday)
     await restore()
     await laptop.goOnline()
     await settle(laptop)

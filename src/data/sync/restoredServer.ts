@@ -236,6 +236,16 @@ const queueUploaded = [
   `DELETE FROM ${uploadedTable}`,
 ]
 
+/**
+ * Notes that were still to be deleted for good go only into the trash: a restored server's copy can be the
+ * last with a line that was moved to another note. A merged note keeps nothing back.
+ */
+const softenWaiting = `UPDATE ${uploadQueueTable}
+  SET data = json_set(data, '$.op', 'PATCH', '$.data.deleted_at', strftime('%Y-%m-%dT%H:%M:%fZ'))
+  WHERE data ->> 'op' = 'DELETE' AND data ->> 'type' = 'objects' AND data ->> 'id' NOT IN (
+    SELECT data ->> 'id' FROM ${uploadQueueTable} WHERE data ->> 'type' = 'object_redirects'
+  )`
+
 /** Queues everything that the server says it has lost. False when that is nothing. */
 export const sendLostRows = async (database: SyncDatabase, answer: unknown): Promise<boolean> => {
   const { restoredFrom, serverStart } = isRecord(answer) ? answer : {}
@@ -248,6 +258,7 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
     if (await tx.getOptional("SELECT 1 FROM local_server WHERE starts = ?", [serverStart])) return
     await storeServerStarts(tx, serverStart)
     const waiting = await uploadQueueMaxId(tx)
+    await tx.execute(softenWaiting)
     const received = returned.map(([table, spec]) => queueReceived(table, spec, restoredFrom))
     for (const statement of [...queueReturned, ...received]) await tx.execute(statement)
     // In one transaction, however large: a line can't stand without the line above it.
