@@ -73,12 +73,11 @@ if (words.length) {
   const build = run("Types and build", ["npm", "run", "--silent", "build"])
   // If the browser has to be installed first, that happens meanwhile.
   findChromium()
-  if (await build) {
-    await run("First script", ["node", "scripts/checkFirstScript.mjs"])
-    // The browser tests take longest, so they begin while the unit tests still run.
-    await runBrowserTests()
-  }
+  const isBuilt = await build
+  if (isBuilt) await run("First script", ["node", "scripts/checkFirstScript.mjs"])
+  // Browsers take all of the processor, and unit tests would run into their time limits beside them.
   await Promise.all(beside)
+  if (isBuilt) await runBrowserTests()
 }
 
 const count = totals.passed + totals.failed + totals.skipped
