@@ -29,10 +29,4 @@ const unusedFeatures = [
   "ThirdPartyStoragePartitioning",
 ]
 
-/**
- * Chromium compiles the database a second time, for speed. A test is over before that pays off, while a
- * measurement needs it.
- */
-const compileOnce = process.env.VITEST ? ["--js-flags=--liftoff-only"] : []
-
-export const chromiumArgs = [`--disable-features=${unusedFeatures.join()}`, ...compileOnce]
+export const chromiumArgs = [`--disable-features=${unusedFeatures.join()}`]
