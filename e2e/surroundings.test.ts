@@ -1,4 +1,5 @@
 /** The application behind proxies, in restricted networks and in browsers with restrictions. */
+import { randomUUID } from "node:crypto"
 import type { BrowserContextOptions, Page } from "playwright-core"
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { openProxy, type SmallProxy } from "../harness/proxy.ts"
@@ -178,7 +179,7 @@ test.each([
 ])(
   "words outlive a browser that deletes its files under the open page: %s",
   async (_, isPrivate, storageTypes) => {
-    const name = `Cleared ${isPrivate} ${storageTypes.length}`
+    const name = `Cleared ${randomUUID()}`
     const device = await app.openDevice(name, { isPrivate })
     const page = await openReady(device)
     await writeLine(page, "before")
@@ -199,7 +200,8 @@ test.each([
     await page.keyboard.press("Enter")
     await page.getByRole("dialog").waitFor({ state: "detached" })
     await signIn(device, app.server, name)
-    await page.reload()
+    // The page may meanwhile have gone to the new note. The other query makes the browser load it anew.
+    await page.goto("/app/?debug&again#/journal")
     await page.getByText("before and after").waitFor()
     await waitUntilSaved(page)
     expect(await page.getByText("before and after").count()).toBe(1)
