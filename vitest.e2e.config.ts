@@ -13,8 +13,8 @@ export default defineConfig({
     environment: "node",
     testTimeout: 180_000,
     hookTimeout: 120_000,
-    // A busy machine can miss a moment once or twice; a fault comes again. The report names what was repeated.
-    retry: 2,
+    // A busy machine can miss a moment; a fault comes again. The report names what was repeated.
+    retry: 1,
     expect: { poll: { timeout: 45_000 } },
     sequence: { sequencer: slowFirst(path => slow.test(path)) },
     // Each drives a browser, which needs more than one core. More of them only starve each other.

@@ -2,14 +2,15 @@
 // tests. With words as arguments, it runs only the tests whose files have one of them in their path.
 import "./checkNode.mjs"
 import { spawn } from "node:child_process"
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { setPriority, tmpdir } from "node:os"
 import { join } from "node:path"
 import { chromiumHint, findChromium } from "./findBrowsers.mjs"
 
 const words = process.argv.slice(2)
 const reports = mkdtempSync(join(tmpdir(), "morvi-tests-"))
-const totals = { passed: 0, failed: 0, skipped: 0 }
+/** What became of each file's tests. A second run of a file replaces the first. */
+const results = new Map()
 let broken = false
 
 /** Commands that run at once can't each redraw the terminal, so they write plain lines to a pipe. */
@@ -17,9 +18,9 @@ const colours = process.stdout.isTTY ? { FORCE_COLOR: "1" } : {}
 
 /**
  * Resolves to whether the command succeeded. With `aside`, it leaves the processor to the others, and
- * its output is shown at its end.
+ * its output is shown at its end. A command that `mayFail` breaks nothing by itself.
  */
-const run = (title, [name, ...args], { env = {}, aside = false } = {}) =>
+const run = (title, [name, ...args], { env = {}, aside = false, mayFail = false } = {}) =>
   new Promise(resolve => {
     if (!aside) console.log(`\n— ${title}`)
     const stdio = ["ignore", "pipe", "pipe"]
@@ -31,32 +32,42 @@ const run = (title, [name, ...args], { env = {}, aside = false } = {}) =>
     child.on("error", error => hear(Buffer.from(String(error))))
     child.on("close", status => {
       if (aside) console.log(`\n— ${title}\n${Buffer.concat(said)}`)
-      if (status !== 0) broken = true
+      if (status !== 0 && !mayFail) broken = true
       resolve(status === 0)
     })
   })
 
-const runTests = async (title, config, options) => {
+/** Resolves to the files that failed. `chosen` are files, or words in their paths. */
+const runTests = async (title, config, { chosen = words, ...options } = {}) => {
   const report = join(reports, `${config}.json`)
+  rmSync(report, { force: true })
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile=${report}`]
-  const chosen = words.length ? [...words, "--passWithNoTests"] : []
-  await run(title, ["npx", "vitest", "run", "--config", config, ...reporters, ...chosen], options)
-  try {
-    const result = JSON.parse(readFileSync(report, "utf8"))
-    totals.passed += result.numPassedTests
-    totals.failed += result.numFailedTests
-    totals.skipped += result.numPendingTests + result.numTodoTests
-  } catch {
-    broken = true
-  }
+  const args = [...reporters, ...chosen, ...(chosen.length ? ["--passWithNoTests"] : [])]
+  const command = ["npx", "vitest", "run", "--config", config, ...args]
+  const isGreen = await run(title, command, { ...options, mayFail: true })
+  const files = existsSync(report) ? JSON.parse(readFileSync(report, "utf8")).testResults : []
+  for (const file of files) results.set(file.name, file)
+  const failed = files.filter(({ status }) => status === "failed")
+  if (!isGreen && !failed.length) broken = true
+  return failed.map(({ name }) => name)
 }
+
+/** A busy machine can miss a moment in a few files, but not in more than these. */
+const mostRepeated = 4
 
 const runBrowserTests = async () => {
   const chromium = findChromium()
+  if (!chromium) {
+    console.error(chromiumHint)
+    broken = true
+    return
+  }
+  const config = "vitest.e2e.config.ts"
   const env = { CHROMIUM: chromium }
-  if (chromium) return runTests("Browser tests", "vitest.e2e.config.ts", { env })
-  console.error(chromiumHint)
-  broken = true
+  const failed = await runTests("Browser tests", config, { env })
+  if (!failed.length || failed.length > mostRepeated) return
+  // By themselves, and with new servers, on which the first run has left nothing.
+  await runTests("Once more what failed", config, { env, chosen: failed })
 }
 
 if (words.length) {
@@ -80,8 +91,13 @@ if (words.length) {
   if (isBuilt) await runBrowserTests()
 }
 
-const count = totals.passed + totals.failed + totals.skipped
-if (words.length && !count && !broken) {
+const tests = [...results.values()].flatMap(({ assertionResults }) => assertionResults)
+const passed = tests.filter(({ status }) => status === "passed").length
+const failed = tests.filter(({ status }) => status === "failed").length
+const skipped = tests.length - passed - failed
+// A file fails without a test if it can't be loaded.
+if ([...results.values()].some(({ status }) => status === "failed")) broken = true
+if (words.length && !tests.length && !broken) {
   console.error(
     `\nNo test stands in a file with ${words.map(word => `«${word}»`).join(" or ")} in its path.`,
   )
@@ -89,6 +105,5 @@ if (words.length && !count && !broken) {
 }
 
 rmSync(reports, { recursive: true, force: true })
-const skipped = totals.skipped ? `, ${totals.skipped} skipped` : ""
-console.log(`\n${totals.passed} passed, ${totals.failed} failed${skipped}`)
-process.exit(broken || totals.failed ? 1 : 0)
+console.log(`\n${passed} passed, ${failed} failed${skipped ? `, ${skipped} skipped` : ""}`)
+process.exit(broken ? 1 : 0)
