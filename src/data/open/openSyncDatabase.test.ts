@@ -107,6 +107,14 @@ const makeOutdated = async () => {
   const { syncDatabase } = page.data
   await syncDatabase.execute("ALTER TABLE objects DROP COLUMN created_at")
   await syncDatabase.execute("DROP TABLE official_templates")
+  await syncDatabase.execute("DROP TABLE local_deletions")
+  await syncDatabase.execute(
+    `CREATE TABLE local_deletions (row_id TEXT PRIMARY KEY, type TEXT NOT NULL,
+      version INTEGER, op INTEGER NOT NULL)`,
+  )
+  await syncDatabase.execute(
+    "INSERT INTO local_deletions VALUES ('gone', 'blocks', 1, 1), ('long gone', 'blocks', 1, 1)",
+  )
   await syncDatabase.execute(
     "UPDATE local_meta SET value = '0' WHERE key IN ('schema_version', 'schema_hash')",
   )
@@ -130,6 +138,25 @@ test("a new version opens without the server, with every note that the earlier o
     server.store!.db.prepare("SELECT 1 FROM objects WHERE title LIKE 'Written before%'").get()
   await waitUntil(arrived, "what was written before the upgrade")
   expect(await page.data.pendingChangeCount()).toBe(0)
+})
+
+test("a deletion is remembered for 90 days, also when an earlier version knew of it", async () => {
+  page = await openClient(server, ada)
+  await makeOutdated()
+  await nextPage()
+  const { syncDatabase, tidyMetaTables } = page.data
+  await tidyMetaTables()
+  const age = async (id: string, days: number) =>
+    syncDatabase.execute("UPDATE local_deletions SET at = at - ? WHERE row_id = ?", [
+      days * 86_400,
+      id,
+    ])
+  await age("gone", 89)
+  await age("long gone", 91)
+  await tidyMetaTables()
+  expect(await syncDatabase.getAll("SELECT row_id FROM local_deletions")).toEqual([
+    { row_id: "gone" },
+  ])
 })
 
 test("a new version brings back what a restored server has lost", async () => {

@@ -18,6 +18,7 @@ import {
 } from "../bodies/bodySubscriptions.ts"
 import { syncTemplateBodies } from "../bodies/laterBodies.ts"
 import {
+  forgetOldDeletions,
   metaStatements,
   moveUntypedGuideRows,
   reshapeTables,
@@ -180,7 +181,7 @@ export const prepareSyncDatabase = async (): Promise<void> => {
 
 /** Deletes old rows from the tables that only remember the last ones. */
 export const tidyMetaTables = (): Promise<unknown> =>
-  runStatements([...metaStatements, nameSyncClient])
+  runStatements([...metaStatements, ...forgetOldDeletions, nameSyncClient])
 
 /** What the database says about itself when it is opened. */
 interface StoredState {

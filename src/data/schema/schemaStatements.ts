@@ -39,10 +39,10 @@ export const metaStatements = [
   BEGIN
     UPDATE ps_stream_subscriptions SET local_priority = NULL WHERE id = NEW.id;
   END`,
-  // What was deleted, since a server that was restored from a backup has it again.
+  // What was deleted, since a server that was restored from a backup has it again. For `at` see
+  // `forgetOldDeletions`.
   `CREATE TABLE IF NOT EXISTS local_deletions (row_id TEXT PRIMARY KEY, type TEXT NOT NULL,
-    version INTEGER, op INTEGER NOT NULL)`,
-  "DELETE FROM local_deletions WHERE rowid < (SELECT max(rowid) FROM local_deletions) - 20000",
+    version INTEGER, op INTEGER NOT NULL, at INTEGER)`,
   // The last writes of the data store. After a crash their journal entries in local storage may
   // come back.
   "CREATE TABLE IF NOT EXISTS local_writes (seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE)",
@@ -52,6 +52,12 @@ export const metaStatements = [
   `CREATE TABLE IF NOT EXISTS local_own_words (own_id TEXT PRIMARY KEY, line_id TEXT NOT NULL,
     content TEXT, props TEXT)`,
   "DELETE FROM local_own_words WHERE rowid < (SELECT max(rowid) FROM local_own_words) - 1000",
+]
+
+/** Deletions are remembered for 90 days, counted from the next start of the application. */
+export const forgetOldDeletions = [
+  "UPDATE local_deletions SET at = unixepoch() WHERE at IS NULL",
+  "DELETE FROM local_deletions WHERE at < unixepoch('now', '-90 days')",
 ]
 
 const tableStatements = syncedTableEntries.map(([table, spec]) => {
@@ -128,9 +134,10 @@ const objectChangeStatements = [
 ]
 
 /**
- * Remembers what other devices have deleted, with the version of its last state here. Lines that leave together with the whole text of their note
- * weren't deleted, and those of a deleted note come back with it. The names of all buckets begin with the
- * same nine characters, which stand for the server's database.
+ * Remembers what other devices have deleted, with the version of its last state here. Lines that
+ * leave together with the whole text of their note weren't deleted, and those of a deleted note come
+ * back with it. The names of all buckets begin with the same nine characters, which stand for the
+ * server's database.
  */
 const deletionStatements = [
   ["blocks", "'body:' || OLD.object_id", "'objects' AND row_id = OLD.object_id"],
@@ -277,6 +284,13 @@ const addColumns = async (tx: LockContext, table: SyncedTable, present: Readonly
   )
 }
 
+/** An earlier version remembered a number of deletions, and not for a time. */
+const addDeletionTimes = async (tx: LockContext) => {
+  const sql = "SELECT 1 FROM pragma_table_info('local_deletions') WHERE name = 'at'"
+  if (await tx.getOptional(sql)) return
+  await tx.execute("ALTER TABLE local_deletions ADD COLUMN at INTEGER")
+}
+
 /**
  * Adds the missing columns to tables of another version, without needing the server. Their values
  * are on the device already, since the server sends each row whole, and only once.
@@ -287,6 +301,7 @@ export const reshapeTables = async (tx: LockContext): Promise<void> => {
     `SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name IN (${tableNames})`,
   )
   for (const { name } of triggers) await tx.execute(`DROP TRIGGER ${name}`)
+  await addDeletionTimes(tx)
   const columns = await tx.getAll<{ owner: SyncedTable; name: string }>(
     `SELECT made.name AS owner, info.name FROM sqlite_master AS made, pragma_table_info(made.name) AS info
     WHERE made.type = 'table' AND made.name IN (${tableNames})`,

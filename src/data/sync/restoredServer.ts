@@ -196,9 +196,9 @@ const queueReturned = [
  * Whether a note has changed since the last state of a deleted line, and its text is only on other devices.
  * The line may have been moved or copied there.
  */
-const mayBeElsewhere = `EXISTS (
-    SELECT 1 FROM ps_oplog AS note
-    WHERE row_type = 'objects' AND data ->> 'version' > local_deletions.version AND NOT EXISTS (
+const mayBeElsewhere = `version < (
+    SELECT ifnull(max(data ->> 'version'), 0) FROM ps_oplog AS note
+    WHERE row_type = 'objects' AND NOT EXISTS (
       SELECT 1 FROM ps_buckets
       WHERE name = (SELECT substr(name, 1, 9) FROM ps_buckets LIMIT 1) || 'body:' || note.row_id
     )
