@@ -204,6 +204,31 @@ test("lines that were joined or deleted after the backup stay so, and so do note
   for (const client of [phone, laptop]) await shows(client, note, "one two")
 }, 60_000)
 
+test("a note that was merged into a new one, and that into a third, stays so after a restore", async () => {
+  const laptop = await openDevice(await createAccount(server, "Ada"))
+  await startPage(laptop)
+  const monday = await createNote(laptop, "Monday", line("one"))
+  const friday = await createNote(laptop, "Friday", line("old"))
+  for (const note of [monday, friday]) await openOn([laptop], note)
+  await hasAllBack(laptop)
+  const restore = await server.backUp()
+  const tuesday = await createNote(laptop, "Tuesday", line("two"))
+  await openOn([laptop], tuesday)
+  await mergeNotes(laptop, monday, tuesday)
+  await hasAllBack(laptop)
+  await mergeNotes(laptop, tuesday, friday)
+  await hasAllBack(laptop)
+
+  await restore()
+  await laptop.goOnline()
+  await hasAllBack(laptop)
+  const { db } = server.store!
+  expect(
+    db.prepare("SELECT title FROM objects WHERE id = ? AND purged_at IS NULL").all(monday),
+  ).toEqual([])
+  expect(db.prepare("SELECT reason FROM rejected_changes").all()).toEqual([])
+}, 60_000)
+
 test("a line that was deleted after the backup stays so when another one had been changed elsewhere", async () => {
   const { laptop, phone } = await openBoth()
   const note = await sharePlan(laptop, phone, "one", "two", "three")
