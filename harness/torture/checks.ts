@@ -383,16 +383,19 @@ const countWords = (text: string): Places => {
 }
 
 /**
- * Changes since the copy in notes that all devices have dropped. Nobody knows of these changes
- * after the restore.
+ * Changes since the copy in notes that devices have dropped, or not received since. Nobody knows of
+ * these changes after the restore.
  */
 const changedUnseen = (db: Store["db"], copy: Store["db"], devices: readonly Device[]): string => {
   const sql = "SELECT id, content || ifnull(props, '') AS text FROM blocks WHERE deleted_at IS NULL"
   const read = (store: Store["db"]) => store.prepare<[], Row & { readonly text: string }>(sql).all()
-  const received = new Set(devices.flatMap(device => device.receivedRows()))
+  const known = new Set(devices.flatMap(device => device.storedLines()))
   const there = new Map(read(db).map(({ id, text }) => [id, text]))
   return read(copy)
-    .filter(({ id, text }) => (there.get(id) ?? text) !== text && !received.has(id))
+    .filter(({ id, text }) => {
+      const later = there.get(id) ?? text
+      return later !== text && !known.has(id + later)
+    })
     .map(({ text }) => text)
     .join()
 }

@@ -32,8 +32,8 @@ export interface Device {
   storedText(): string
   /** As `storedText`, without changes that the server has accepted and not sent back. */
   receivedText(): string
-  /** The ids of the rows that came from the server. */
-  receivedRows(): readonly string[]
+  /** The ids of the lines on this device, each followed by its text. */
+  storedLines(): readonly string[]
   /** The ids of its files. */
   storedFiles(): readonly string[]
   /** Goes online, and waits for all running actions. Answers those that don't end. */
@@ -346,7 +346,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     },
     storedText: () => read([...receivedTexts, "SELECT data FROM local_uploaded"]).join("\n"),
     receivedText: () => read(receivedTexts).join("\n"),
-    receivedRows: () => read(["SELECT row_id FROM ps_oplog"]),
+    storedLines: () => read(["SELECT id || content || ifnull(props, '') FROM blocks"]),
     storedFiles: () => {
       const folder = join(dirname(client.databaseFile), "plenk-os-assets")
       return existsSync(folder) ? readdirSync(folder) : []

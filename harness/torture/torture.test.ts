@@ -2,7 +2,8 @@ import { expect, test } from "vitest"
 import { textToContent } from "#model/content/contentText.ts"
 import { createAccount } from "../testClient.ts"
 import { startTestServer } from "../testServer.ts"
-import { onlyOnServer } from "./checks.ts"
+import { onlyOnServer, settledPlaces } from "./checks.ts"
+import type { Device } from "./device.ts"
 import { tortureRound } from "./round.ts"
 import { createWordLives } from "./wordLives.ts"
 
@@ -35,6 +36,36 @@ test("of the words that no device has, only those that the copy lacks go with a 
       lost = onlyOnServer(db, copy, [], lives)
     })
     expect(lost).toEqual([later])
+  } finally {
+    await server.close()
+  }
+})
+
+test("a word may come back with the copy when no device had the text that replaced it", async () => {
+  const server = await startTestServer()
+  try {
+    await createAccount(server, "Ada")
+    const [old, later] = [textToContent("‹a.1›"), textToContent("‹a.2›")].map(text =>
+      JSON.stringify(text),
+    )
+    const { db } = server.store!
+    const { id } = db.prepare<[], { id: string }>("SELECT id FROM blocks LIMIT 1").get()!
+    const write = (text = "") =>
+      server.store!.db.prepare("UPDATE blocks SET content = ? WHERE id = ?").run(text, id)
+    write(old)
+    const goBack = await server.backUp()
+    write(later)
+    const placesWith = async (text = "") => {
+      const device = { storedLines: () => [id + text], storedText: () => text } as unknown as Device
+      let words: string[] = []
+      await goBack((db, copy) => {
+        words = [...settledPlaces(db, copy, [device], new Map()).keys()]
+      })
+      write(later)
+      return words
+    }
+    expect(await placesWith(old)).not.toContain("‹a.1›")
+    expect(await placesWith(later)).toContain("‹a.1›")
   } finally {
     await server.close()
   }
