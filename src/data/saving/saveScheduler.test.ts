@@ -12,6 +12,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import type { StateListener } from "#model/store/stateStore.ts"
 import { undo } from "#model/store/undo.ts"
+import { MemoryStorage } from "../../../harness/pageGlobals.ts"
 import { dataStore } from "../store/dataStore.ts"
 import {
   flushSaves,
@@ -87,6 +88,19 @@ test("typing without a pause is written every second, so that a crash takes no m
   }
   expect(writes).toEqual(["x: x1", "x: x1"])
   expect(saveState()).toBe("unsaved")
+})
+
+test("each edit is recorded at once, for a busy page that is closed without notice", async () => {
+  const stored = new Map<string, string>()
+  vi.stubGlobal("localStorage", new MemoryStorage(stored))
+  await vi.advanceTimersByTimeAsync(60_000)
+  for (const text of ["typed", "typed on"]) {
+    write("x", "x1", text)
+    expect([...stored.values()]).toEqual([expect.stringContaining(`"${text}\\"`)])
+  }
+  await flushSaves()
+  expect(stored.size).toBe(0)
+  vi.unstubAllGlobals()
 })
 
 test("a page that is being hidden writes at once", async () => {

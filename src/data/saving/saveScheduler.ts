@@ -23,6 +23,7 @@ import { createQueue } from "#shared/lib/queue.ts"
 import { explainFailedWrite, isStorageCleared } from "../store/clearedStorage.ts"
 import { dataStore } from "../store/dataStore.ts"
 import {
+  areTooMany,
   areWritesRecorded,
   type OwnWrite,
   recordWrite,
@@ -51,11 +52,6 @@ const flushDelay = 300
  * device it would be lost, since browsers write local storage to the disk seconds later.
  */
 const longestDelay = 1000
-/**
- * While a page starts, it may be so busy that the browser ends it without any event. For this time
- * every edit is also recorded in local storage, as always in a hidden page.
- */
-const startMs = 20_000
 
 let ledger: SaveLedger = emptyLedger
 /** The page goes on in memory only, and writes nothing more. */
@@ -169,8 +165,9 @@ const trackChanges: StateListener<OutlineState> = ({ trees }, previous, source) 
   }
   if (!marked) return
   scheduleFlush()
-  const isHidden = globalThis.document?.visibilityState === "hidden"
-  if (isHidden || performance.now() < startMs) recordWaiting()
+  // Browsers close a tab without telling its page when that is busy for half a second.
+  const lines = [...ledger.waiting.values()].reduce((sum, { size }) => sum + size, 0)
+  if (!areTooMany(lines)) recordWaiting()
 }
 
 /** Answers false if both outlines have the same blocks. */

@@ -75,15 +75,19 @@ const attempt = (work: () => unknown): boolean => {
   }
 }
 
-/** To record a paste of thousands of blocks takes a tenth of a second, which would be felt in typing. */
-const isLarge = (args: object): boolean =>
-  Object.values(args).some(value => Array.isArray(value) && value.length > 200)
-
 /** Functions that record writes when the page is hidden, by the ids of these. */
 const unrecorded = new Map<string, () => void>()
 let isHidden = false
 
-/** Large writes are only recorded while the page is hidden, as it may end then. */
+/**
+ * Whether so many blocks are only recorded once the page is hidden, as it may end then. To record
+ * thousands takes a tenth of a second, which would be felt in typing.
+ */
+export const areTooMany = (blocks: number): boolean => blocks > 200 && !isHidden
+
+const isLarge = (args: object): boolean =>
+  Object.values(args).some(value => Array.isArray(value) && areTooMany(value.length))
+
 export const setPageHidden = (isNowHidden: boolean): void => {
   isHidden = isNowHidden
   if (isNowHidden) for (const record of unrecorded.values()) record()
@@ -130,7 +134,7 @@ export const recordWrite = ({ name, args }: RequestRecord, at = Date.now()): Own
     if (isKept) unkept.delete(id)
     else unkept.add(id)
   }
-  if (isLarge(args) && !isHidden) unrecorded.set(id, record)
+  if (isLarge(args)) unrecorded.set(id, record)
   else record()
   return {
     id,
