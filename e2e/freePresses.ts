@@ -5,6 +5,7 @@ import type { Random } from "../harness/random.ts"
 import { openReady, outline, type TestApp, titleField } from "./browser.ts"
 import { typeAtPace } from "./fastHand.ts"
 import { openWithNotes } from "./seedNotes.ts"
+import { rememberPress, traceWords } from "./traceWords.ts"
 
 const sentences = [
   "dad had a map",
@@ -36,6 +37,13 @@ const timesWritten = async (page: Page, words: string): Promise<number> => {
     (await title.count()) ? await title.first().inputValue() : "",
   ]
   return texts.join("\n").split(words).length - 1
+}
+
+const beBusy = (): void => {
+  setTimeout(() => {
+    const end = Date.now() + 5000
+    while (Date.now() < end);
+  })
 }
 
 /** A place in the main column with nothing to press. */
@@ -132,6 +140,7 @@ export const pressRandomly = async (
   const viewport = { width: 1280, height: 900 }
   const name = `Presser ${crypto.randomUUID().slice(0, 8)}`
   const { device, ids } = await openWithNotes(app, name, notes, { viewport })
+  await device.addInitScript(rememberPress)
   /** Sometimes delays code, as on a slow connection. */
   const openTab = async () => {
     const tab = await openReady(device)
@@ -149,8 +158,12 @@ export const pressRandomly = async (
     page.evaluate(hash => {
       location.hash = hash
     }, place)
-  /** Closes the tab right after the last letter. The words must then appear in the other one. */
+  /**
+   * Closes the tab right after the last letter. The words must then appear in the other one. If the
+   * tab is busy, the browser ends it without telling its page.
+   */
   const closeTab = async (place: string, words: string): Promise<string | null> => {
+    if (random.below(2)) await page.evaluate(beBusy)
     await page.close()
     page = other
     await page.bringToFront()
@@ -161,6 +174,14 @@ export const pressRandomly = async (
       times = await timesWritten(page, words)
     }
     return times === 1 ? null : `"${words}" stands ${times} times after its tab was closed`
+  }
+  /** Tells a loss from words that were only counted too early. */
+  const comesLater = async (words: string): Promise<string> => {
+    for (let seconds = 1; seconds <= 60; seconds++) {
+      await page.waitForTimeout(1000)
+      if ((await timesWritten(page, words)) === 1) return `They stood there ${seconds} s later.`
+    }
+    return "They weren't there a minute later either."
   }
   const faults: string[] = []
   let pressed = 0
@@ -222,7 +243,9 @@ export const pressRandomly = async (
     }
     if (fault === null) continue
     const title = Object.keys(ids).find(name => place.endsWith(ids[name]!)) ?? place
-    faults.push(`${pressed} ${title} by ${way}: ${fault}`)
+    const trace = await traceWords(app, device, words)
+    const later = await comesLater(words)
+    faults.push(`${pressed} ${title} by ${way}: ${fault}\n${later}\n${trace}`)
     await tell(faults.at(-1)!, page)
     await open("/journal")
     await page.reload()
