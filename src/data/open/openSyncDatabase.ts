@@ -12,6 +12,7 @@ import {
 } from "../account/accountSwitch.ts"
 import { removeLocalFiles } from "../assets/assetFiles.ts"
 import {
+  followTogether,
   subscribeBody,
   trimCarriedBodies,
   waitForTemplateBodies,
@@ -37,6 +38,13 @@ import {
 import { askForLostRows } from "../sync/restoredServer.ts"
 import { pendingChangeCount, syncDatabase } from "../sync/syncDatabase.ts"
 import { retryUploadNow } from "../sync/uploadBackoff.ts"
+import {
+  insertFound,
+  latestNotes,
+  readDamagedDatabase,
+  removeEarlierFiles,
+  tellRestored,
+} from "./damagedDatabase.ts"
 import { checkLocalDbMarker } from "./localDbMarker.ts"
 import { enterOpenStage, finishOpenStages } from "./openStages.ts"
 
@@ -217,6 +225,8 @@ const readStoredState = async (userId: string): Promise<StoredState> => {
   return { meta, isNew: meta.size === 0, owner: meta.get("user_id"), hasTables }
 }
 
+const removeOwnersFiles = () => Promise.all([removeLocalFiles(), removeEarlierFiles()])
+
 /**
  * Empties the database for the next user. First asks what to do with changes that only this device
  * has.
@@ -226,7 +236,7 @@ const leaveToNext = async ({ isNew, owner }: StoredState, userId: string) => {
     isNew ? 0 : (await pendingChangeCount()) + (await askForLostRows(syncDatabase))
   await holdAccountSwitch(owner ?? "", userId, countPending)
   tellNotesLeave()
-  if (owner) await removeLocalFiles()
+  if (owner) await removeOwnersFiles()
   if (isNew) return
   // `clearSyncedData` uses our tables, so they must exist.
   await syncDatabase.writeTransaction(writeSchema)
@@ -235,19 +245,43 @@ const leaveToNext = async ({ isNew, owner }: StoredState, userId: string) => {
   connected = false
 }
 
+const nameOwner = async (tx: LockContext, userId: string) => {
+  await tx.execute(nameSyncClient)
+  await tx.execute(
+    "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",
+    [String(schemaVersion), userId],
+  )
+}
+
 /** Gives the tables today's columns, and stores who owns them. */
 const claimTables = ({ hasTables }: StoredState, userId: string) =>
   syncDatabase.writeTransaction(async tx => {
     if (!hasTables) await writeSchema(tx)
-    await tx.execute(nameSyncClient)
-    await tx.execute(
-      "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",
-      [String(schemaVersion), userId],
-    )
+    await nameOwner(tx, userId)
   })
 
+/**
+ * If the device's last database was damaged, fills the new one from it. From then on that is the
+ * database of its owner, as if nothing had happened.
+ */
+const restoreDamaged = async (): Promise<boolean> => {
+  const found = await readDamagedDatabase()
+  if (!found) return false
+  await syncDatabase.writeTransaction(async tx => {
+    // Another tab may have done it meanwhile.
+    if (await tx.getOptional("SELECT 1 FROM local_meta WHERE key = 'user_id'")) return
+    await writeSchema(tx)
+    await insertFound(tx, found)
+    await nameOwner(tx, found.owner)
+  })
+  await followTogether(latestNotes(found))
+  return true
+}
+
 const open = async (userId: string, firstId: string) => {
-  const stored = await readStoredState(userId)
+  let stored = await readStoredState(userId)
+  const isRestored = stored.isNew && (await restoreDamaged())
+  if (isRestored) stored = await readStoredState(userId)
   const { meta, isNew, hasTables } = stored
   const isOthers = stored.owner !== userId
   if (isOthers) await leaveToNext(stored, userId)
@@ -268,6 +302,7 @@ const open = async (userId: string, firstId: string) => {
   checkLocalDbMarker(meta, userId)
   const hasSpace = !isNew && (await syncDatabase.getOptional("SELECT 1 FROM spaces LIMIT 1"))
   if (!hasSpace) await fillDatabase(meta, userId, firstId)
+  if (isRestored && !isOthers) tellRestored()
 }
 
 let opening: Promise<void> | null = null
@@ -286,7 +321,7 @@ export const resetSyncDatabase = async (): Promise<void> => {
   await clearSyncedData()
   // The owner is forgotten only after the files: if the page is closed in between, the next user's
   // page still deletes them.
-  await removeLocalFiles()
+  await removeOwnersFiles()
   await syncDatabase.execute("DELETE FROM local_meta WHERE key = 'user_id'")
   forgetDbOwner()
   tellNotesLeave()

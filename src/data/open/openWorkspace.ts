@@ -32,8 +32,9 @@ import { followObjectsFrom, lastObjectChange } from "../remote/refreshObjects.ts
 import { endSaving, watchTreeChanges } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { stopWriting } from "../store/requestQueue.ts"
-import { homeObjectId, syncDatabase } from "../sync/syncDatabase.ts"
+import { homeObjectId, noteDamage, syncDatabase } from "../sync/syncDatabase.ts"
 import { startConnectAndBusyWatch } from "./busyWatch.ts"
+import { tidyEarlierFiles } from "./damagedDatabase.ts"
 import { memoryContent } from "./memoryContent.ts"
 import { startOpenCounters } from "./openPeers.ts"
 import {
@@ -94,6 +95,7 @@ export const openWorkspace = async (
   try {
     await openInTime(objectId)
   } catch (error) {
+    noteDamage(error)
     return recoverFromOpenFailure(error)
   }
   try {
@@ -107,8 +109,12 @@ export const openWorkspace = async (
     if (day && ofDay.length) await showDayWhileLoading(day, ofDay, noteInView, above)
     await loadObjects(change)
     await showFirstNote(objectId, noteInView, above)
-    tidyMetaTables().catch(error => console.warn("[open] the tables could not be tidied", error))
+    tidyMetaTables()
+      .then(tidyEarlierFiles)
+      .catch(error => console.warn("[open] the database could not be tidied", error))
   } catch (error) {
+    // The next page begins with a sound database.
+    if (noteDamage(error)) return recoverFromOpenFailure(error)
     reporter.reportError(error, { stage: "open-db", dbOpened: true })
     startConnectAndBusyWatch()
     await endSaving()

@@ -20,8 +20,8 @@ import type { StateListener } from "#model/store/stateStore.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { createQueue } from "#shared/lib/queue.ts"
-import { explainFailedWrite, isStorageCleared } from "../store/clearedStorage.ts"
 import { dataStore } from "../store/dataStore.ts"
+import { explainFailedWrite, isStorageLost } from "../store/lostStorage.ts"
 import {
   areTooMany,
   areWritesRecorded,
@@ -30,6 +30,7 @@ import {
   setPageHidden,
 } from "../store/writeJournal.ts"
 import { setHindrance } from "../store/writingPages.ts"
+import { onDamage } from "../sync/syncDatabase.ts"
 import { pendingCreations } from "./creations.ts"
 import { applyArgs, type ObjectWrite, waitingWrites } from "./objectWrites.ts"
 import {
@@ -65,7 +66,8 @@ const inTurn = createQueue()
 /** Called when the page is opened, once the database is open. */
 export const watchTreeChanges = (): void => {
   outlineStore.subscribe(trackChanges)
-  void isStorageCleared()
+  void isStorageLost()
+  onDamage(() => void isStorageLost())
   const close = () => {
     saveBeforeEnd()
     setHindrance("ends", true)
@@ -80,7 +82,7 @@ export const watchTreeChanges = (): void => {
     if (document.visibilityState !== "visible") return
     setPageHidden(false)
     // The user may have cleared the site's data in another tab.
-    void isStorageCleared()
+    void isStorageLost()
   })
 }
 

@@ -4,7 +4,7 @@ import type { LockContext } from "@powersync/common"
 import { AppError } from "#model/errors/appError.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
-import { isStorageCleared } from "./clearedStorage.ts"
+import { isStorageLost } from "./lostStorage.ts"
 import {
   keepRecordedWrites,
   pageInSight,
@@ -131,7 +131,7 @@ export const dataStoreQueue = async (
   const { run, queue, inMemory, isRecorded = true } = operation
   if (inMemory !== "runs" && isInMemory) return inMemory()
   if (inMemory === "runs" || !isRecorded) {
-    if (inMemory !== "runs" && (await isStorageCleared())) return inMemory()
+    if (inMemory !== "runs" && (await isStorageLost())) return inMemory()
     const work = async () => run(args as never, noWrites)
     return queue === "waits" ? takeTurn(work) : work()
   }
@@ -139,13 +139,13 @@ export const dataStoreQueue = async (
   let isForNextPage = false
   try {
     const answer = await runWrite(operation, args, write.id)
-    if (await isStorageCleared()) throw new LostWrite(answer)
+    if (await isStorageLost()) throw new LostWrite(answer)
     setHindrance("fails", false)
     return answer
   } catch (error) {
     if (error instanceof AppError) throw error
     setHindrance("fails", true)
-    if (!args.isKept && (await isStorageCleared({ hasFailed: true }))) {
+    if (!args.isKept && (await isStorageLost({ hasFailed: true }))) {
       isForNextPage = true
       return error instanceof LostWrite ? error.answer : inMemory()
     }

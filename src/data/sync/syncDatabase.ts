@@ -8,6 +8,7 @@ import {
 } from "@powersync/common"
 import { rawTableStatements } from "#exchange/syncedTables.ts"
 import { AppError } from "#model/errors/appError.ts"
+import { createListeners } from "#shared/lib/listeners.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
 import { logText } from "#shared/lib/reporter.ts"
 import { diagLine } from "#shared/lib/shellMessages.ts"
@@ -29,16 +30,47 @@ interface DatabaseOptions {
 export type DatabaseFactory = (options: DatabaseOptions) => SyncDatabase
 
 /**
- * Counts how often the browser has deleted the database of an open page. Until all pages that have
- * the deleted file open are closed, no new file can have its name.
+ * Counts how often the device has lost its database, because the browser has deleted the file or
+ * because it was damaged. Each time a new file begins under the next name: other pages may still have
+ * the old one open.
  */
-const storedDeletions = storedText("plenk-os:database-deletions")
-const readDeletions = (): number => Number(storedDeletions.read()) || 0
+const storedLosses = storedText("plenk-os:database-deletions")
+const readLosses = (): number => Number(storedLosses.read()) || 0
 
 /** As they were when this page started. */
-const deletions = readDeletions()
+const losses = readLosses()
 
-const databaseFileName = deletions ? `plenk-os-cloud-${deletions}.sqlite` : "plenk-os-cloud.sqlite"
+/** The file of this page, and then all that the device had before, the latest first. */
+export const [databaseFileName, ...earlierFileNames] = Array.from(
+  { length: losses + 1 },
+  (_, age) => (age === losses ? "plenk-os-cloud.sqlite" : `plenk-os-cloud-${losses - age}.sqlite`),
+) as [string, ...string[]]
+
+/** From now on all new pages begin with a new file. */
+const giveUpFile = () => storedLosses.write(String(Math.max(readLosses(), losses + 1)))
+
+const damageMessage =
+  /database disk image is malformed|malformed database schema|file is not a database/
+
+let isDamaged = false
+const damaged = createListeners()
+
+/** Calls the listener when the database turns out to be damaged. */
+export const onDamage = damaged.add
+
+/**
+ * Whether the error says that the database's file is damaged. The next page then begins a new one, with
+ * everything that can still be read.
+ */
+export const noteDamage = (error: unknown): boolean => {
+  if (!damageMessage.test(String((error as Error | undefined)?.message))) return false
+  if (!isDamaged) {
+    isDamaged = true
+    giveUpFile()
+    damaged.tell()
+  }
+  return true
+}
 
 /** In whole seconds, since the sync client gives the times of its syncs in those. */
 const pageStartSecond = Math.floor(Date.now() / 1000) * 1000
@@ -76,12 +108,22 @@ const openedDatabase = (): SyncDatabase => {
   return opened
 }
 
+const watched = (answer: Promise<unknown>) =>
+  answer.catch(error => {
+    noteDamage(error)
+    throw error
+  })
+
 /** The page's only access to the device's database, which is opened at first use. */
 export const syncDatabase: SyncDatabase = new Proxy({} as SyncDatabase, {
   get: (_, name) => {
     const database = openedDatabase()
     const member = Reflect.get(database, name, database) as unknown
-    return typeof member === "function" ? member.bind(database) : member
+    if (typeof member !== "function") return member
+    return (...args: unknown[]) => {
+      const answer: unknown = member.apply(database, args)
+      return answer instanceof Promise ? watched(answer) : answer
+    }
   },
 })
 
@@ -98,23 +140,27 @@ export const closeSyncDatabase = async (): Promise<void> => {
 
 let hasSeenFile = false
 
+export type DatabaseLoss = "deleted" | "damaged"
+
 /**
- * Whether the browser has deleted the file of the open database, as it does when the user clears the
- * site's data. Writes still succeed then, but they are lost with the page. A database that isn't in
- * the browser's file system is never called deleted.
+ * How the open database was lost, if it was. Browsers delete its file when the user clears the site's
+ * data. Writes still succeed then, but they are lost with the page. A database that isn't in the
+ * browser's file system is never called deleted.
  */
-export const isDatabaseDeleted = async (): Promise<boolean> => {
+export const databaseLoss = async (): Promise<DatabaseLoss | null> => {
   try {
     const files = await globalThis.navigator?.storage?.getDirectory()
     await files.getFileHandle(databaseFileName)
     hasSeenFile = true
-    return false
   } catch (error) {
     const isMissing = error instanceof DOMException && error.name === "NotFoundError"
-    if (!hasSeenFile || !isMissing) return false
-    storedDeletions.write(String(Math.max(readDeletions(), deletions + 1)))
-    return true
+    if (hasSeenFile && isMissing) {
+      giveUpFile()
+      return "deleted"
+    }
   }
+  // Another page may have found the damage.
+  return readLosses() > losses ? "damaged" : null
 }
 
 /**

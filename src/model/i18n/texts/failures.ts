@@ -59,6 +59,11 @@ export const failuresTexts = {
     "瀏覽器刪除了這個網站存下的檔案。請重新載入頁面，之後寫的內容都會保留。",
     "The browser has deleted the files of this site. Reload the page: what you have written since is kept.",
   ],
+  "errors.storageDamaged": [
+    "这台设备上的笔记文件损坏了。请重新加载页面来修复，你写的内容都会保留。",
+    "這台裝置上的筆記檔案損壞了。請重新載入頁面來修復，你寫的內容都會保留。",
+    "The file with your notes on this device is damaged. Reload the page to repair it: what you write is kept.",
+  ],
   "errors.noteMissing": [
     "找不到这篇笔记，它可能已经被删除",
     "找不到這篇筆記，它可能已經被刪除",

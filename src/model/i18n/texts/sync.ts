@@ -318,6 +318,17 @@ export const syncTexts = {
     "Install the app to make this less likely to happen again.",
   ],
 
+  "offline.restoredTitle": [
+    "这台设备上的笔记已经修复",
+    "這台裝置上的筆記已經修復",
+    "Your notes on this device were repaired",
+  ],
+  "offline.restoredBody": [
+    "存放笔记的文件损坏了。还能读出的内容都保留了，包括没上传的修改；其余的会从云端补齐。",
+    "存放筆記的檔案損壞了。還能讀出的內容都保留了，包括沒上傳的修改；其餘的會從雲端補齊。",
+    "Their file was damaged. All that could still be read was kept, also edits that had not been uploaded. The rest comes from the cloud.",
+  ],
+
   "offlineLimits.trustExpiredTitle": [
     "需要联网确认一次账号",
     "需要連線確認一次帳號",

@@ -1,14 +1,16 @@
 /**
  * Browsers may delete the files of a site even while its page is open, when the disk is full or the
  * user clears the site's data. A new page then gets the notes from the server, and what was written
- * in this page from local storage.
+ * in this page from local storage. So it does when the database was damaged, where it also gets what can
+ * still be read.
  */
 import { type Issue, makeIssue, toIssue } from "#model/errors/appError.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
-import { isDatabaseDeleted, syncDatabase } from "../sync/syncDatabase.ts"
+import { type DatabaseLoss, databaseLoss, syncDatabase } from "../sync/syncDatabase.ts"
 import { type OwnWrite, recordWrite } from "./writeJournal.ts"
 
 const ownTable = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'blocks'"
@@ -58,22 +60,27 @@ const keepUnsent = async (): Promise<void> => {
   record?.forget()
 }
 
-let isCleared = false
+const messages = {
+  deleted: "errors.storageCleared",
+  damaged: "errors.storageDamaged",
+} as const satisfies Record<DatabaseLoss, MessageKey>
+
+let loss: DatabaseLoss | null = null
 
 /**
- * Whether the browser has deleted the database. A message then offers to reload the page. Asks the
- * database itself only after a failure, since that takes longer.
+ * Whether the page has lost its database. A message then offers to reload the page. Asks the database
+ * itself only after a failure, since that takes longer.
  */
-export const isStorageCleared = async ({ hasFailed = false } = {}): Promise<boolean> => {
-  // Asked each time, as this also notes the deletion for the next page, and the note may be deleted.
-  const isDeleted = await isDatabaseDeleted()
-  const wasCleared = isCleared
-  isCleared ||= isDeleted || (hasFailed && (await hasLostTables()))
-  if (!isCleared) return false
+export const isStorageLost = async ({ hasFailed = false } = {}): Promise<boolean> => {
+  // Asked each time, as this also notes the loss for the next page, and the note may be deleted.
+  const now = await databaseLoss()
+  const wasLost = loss !== null
+  loss ??= now ?? (hasFailed && (await hasLostTables()) ? "deleted" : null)
+  if (!loss) return false
   // An empty file in the place of the deleted one has nothing to keep.
-  if (!wasCleared) keepUnsent().catch(() => {})
-  showErrorToast(translate("errors.storageCleared"), {
-    id: "storage-cleared",
+  if (!wasLost && loss === "deleted") keepUnsent().catch(() => {})
+  showErrorToast(translate(messages[loss]), {
+    id: "storage-lost",
     duration: Number.POSITIVE_INFINITY,
     action: { label: translate("loadable.reload"), run: () => location.reload() },
   })
@@ -82,6 +89,4 @@ export const isStorageCleared = async ({ hasFailed = false } = {}): Promise<bool
 
 /** The reason why a write failed. */
 export const explainFailedWrite = async (error: unknown): Promise<Issue | string> =>
-  (await isStorageCleared({ hasFailed: true }))
-    ? makeIssue("errors.storageCleared")
-    : toIssue(error)
+  (await isStorageLost({ hasFailed: true })) && loss ? makeIssue(messages[loss]) : toIssue(error)

@@ -1,0 +1,118 @@
+import type { BrowserContext, Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { openApp, openPage, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const countOnServer = (text: string): number =>
+  app.server
+    .store!.db.prepare("SELECT 1 FROM blocks WHERE content LIKE ? AND deleted_at IS NULL")
+    .all(`%"${text}"%`).length
+
+/** Overwrites a part of the file, given in bytes or in shares of the whole. */
+const damageFile = async ({ from, to }: { from: number; to: number }): Promise<void> => {
+  const root = await navigator.storage.getDirectory()
+  const handle = await root.getFileHandle("plenk-os-cloud.sqlite")
+  const { size } = await handle.getFile()
+  const position = Math.round(from < 1 ? from * size : from)
+  const end = Math.round(to < 1 ? to * size : to)
+  const file = await handle.createWritable({ keepExistingData: true })
+  await file.write({ type: "write", position, data: new Uint8Array(end - position).fill(90) })
+  await file.close()
+}
+
+const damageInIndexedDb = (): Promise<void> =>
+  new Promise(resolve => {
+    const name = "plenk-os-cloud.sqlite"
+    const request = indexedDB.open(name)
+    request.onsuccess = () => {
+      const change = request.result.transaction("blocks", "readwrite")
+      const firstPage = IDBKeyRange.bound([`/${name}`, 0], [`/${name}`, []])
+      const pages = change.objectStore("blocks").openCursor(firstPage)
+      pages.onsuccess = () => {
+        const page = pages.result
+        page?.value.data.fill(90)
+        page?.update(page.value)
+        page?.continue()
+      }
+      change.oncomplete = () => {
+        request.result.close()
+        resolve()
+      }
+    }
+  })
+
+const damages: Readonly<Record<string, (page: Page) => Promise<void>>> = {
+  "first page": page => page.evaluate(damageFile, { from: 0, to: 4096 }),
+  "list of tables": page => page.evaluate(damageFile, { from: 100, to: 32768 }),
+  middle: page => page.evaluate(damageFile, { from: 0.4, to: 0.6 }),
+  "first page in IndexedDB": page => page.evaluate(damageInIndexedDb),
+}
+
+const openWithLine = async (device: BrowserContext, text: string): Promise<Page> => {
+  const page = await openPage(device)
+  await waitUntilSaved(page)
+  await writeLine(page, text)
+  await expect.poll(() => countOnServer(text)).toBe(1)
+  return page
+}
+
+test.each(Object.keys(damages))(
+  "notes and unsent changes come back without the server when the database is damaged: %s",
+  async name => {
+    const device = await app.openDevice(name)
+    if (name.endsWith("IndexedDB")) {
+      await device.addInitScript(() => localStorage.setItem("plenk-os:in-indexed-db", "all"))
+    }
+    const [sent, unsent] = [`Sent, ${name}`, `Not sent, ${name}`]
+    const page = await openWithLine(device, sent)
+    await device.route("**/api/**", request => request.abort())
+    await writeLine(page, unsent)
+    await waitUntilSaved(page)
+    await page.goto("/app/licenses.txt")
+    await damages[name]!(page)
+
+    await page.goto("/app/?debug#/journal")
+    await page.getByText("Your notes on this device were repaired").waitFor()
+    await page.getByText(unsent).waitFor()
+    await page.getByText(sent, { exact: true }).waitFor()
+    await device.unroute("**/api/**")
+    await page.reload()
+    await expect.poll(() => countOnServer(unsent)).toBe(1)
+    await page.getByRole("button", { name: "Synced" }).waitFor()
+    expect(await page.getByText(unsent).count()).toBe(1)
+    expect(countOnServer(sent)).toBe(1)
+    expect(await page.getByText("were repaired").count()).toBe(0)
+  },
+)
+
+test("two open tabs keep all words when one of them finds the database damaged", async () => {
+  const device = await app.openDevice("Two tabs")
+  const other = await openWithLine(device, "Before")
+  const finds = await openPage(device)
+  await waitUntilSaved(finds)
+  for (const worker of finds.workers()) {
+    await worker.evaluate(`FileSystemSyncAccessHandle.prototype.read = part => {
+      new Uint8Array(part.buffer, part.byteOffset, part.byteLength).fill(90)
+      return part.byteLength
+    }`)
+  }
+  await writeLine(finds, "Where it is found")
+  await finds.getByText("is damaged").waitFor()
+  await writeLine(other, "In the other tab")
+  await other.getByText("is damaged").waitFor()
+  await finds.getByRole("button", { name: "Reload" }).click()
+  await finds.getByText("were repaired").waitFor()
+  await writeLine(other, "Later")
+  await other.getByRole("button", { name: "Reload" }).click()
+  for (const text of ["Before", "Where it is found", "In the other tab", "Later"]) {
+    await finds.getByText(text, { exact: true }).waitFor()
+    await other.getByText(text, { exact: true }).waitFor()
+    await expect.poll(() => countOnServer(text)).toBe(1)
+  }
+})

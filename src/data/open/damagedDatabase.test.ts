@@ -1,0 +1,67 @@
+import { readFile } from "node:fs/promises"
+import { Schema } from "@powersync/common"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { type FoundRow, readDamagedRows } from "#shared/lib/damagedSqlite.ts"
+import { openMemoryDatabase } from "../../../harness/nodeDatabase.ts"
+import { createAccount, openClient } from "../../../harness/testClient.ts"
+import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
+import { waitUntil } from "../../../harness/waitUntil.ts"
+import { metaStatements, schemaStatements } from "../schema/schemaStatements.ts"
+import { insertFound, sortFoundRows } from "./damagedDatabase.ts"
+
+let server: TestServer
+
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.close())
+
+const isReceived = (row: FoundRow) => row.length === 8
+
+test.each([
+  ["a new database gets the same notes and unsent changes", () => true],
+  // The changes contain the values from before.
+  [
+    "changed notes come back even if only their changes can be read",
+    (row: FoundRow) => !isReceived(row),
+  ],
+])("%s", async (name, canBeRead) => {
+  const page = await openClient(server, await createAccount(server, name))
+  const { syncDatabase, currentSpaceId } = page.data
+  const insert = (title: string) =>
+    syncDatabase.execute(
+      `INSERT INTO objects (id, space_id, title, class_id, properties, version)
+      VALUES (?, ?, ?, 'RootNote', '{}', 0)`,
+      [crypto.randomUUID(), currentSpaceId(), title],
+    )
+  for (const title of ["Changed", "Changed twice", "Deleted"]) await insert(title)
+  const arrived = "SELECT 1 FROM objects WHERE title = 'Deleted' AND created_at IS NOT NULL"
+  await waitUntil(() => syncDatabase.getOptional(arrived), "the server's rows")
+  page.goOffline()
+  await insert(`Long ${"and longer ".repeat(5000)}`)
+  const changes = [
+    `UPDATE objects SET properties = '{"a":"一"}' WHERE title LIKE 'Changed%'`,
+    "UPDATE objects SET title = 'Changed again' WHERE title = 'Changed twice'",
+    "DELETE FROM objects WHERE title = 'Deleted'",
+  ]
+  for (const sql of changes) await syncDatabase.execute(sql)
+  await syncDatabase.execute("PRAGMA wal_checkpoint(TRUNCATE)")
+  const content = new Uint8Array(await readFile(page.databaseFile)).fill(90, 0, 4096)
+  const found = sortFoundRows(readDamagedRows(content.buffer, [4096]).filter(canBeRead))
+
+  const schema = new Schema([])
+  const { database, kill } = openMemoryDatabase({ schema, folder: "", name: "next" })
+  for (const sql of [...metaStatements, ...schemaStatements]) await database.execute(sql)
+  await database.writeTransaction(tx => insertFound(tx, found))
+  for (const sql of [
+    "SELECT id, space_id, title, class_id, properties, version FROM objects WHERE title LIKE '%ng%' ORDER BY id",
+    "SELECT id, tx_id, data FROM ps_crud ORDER BY id",
+    "SELECT value FROM ps_kv WHERE key = 'client_id'",
+  ]) {
+    const rows = await syncDatabase.getAll(sql)
+    expect(rows.length).toBeGreaterThan(0)
+    expect(await database.getAll(sql)).toEqual(rows)
+  }
+  kill()
+  await page.close()
+})

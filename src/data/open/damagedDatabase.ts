@@ -1,0 +1,202 @@
+/**
+ * When the device's database is damaged, a new one takes its place. It begins with what can still be read
+ * from the old file: the changes that the server doesn't have, and the notes as they were on the device.
+ * The server then sends what is missing.
+ */
+import type { LockContext } from "@powersync/common"
+import { nowIso } from "#exchange/rowMappers.ts"
+import {
+  type SyncedTable,
+  type SyncedTableSpec,
+  syncedTableEntries,
+  syncedTables,
+} from "#exchange/syncedTables.ts"
+import { dayMs } from "#model/dates/dayMath.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { type FoundRow, readDamagedRows } from "#shared/lib/damagedSqlite.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { showToast } from "#shared/lib/toasts.ts"
+import { readDbOwner } from "../account/accountSwitch.ts"
+import { uploadQueueTable } from "../schema/transactionMarks.ts"
+import { earlierFileNames, syncDatabase } from "../sync/syncDatabase.ts"
+import { readDatabaseFile, removeDatabaseFile } from "./databaseFiles.ts"
+
+type Members = Readonly<Record<string, unknown>>
+
+/** A row of a synced table, or a change of one. */
+interface Change {
+  readonly op: string
+  readonly type: SyncedTable
+  readonly id: string
+  readonly data: Members
+}
+
+/** What could be read from a damaged database. */
+export interface FoundNotes {
+  readonly owner: string | undefined
+  /** The name by which the server knows this device. It then recognises changes that it has already. */
+  readonly clientId: string | undefined
+  /** The rows as they were on the device, with all changes made here. */
+  readonly rows: readonly Change[]
+  readonly queue: readonly (readonly [id: number, txId: number, change: string])[]
+  /** The ids of writes that must not be repeated. */
+  readonly writes: readonly string[]
+}
+
+const readChange = (text: unknown): Change | null => {
+  const change = typeof text === "string" ? parseJsonText(text) : null
+  if (!isRecord(change) || !Object.hasOwn(syncedTables, String(change.type))) return null
+  return { ...(change as unknown as Change), data: isRecord(change.data) ? change.data : {} }
+}
+
+/** The row after the change. Its old values are part of the change, in case that the row was lost. */
+const changeRow = (row: Change | undefined, { data, ...change }: Change, now: string): Change => {
+  const { __before, base_version, ...values } = data
+  const before = isRecord(__before) ? __before : {}
+  const made = { version: base_version ?? 0, created_at: now, updated_at: now }
+  return { ...change, data: { ...made, ...before, ...row?.data, ...values } }
+}
+
+const byNumber = ([a]: readonly [number, ...unknown[]], [b]: readonly [number, ...unknown[]]) =>
+  a - b
+
+/** Sees from the values of each row which table it belongs to. */
+export const sortFoundRows = (found: readonly FoundRow[]): FoundNotes => {
+  const received = new Map<string, readonly [number, Change]>()
+  const uploaded: [number, Change][] = []
+  const queue = new Map<number, readonly [id: number, txId: number, change: string]>()
+  const writes: string[] = []
+  let clientId: string | undefined
+  for (const [number, ...values] of found) {
+    const [first, second, third, fourth, , sixth] = values
+    if (values.length === 7 && typeof third === "string" && Object.hasOwn(syncedTables, third)) {
+      const data = typeof sixth === "string" ? parseJsonText(sixth) : null
+      const op = Number(second)
+      const key = `${third} ${fourth}`
+      if (!isRecord(data) || op < (received.get(key)?.[0] ?? 0)) continue
+      received.set(key, [op, { op: "PUT", type: third as SyncedTable, id: String(fourth), data }])
+    } else if (first === "client_id" && typeof second === "string") clientId = second
+    else if (first !== null) continue
+    else if (values.length === 2 && /^[\w-]{36}:\d+$/.test(String(second))) {
+      writes.push(String(second))
+    } else if (values.length === 3 && readChange(second)) {
+      queue.set(number, [number, Number(third), String(second)])
+    } else if (values.length === 6) {
+      const change = readChange(fourth)
+      if (change) uploaded.push([number, change])
+    }
+  }
+  const waiting = [...queue.values()].sort(byNumber)
+  const rows = new Map([...received].map(([key, [, row]]) => [key, row]))
+  const changes = uploaded.sort(byNumber).map(([, change]) => change)
+  for (const [, , text] of waiting) changes.push(readChange(text)!)
+  const now = nowIso()
+  for (const change of changes) {
+    const key = `${change.type} ${change.id}`
+    if (change.op === "DELETE") rows.delete(key)
+    else rows.set(key, changeRow(rows.get(key), change, now))
+  }
+  const user = [...rows.values()].find(({ type }) => type === "users")
+  return { owner: user?.id, clientId, rows: [...rows.values()], queue: waiting, writes }
+}
+
+/** The notes whose text was on the device, those with the latest changes first. */
+export const latestNotes = ({ rows }: FoundNotes): string[] => {
+  const timeOf = ({ data }: Change) => String(data.updated_at)
+  const lines = rows.filter(({ type }) => type === "blocks")
+  lines.sort((a, b) => (timeOf(a) < timeOf(b) ? 1 : -1))
+  return [...new Set(lines.map(({ data }) => String(data.object_id)))]
+}
+
+/** As the application and the sync client make them. */
+const pageSizes = [4096, 32768]
+
+/** Null when the device has no earlier database, or nobody knows whose it was. */
+export const readDamagedDatabase = async (): Promise<(FoundNotes & { owner: string }) | null> => {
+  for (const name of earlierFileNames) {
+    const file = await readDatabaseFile(name)
+    if (!file?.byteLength) continue
+    const found = sortFoundRows(readDamagedRows(file, pageSizes))
+    const owner = found.owner ?? readDbOwner()?.id
+    if (owner) return { ...found, owner }
+  }
+  return null
+}
+
+const rowsAtOnce = 2000
+
+const insertRows = async (
+  tx: LockContext,
+  table: SyncedTable,
+  { columns }: SyncedTableSpec,
+  rows: readonly Change[],
+) => {
+  const names = ["id", ...columns]
+  for (let at = 0; at < rows.length; at += rowsAtOnce) {
+    const part = rows.slice(at, at + rowsAtOnce).map(({ id, data }) => ({ ...data, id }))
+    await tx.execute(
+      `INSERT OR IGNORE INTO ${table} (${names.join(", ")})
+      SELECT ${names.map(name => `value ->> '${name}'`).join(", ")} FROM json_each(?)`,
+      [JSON.stringify(part)],
+    )
+  }
+}
+
+/** Fills the tables of a new database. */
+export const insertFound = async (
+  tx: LockContext,
+  { rows, queue, clientId, writes }: FoundNotes,
+): Promise<void> => {
+  for (const [table, spec] of syncedTableEntries) {
+    const own = rows.filter(({ type }) => type === table)
+    await insertRows(tx, table, spec, own)
+    // The next download deletes those that the server doesn't have any more.
+    await tx.execute(
+      "INSERT OR IGNORE INTO ps_updated_rows (row_type, row_id) SELECT ?, value FROM json_each(?)",
+      [table, JSON.stringify(own.map(({ id }) => id))],
+    )
+  }
+  // The triggers have taken all these rows for new ones.
+  await tx.execute(`DELETE FROM ${uploadQueueTable}`)
+  await tx.execute(
+    `INSERT INTO ${uploadQueueTable} (id, tx_id, data)
+    SELECT value ->> 0, value ->> 1, value ->> 2 FROM json_each(?)`,
+    [JSON.stringify(queue)],
+  )
+  await tx.execute(
+    `UPDATE ps_tx SET next_tx = max(next_tx, (SELECT ifnull(max(tx_id), 0) + 1 FROM ${uploadQueueTable}))`,
+  )
+  if (clientId) await tx.execute("UPDATE ps_kv SET value = ? WHERE key = 'client_id'", [clientId])
+  await tx.execute("INSERT OR IGNORE INTO local_writes (id) SELECT value FROM json_each(?)", [
+    JSON.stringify(writes),
+  ])
+  await tx.execute("INSERT OR REPLACE INTO local_meta (key, value) VALUES ('restored_at', ?)", [
+    nowIso(),
+  ])
+}
+
+export const tellRestored = (): void => {
+  showToast(translate("offline.restoredTitle"), {
+    id: "database-restored",
+    description: translate("offline.restoredBody"),
+    duration: Number.POSITIVE_INFINITY,
+    closeButton: true,
+  })
+}
+
+export const removeEarlierFiles = async (names = earlierFileNames): Promise<void> => {
+  for (const name of names) await removeDatabaseFile(name)
+}
+
+const keptMs = 30 * dayMs
+
+/** Keeps only the last damaged file, and that for a month. */
+export const tidyEarlierFiles = async (): Promise<void> => {
+  if (earlierFileNames.length === 0) return
+  const isOld = await syncDatabase.getOptional(
+    "SELECT 1 FROM local_meta WHERE key = 'restored_at' AND value < ?",
+    [new Date(Date.now() - keptMs).toISOString()],
+  )
+  await removeEarlierFiles(earlierFileNames.slice(isOld ? 0 : 1))
+}

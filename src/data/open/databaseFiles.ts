@@ -1,0 +1,59 @@
+/** The files of the device's databases themselves, for one that SQLite can't open any more. */
+import { isDatabaseInIndexedDb } from "./storagePlace.ts"
+
+/** How the database's worker stores a file in IndexedDB: the latest version of each part comes first. */
+interface StoredPart {
+  /** Negative. */
+  readonly offset: number
+  readonly data: Uint8Array
+}
+
+const readParts = async (name: string): Promise<readonly StoredPart[]> => {
+  // Opening a database that doesn't exist would make it.
+  const known = await indexedDB.databases()
+  if (!known.some(database => database.name === name)) return []
+  const database = await new Promise<IDBDatabase>((resolve, reject) => {
+    const request = indexedDB.open(name)
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+  })
+  try {
+    return await new Promise((resolve, reject) => {
+      const range = IDBKeyRange.bound([`/${name}`], [`/${name}`, []])
+      const request = database.transaction("blocks").objectStore("blocks").getAll(range)
+      request.onsuccess = () => resolve(request.result)
+      request.onerror = () => reject(request.error)
+    })
+  } finally {
+    database.close()
+  }
+}
+
+const joinParts = (parts: readonly StoredPart[]): ArrayBuffer => {
+  // The last part of the file is the first here.
+  const [{ offset: start, data: end }] = parts as [StoredPart]
+  const content = new Uint8Array(end.length - start)
+  for (const { offset, data } of parts.toReversed()) content.set(data, -offset)
+  return content.buffer
+}
+
+/** Null when there is no such file. */
+export const readDatabaseFile = async (name: string): Promise<ArrayBuffer | null> => {
+  if (isDatabaseInIndexedDb()) {
+    const parts = await readParts(name)
+    return parts.length ? joinParts(parts) : null
+  }
+  const root = await globalThis.navigator?.storage?.getDirectory()
+  const handle = await root?.getFileHandle(name).catch(() => null)
+  return handle ? (await handle.getFile()).arrayBuffer() : null
+}
+
+/** Never fails: a file that another page still has open is deleted some other time. */
+export const removeDatabaseFile = async (name: string): Promise<void> => {
+  if (isDatabaseInIndexedDb()) {
+    indexedDB.deleteDatabase(name)
+    return
+  }
+  const root = await globalThis.navigator?.storage?.getDirectory()
+  for (const end of ["", "-journal", "-wal"]) await root?.removeEntry(name + end).catch(() => {})
+}
