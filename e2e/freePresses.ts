@@ -46,6 +46,25 @@ const beBusy = (): void => {
   })
 }
 
+/**
+ * Leaves one tab for another. Playwright lets every tab believe that it has the focus, and a tab
+ * that has it keeps the line with the caret as it is while others change it.
+ */
+const changeTab = async (left: Page, next: Page): Promise<void> => {
+  await left.evaluate(() => {
+    document.hasFocus = () => false
+    dispatchEvent(new Event("blur"))
+  })
+  await enterTab(next)
+}
+
+const enterTab = async (tab: Page): Promise<void> => {
+  await tab.evaluate(() => {
+    document.hasFocus = () => true
+  })
+  await tab.bringToFront()
+}
+
 /** A place in the main column with nothing to press. */
 const freePlace = (page: Page, random: Random) =>
   page.evaluate(
@@ -152,6 +171,7 @@ export const pressRandomly = async (
   }
   let page = await openTab()
   let other = await openTab()
+  await changeTab(other, page)
   const day = new Date(Date.now() + 86_400_000 * 40).toISOString().slice(0, 10)
   const places = ["/journal", `/journal/${day}`, ...Object.values(ids).map(id => `/o/${id}`)]
   const open = (place: string) =>
@@ -166,7 +186,7 @@ export const pressRandomly = async (
     if (random.below(2)) await page.evaluate(beBusy)
     await page.close()
     page = other
-    await page.bringToFront()
+    await enterTab(page)
     await open(place)
     let times = 0
     for (let tries = 0; tries < 300 && times !== 1; tries++) {
@@ -174,6 +194,15 @@ export const pressRandomly = async (
       times = await timesWritten(page, words)
     }
     return times === 1 ? null : `"${words}" stands ${times} times after its tab was closed`
+  }
+  /**
+   * Whether the server has put the words beside the line as another version. It does so when both
+   * tabs write in one line and the second one doesn't show the first one's words yet.
+   */
+  const isSetAside = (words: string): boolean => {
+    const sql = `SELECT 1 FROM conflicts JOIN objects ON objects.id = object_id
+      WHERE instr(changes, ?) AND space_id = (SELECT space_id FROM objects WHERE id = ?)`
+    return app.server.store!.db.prepare(sql).get(`${words}\\"`, ids.Long) !== undefined
   }
   /** Tells a loss from words that were only counted too early. */
   const comesLater = async (words: string): Promise<string> => {
@@ -206,7 +235,7 @@ export const pressRandomly = async (
   while (pressed < presses) {
     if (random.below(3) === 0) {
       ;[page, other] = [other, page]
-      await page.bringToFront()
+      await changeTab(other, page)
     }
     const place = random.pick(places)
     const way = random.pick(["a link", "a link", "a reload", "another page"] as const)
@@ -239,9 +268,9 @@ export const pressRandomly = async (
     if (fault === null && random.below(10) === 0) {
       fault = await closeTab(place, words)
       other = await openTab()
-      await page.bringToFront()
+      await changeTab(other, page)
     }
-    if (fault === null) continue
+    if (fault === null || isSetAside(words)) continue
     const title = Object.keys(ids).find(name => place.endsWith(ids[name]!)) ?? place
     const trace = await traceWords(app, device, words)
     const later = await comesLater(words)

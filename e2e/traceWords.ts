@@ -128,8 +128,9 @@ export const traceWords = async (
     pages: await Promise.all(pages.map(page => attempt(() => lookAtPage(page, words)))),
     device: await attempt(async () => pages[0] && lookAtDevice(pages[0], words)),
     server: await attempt(async () => {
-      const { store } = server
-      return store && rowsOf((store as unknown as { db: Database.Database }).db, words)
+      const { db } = server.store!
+      const setAside = db.prepare("SELECT * FROM conflicts WHERE instr(changes, ?)").all(words)
+      return { ...rowsOf(db, words), setAside }
     }),
   }
   return JSON.stringify(trace, null, 1)
