@@ -1,5 +1,6 @@
 import type { BrowserContext } from "playwright-core"
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
+import { createAccount } from "../harness/testClient.ts"
 import type { Reply } from "../server/http/reply.ts"
 import {
   accessProblems,
@@ -13,7 +14,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { seedNotes } from "./seedNotes.ts"
 
 let app: TestApp
 /** Answers requests instead of the server; null passes the request on. */
@@ -120,8 +121,7 @@ describe("before the notes open", () => {
   })
 
   test("a link to a note opens it after the sign-in, which speaks the chosen language", async () => {
-    const { device: other, ids } = await openWithNotes(app, "Follower", [{ title: "Linked" }])
-    await other.close()
+    const ids = await seedNotes(app, "Follower", [{ title: "Linked" }])
     const device = await app.openDevice(null)
     await device.addInitScript(() => {
       localStorage["plenk-os:language"] ??= "zh-TW"
@@ -138,7 +138,7 @@ describe("before the notes open", () => {
   })
 
   test("a line that breaks right after a sign-in opens nobody else's notes", async () => {
-    await app.openDevice("Ann").then(other => other.close())
+    await createAccount(app.server, "Ann")
     const device = await app.openDevice(null)
     await device.addInitScript(account => {
       localStorage["plenk-os:last-me"] ??= JSON.stringify(account)

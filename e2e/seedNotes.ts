@@ -20,14 +20,13 @@ export interface SeededDevice {
   readonly ids: Readonly<Record<string, string>>
 }
 
-/** A new device of a new account that has these notes on the server. */
-export const openWithNotes = async (
+/** Creates the account with these notes on the server, and answers their ids by their titles. */
+export const seedNotes = async (
   app: TestApp,
   name: string,
   notes: readonly SeededNote[],
-  options?: Parameters<TestApp["openDevice"]>[1],
   classes: readonly ClassDefinition[] = [],
-): Promise<SeededDevice> => {
+): Promise<SeededDevice["ids"]> => {
   const { store } = app.server
   if (!store) throw new Error("notes can be seeded only while the server runs in this process")
   const account = await createAccount(app.server, name)
@@ -78,5 +77,17 @@ export const openWithNotes = async (
       })
     }
   })
+  return ids
+}
+
+/** A new device of a new account that has these notes on the server. */
+export const openWithNotes = async (
+  app: TestApp,
+  name: string,
+  notes: readonly SeededNote[],
+  options?: Parameters<TestApp["openDevice"]>[1],
+  classes?: readonly ClassDefinition[],
+): Promise<SeededDevice> => {
+  const ids = await seedNotes(app, name, notes, classes)
   return { device: await app.openDevice(name, options), ids }
 }
