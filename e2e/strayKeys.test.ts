@@ -3,7 +3,15 @@ import type { Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
 import type { PropertyDefinition, PropertyKind } from "#model/objects/propertyKinds.ts"
-import { collectErrors, openApp, openNote, outline, type TestApp, writeLine } from "./browser.ts"
+import {
+  collectErrors,
+  openApp,
+  openNote,
+  outline,
+  type TestApp,
+  titleField,
+  writeLine,
+} from "./browser.ts"
 import { openWithNotes, type SeededDevice } from "./seedNotes.ts"
 
 const property = (kind: PropertyKind, name = ""): PropertyDefinition => ({
@@ -53,6 +61,7 @@ beforeAll(async () => {
     { title: "Elsewhere" },
     { title: "Somewhere" },
     { title: "Searched" },
+    { title: "Found", lines: ["Tools"] },
     { title: "Tabs 0" },
     { title: "Tabs 1000" },
     ...menuNotes,
@@ -322,6 +331,38 @@ test("a search leaves the caret in its cell, its tab and its caption, also for B
     await page.keyboard.press("Escape")
     await page.keyboard.press("Escape")
   }
+})
+
+test("a search leaves the caret in the title of a note and of a task", async () => {
+  await go(`/o/${ids.Found}`)
+  await page.locator(outline).getByText("Tools").waitFor()
+  const bar = page.locator("[data-note-find-bar]")
+  await titleField(page).click()
+  await page.keyboard.press("End")
+  await page.keyboard.press("Control+f")
+  await bar.waitFor()
+  await page.keyboard.press("Escape")
+  await page.keyboard.type(" dad", { delay: 60 })
+  expect(await titleField(page).inputValue()).toBe("Found dad")
+  await writeLine(page, "Rake the leaves")
+  await page.locator(`${outline} [data-bullet]`).last().click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Turn into a task" }).click()
+  const task = page.locator(`${outline} [data-task-block]`)
+  await task.waitFor()
+  // The title is still being saved after the first search, and no longer a field after the second.
+  for (const [pause, words] of [
+    [0, " dad"],
+    [1000, " had"],
+  ] as const) {
+    await page.keyboard.type(".")
+    await page.keyboard.press("Control+f")
+    await bar.waitFor()
+    await page.waitForTimeout(pause)
+    await page.keyboard.press("Escape")
+    await page.keyboard.press("Backspace")
+    await page.keyboard.type(words, { delay: 60 })
+  }
+  expect(await task.locator("input").inputValue()).toBe("Rake the leaves dad had")
 })
 
 test.each(["written", "read"])("behind the menu of a line that is %s one writes on", async hand => {

@@ -127,6 +127,19 @@ test("a text that was shown as the value until it could not be written stays to 
   expect(field().value).toBe("new")
 })
 
+test("whoever comes back while the text is still being saved goes on in the field", async () => {
+  let save = () => {}
+  onCommit.mockReturnValueOnce(new Promise(resolve => (save = () => resolve(true))))
+  await draw()
+  await type("new")
+  await act(async () => field().blur())
+  await act(async () => field().focus())
+  await act(async () => save())
+  expect(onDone).not.toHaveBeenCalled()
+  await act(async () => field().blur())
+  expect(onDone).toHaveBeenCalledOnce()
+})
+
 test("whoever looks at another window goes on in the field", async () => {
   await draw()
   await type("new ")

@@ -3,6 +3,7 @@ import {
   type ClipboardEvent,
   type ComponentProps,
   type CompositionEvent,
+  type FocusEvent,
   type KeyboardEvent,
   type ReactNode,
   type RefCallback,
@@ -110,19 +111,21 @@ export const InlineTextField = ({
   const isChange = (text: string | null): text is string =>
     text !== null && text.trim() !== value.trim() && (allowEmpty || text.trim() !== "")
 
-  const commit = async () => {
+  /** Answers whether the text was saved, or had not changed. */
+  const commit = async (): Promise<boolean> => {
     const text = typed.current
     typed.current = null
     const isAccepted = !isChange(text) || (await onCommit(text))
     // Somebody has typed on while the text was being saved.
-    if (typed.current !== null) return
+    if (typed.current !== null) return isAccepted
     if (isAccepted || !errorFor) {
       setDraft(null)
-      return
+      return isAccepted
     }
     typed.current = keepRejectedDraft ? text : null
     setDraft(typed.current)
     setRefused(text)
+    return false
   }
 
   /** Saves the text when the window loses the focus. The field keeps it, blanks and all, for the return. */
@@ -185,15 +188,18 @@ export const InlineTextField = ({
       watchEscape()
       onFocus?.()
     },
-    onBlur: async () => {
+    onBlur: async ({ currentTarget }: FocusEvent<Control>) => {
       stopEscape.current()
       completion.close()
       // The browser restores the focus together with that of the window.
       if (!document.hasFocus()) return commitSoFar()
-      await commit()
-      onDone?.()
-      // The caret returns to the text where it was before, once the field is gone.
-      if (isClosedByKey.current) setTimeout(goBack)
+      const isAccepted = await commit()
+      // Whoever is back in the field by now goes on writing there.
+      if (!isAccepted || document.activeElement !== currentTarget) {
+        onDone?.()
+        // The caret returns to the text where it was before, once the field is gone.
+        if (isClosedByKey.current) setTimeout(goBack)
+      }
       isClosedByKey.current = false
     },
     onKeyDown: (event: KeyboardEvent<HTMLElement>) => {

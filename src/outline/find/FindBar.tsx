@@ -29,13 +29,20 @@ import { revealCurrentMatch, stepToMatch, stopRevealing } from "./findReveal.ts"
 import { type FindState, findStore } from "./findState.ts"
 
 /**
- * Puts the caret back into the block that was being edited before, so that the user can go on
- * writing.
+ * Puts the caret back into the block or field that was being edited before, so that the user can go
+ * on writing.
  */
 const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
-  const place = findStore.getState().restoreFocusPlace?.take()
-  findStore.setState({ open: false, activeCodeBlockId: null, restoreFocusPlace: null })
-  if (!host || !place) return
+  const { restoreFocusPlace, restoreFocusField: field } = findStore.getState()
+  const place = restoreFocusPlace?.take()
+  const forgotten = { restoreFocusPlace: null, restoreFocusField: null }
+  findStore.setState({ open: false, activeCodeBlockId: null, ...forgotten })
+  if (!host) return
+  if (field?.isConnected) {
+    field.focus({ preventScroll: true })
+    return
+  }
+  if (!place) return
   const { id, pane } = place
   if (!resolvePane(outlineStore.getState(), pane)?.tree.blocks.has(id)) return
   setSelection({ anchor: id, head: id }, pane)
@@ -119,7 +126,9 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
     if (host && query) revealCurrentMatch(host)
   }, [focusSeq])
   useOnChange(stepSeq, () => host && stepToMatch(host, stepDir))
-  useOnChange(host?.objectId, () => change({ activeCodeBlockId: null }, host))
+  useOnChange(host?.objectId, () =>
+    change({ activeCodeBlockId: null, restoreFocusField: null }, host),
+  )
   if (!host) return null
 
   const onKeyDown = (event: KeyboardEvent) => {

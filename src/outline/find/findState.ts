@@ -6,6 +6,8 @@ import { type KeptPlace, keepPlace } from "#editor/surface/keptPlaces.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { blockIdOf, paneOfElement } from "#shared/lib/domAttributes.ts"
+import { isInText } from "#shared/lib/keyOwner.ts"
 
 export interface FindState {
   readonly open: boolean
@@ -26,6 +28,8 @@ export interface FindState {
   readonly activeCodeBlockId: string | null
   /** The caret's place when the bar was opened. */
   readonly restoreFocusPlace: KeptPlace | null
+  /** The field that had the focus then, such as a title. */
+  readonly restoreFocusField: HTMLElement | null
 }
 
 export const findStore = createStateStore<FindState>({
@@ -42,17 +46,34 @@ export const findStore = createStateStore<FindState>({
   stepDir: 1,
   activeCodeBlockId: null,
   restoreFocusPlace: null,
+  restoreFocusField: null,
 })
 
 export const stepFind = (stepDir: 1 | -1): void =>
   findStore.setState(({ open, stepSeq }) => (open ? { stepSeq: stepSeq + 1, stepDir } : {}))
 
+type WrittenPlace = Pick<FindState, "restoreFocusPlace" | "restoreFocusField">
+
+/** Where the user was writing. Null while one of the bar's own fields has the focus, or nothing. */
+const writtenPlace = (): WrittenPlace | null => {
+  const editing = captureCaret(outlineStore.getState())?.editing
+  if (editing) return { restoreFocusPlace: keepPlace(editing), restoreFocusField: null }
+  const field = document.activeElement
+  if (!(field instanceof HTMLElement) || !isInText(field)) return null
+  if (field.closest("[data-note-find-bar]")) return null
+  const id = blockIdOf(field)
+  const pane = paneOfElement(field)
+  // The title of a task is only a field while it has the focus. Its line stays.
+  const line = id && pane ? keepPlace({ id, pane, caret: "end" }) : null
+  return { restoreFocusPlace: line, restoreFocusField: field }
+}
+
 /** False if this side shows no note. */
 export const openFindBar = (side: Side, replace = false): boolean => {
   if (!getFindHost(side)) return false
   const selected = selectedTextForFind(side)
-  const editing = captureCaret(outlineStore.getState())?.editing
-  if (editing) setEditing(null)
+  const written = writtenPlace()
+  if (outlineStore.getState().editing) setEditing(null)
   findStore.setState(before => {
     const wasOpen = before.open && before.side === side
     const query = selected || before.query
@@ -64,7 +85,7 @@ export const openFindBar = (side: Side, replace = false): boolean => {
       activeIndex: selected ? 0 : before.activeIndex,
       focusSeq: before.focusSeq + 1,
       focusTarget: replace && wasOpen && !selected && query ? "replace" : "find",
-      restoreFocusPlace: editing ? keepPlace(editing) : before.restoreFocusPlace,
+      ...written,
     }
   })
   return true

@@ -142,8 +142,11 @@ const enterBlock = (selected: SelectedBlocks): void => {
 export const writeInSelected = (): void => {
   const selected = selectedBlocks()
   const { place } = currentHand()
-  if (place && place.id === selected?.head) flushSync(() => setEditing(place))
-  else if (selected) enterBlock(selected)
+  if (!selected) return
+  const { pane, head } = selected
+  const hasText = !enterHandlerFor(pane.tree.blocks.get(head)!)
+  if (place?.id === head && hasText) flushSync(() => setEditing(place))
+  else enterBlock(selected)
 }
 
 const moveHead = (selected: SelectedBlocks, up: boolean): void => {
