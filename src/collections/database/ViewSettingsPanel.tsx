@@ -1,10 +1,11 @@
 /** The layout, the groups and the columns of a view. */
 import { ChevronDown, GripVertical } from "lucide-react"
 import type { ReactNode } from "react"
+import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import type { DatabaseView, FixedGroup } from "#model/views/viewDefinitions.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import {
   Menu,
@@ -31,16 +32,15 @@ interface ViewSettingsPanelProps {
   readonly onChange: (patch: Partial<DatabaseView>) => void
 }
 
-const groupLabels = {
+const groupLabels: Readonly<Record<FixedGroup, MessageKey>> = {
   none: "objectTable.noGrouping",
   class: "objectTable.byType",
   tag: "objectTable.byTag",
   day: "objectTable.byDate",
-} as const
+}
 
 const groupLabel = (key: string, properties: readonly PropertyDefinition[]): string => {
-  if (Object.hasOwn(groupLabels, key))
-    return translate(groupLabels[key as keyof typeof groupLabels])
+  if (Object.hasOwn(groupLabels, key)) return translate(groupLabels[key as FixedGroup])
   const property = properties.find(({ id }) => id === key)
   return translate("objectTable.byValue", { v0: property ? propertyLabel(property) : key })
 }

@@ -15,7 +15,12 @@ import {
 import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
-import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import type {
+  DatabaseView,
+  FixedGroup,
+  ViewFilter,
+  ViewSort,
+} from "#model/views/viewDefinitions.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { matchesFilter, type QueryContext } from "./matchesFilter.ts"
 import {
@@ -188,6 +193,34 @@ const optionGroups = (
   ]
 }
 
+type Grouping = (
+  objects: readonly ObjectRecord[],
+  surroundings: QuerySurroundings,
+  sorts: readonly ViewSort[],
+) => ViewGroup[]
+
+const ungrouped: Grouping = objects => [{ key: "all", label: "", objects }]
+
+const groupings: Readonly<Record<FixedGroup, Grouping>> = {
+  none: ungrouped,
+  class: (objects, { labels }) =>
+    [...groupBy(objects, object => object.objectClassId)].map(([classId, members]) => ({
+      key: classId,
+      label: labels.type(classId),
+      objects: members,
+      preset: { classId },
+    })),
+  tag: tagGroups,
+  day: (objects, { labels, today }, sorts) => {
+    const time = sorts[0]?.field === "created" ? "createdAt" : "lastUpdated"
+    return [...groupBy(objects, object => dayOfTime(object[time]))].map(([day, members]) => ({
+      key: day,
+      label: labels.day(day, today),
+      objects: members,
+    }))
+  },
+}
+
 /** The objects that a view shows without a search, in its order. */
 export const sortedObjects = (
   objects: Iterable<ObjectRecord>,
@@ -213,30 +246,15 @@ export const queryCollection = (
   surroundings: QuerySurroundings,
 ): ViewGroup[] => {
   const { filters, sorts, group = defaultGroupOf(scope.classId), keepEmpty = false } = options
-  const { labels, today, titleOf } = surroundings
+  const shown = sorted.filter(searchSelector(options.search, surroundings.titleOf))
+  if (Object.hasOwn(groupings, group)) {
+    return groupings[group as FixedGroup](shown, surroundings, sorts)
+  }
   const properties = scopeProperties(scope, filters)
-  const shown = sorted.filter(searchSelector(options.search, titleOf))
-  if (group === "day") {
-    const time = sorts[0]?.field === "created" ? "createdAt" : "lastUpdated"
-    return [...groupBy(shown, object => dayOfTime(object[time]))].map(([day, members]) => ({
-      key: day,
-      label: labels.day(day, today),
-      objects: members,
-    }))
-  }
-  if (group === "class") {
-    return [...groupBy(shown, object => object.objectClassId)].map(([classId, members]) => ({
-      key: classId,
-      label: labels.type(classId),
-      objects: members,
-      preset: { classId },
-    }))
-  }
-  if (group === "tag") return tagGroups(shown, surroundings)
   const property = properties.find(({ id, kind }) => id === group && kindInfo(kind).group)
   return property
     ? optionGroups(shown, property, keepEmpty, surroundings)
-    : [{ key: "all", label: "", objects: shown }]
+    : ungrouped(shown, surroundings, sorts)
 }
 
 // Shortens the groups of a view, for previews that show only the first objects

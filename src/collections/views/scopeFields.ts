@@ -15,7 +15,9 @@ import {
   type DateField,
   type DateFilter,
   dateFields,
+  type FixedGroup,
   listedClassIds,
+  type PropertyField,
   type ValueFilter,
   type ViewFilter,
   type ViewSort,
@@ -74,8 +76,33 @@ export const scopeProperties = (
   return [...found.values()]
 }
 
-// Fields that only objects of a class have. Without a class, some of the objects may have them.
-const hasClass = ({ classId }: CollectionScope) => classId !== null
+// The fields that a view offers
+
+type IsOffered = (scope: CollectionScope, inNote: boolean) => boolean
+
+/**
+ * The fields that views offer for one purpose, in this order: always, or if the function says so.
+ * `properties` marks the place of the properties.
+ */
+export type OfferedFields<Field extends string> = Readonly<
+  Record<Field, true | IsOffered> & { properties: true }
+>
+
+/** With `inNote`, the view stands in a note. */
+export const offeredFields = <Field extends string, Property extends string>(
+  table: OfferedFields<Field>,
+  properties: readonly Property[],
+  scope: CollectionScope,
+  inNote = false,
+): (Field | Property)[] =>
+  Object.entries<true | IsOffered>(table).flatMap(([field, isOffered]): (Field | Property)[] => {
+    if (field === "properties") return [...properties]
+    return isOffered === true || isOffered(scope, inNote) ? [field as Field] : []
+  })
+
+export const mixesClasses = ({ classId }: CollectionScope): boolean => classId === null
+
+// Without a class, some of the objects may have tags and iterations.
 export const mayHaveTags = ({ classId }: CollectionScope): boolean =>
   !classId || hasTagsProperty(classId)
 export const mayHaveIterations = ({ classId }: CollectionScope): boolean =>
@@ -90,17 +117,26 @@ export const defaultGroupOf = (classId: string | null): string => {
   return labelProperties(classId).some(property => property.id === id) ? id : "none"
 }
 
-export const groupOptions = (scope: CollectionScope, properties: Properties): string[] => [
-  "none",
-  ...(hasClass(scope) ? [] : ["class"]),
-  ...properties.filter(({ kind }) => kindInfo(kind).group).map(({ id }) => id),
-  ...(mayHaveTags(scope) ? ["tag"] : []),
-  "day",
-]
+const offeredGroups: OfferedFields<FixedGroup> = {
+  none: true,
+  class: mixesClasses,
+  properties: true,
+  tag: mayHaveTags,
+  day: true,
+}
+
+export const groupOptions = (scope: CollectionScope, properties: Properties): string[] => {
+  const grouping = properties.filter(({ kind }) => kindInfo(kind).group)
+  return offeredFields(
+    offeredGroups,
+    grouping.map(({ id }) => id),
+    scope,
+  )
+}
 
 export const boardGroupOptions = (scope: CollectionScope, properties: Properties): string[] => {
   const options = [
-    ...(hasClass(scope) ? [] : ["class"]),
+    ...(mixesClasses(scope) ? ["class"] : []),
     ...properties
       .filter(({ kind, multiple }) => kindInfo(kind).board && !multiple)
       .map(({ id }) => id),
@@ -129,38 +165,44 @@ export const effectiveGroup = (
 
 // Filters and sorts
 
-const fieldsOf = (properties: Properties, use: "filter" | "sort"): `p:${string}`[] =>
+const fieldsOf = (properties: Properties, use: "filter" | "sort"): PropertyField[] =>
   properties.filter(({ kind }) => kindInfo(kind)[use]).map(({ id }) => `p:${id}` as const)
+
+const mayHaveTasks: IsOffered = ({ classId }, inNote) =>
+  classId === classIds.task || (inNote && !classId)
+
+const offeredFilters: OfferedFields<Exclude<ViewFilter["field"], PropertyField>> = {
+  class: mixesClasses,
+  tag: scope => mayHaveTags(scope) && !scope.tag,
+  properties: true,
+  updated: true,
+  created: true,
+  iterated: mayHaveIterations,
+  taskDate: mayHaveTasks,
+  taskDeadline: mayHaveTasks,
+  journal: ({ classId }, inNote) => inNote && (!classId || classId === classIds.dailyNote),
+  title: (_, inNote) => inNote,
+  links: (_, inNote) => inNote,
+}
 
 /** With `inNote`, the view stands in a note, and can filter by that note's day and links. */
 export const filterFields = (
   scope: CollectionScope,
   properties: Properties,
   inNote: boolean,
-): ViewFilter["field"][] => {
-  const isOpen = !hasClass(scope)
-  const hasTasks = scope.classId === classIds.task || (inNote && isOpen)
-  const hasDays = isOpen || scope.classId === classIds.dailyNote
-  return [
-    ...(isOpen ? (["class"] as const) : []),
-    ...(mayHaveTags(scope) && !scope.tag ? (["tag"] as const) : []),
-    ...fieldsOf(properties, "filter"),
-    "updated",
-    "created",
-    ...(mayHaveIterations(scope) ? (["iterated"] as const) : []),
-    ...(hasTasks ? (["taskDate", "taskDeadline"] as const) : []),
-    ...(inNote && hasDays ? (["journal"] as const) : []),
-    ...(inNote ? (["title", "links"] as const) : []),
-  ]
+): ViewFilter["field"][] =>
+  offeredFields(offeredFilters, fieldsOf(properties, "filter"), scope, inNote)
+
+const offeredSorts: OfferedFields<Exclude<ViewSort["field"], PropertyField>> = {
+  updated: true,
+  created: true,
+  title: true,
+  iterated: mayHaveIterations,
+  properties: true,
 }
 
-export const sortFields = (scope: CollectionScope, properties: Properties): ViewSort["field"][] => [
-  "updated",
-  "created",
-  "title",
-  ...(mayHaveIterations(scope) ? (["iterated"] as const) : []),
-  ...fieldsOf(properties, "sort"),
-]
+export const sortFields = (scope: CollectionScope, properties: Properties): ViewSort["field"][] =>
+  offeredFields(offeredSorts, fieldsOf(properties, "sort"), scope)
 
 export const defaultSortDesc = (field: ViewSort["field"], properties: Properties): boolean => {
   if (field === "title") return false
@@ -173,12 +215,15 @@ export const isFilteredByWords = (field: string, properties: Properties): boolea
   return property !== undefined && kindInfo(property.kind).filter === "words"
 }
 
+const isTaskField = (field: string): boolean => field === "taskDate" || field === "taskDeadline"
+
 export const defaultNewFilter = (
   field: ViewFilter["field"],
   properties: Properties,
 ): ViewFilter => {
-  if (field === "taskDate" || field === "taskDeadline") return { field, op: "on", day: "today" }
-  if (isDateField(field)) return { field, op: "within", days: 7 }
+  if (isDateField(field)) {
+    return isTaskField(field) ? { field, op: "on", day: "today" } : { field, op: "within", days: 7 }
+  }
   const isByWords = field === "title" || isFilteredByWords(field, properties)
   return { field, op: isByWords ? "contains" : "is", values: [] }
 }
@@ -201,7 +246,7 @@ const timePresets: readonly DatePreset[] = [
 ]
 
 export const dateFilterPresets = (field: DateField, inNote: boolean): DateFilter[] => {
-  const presets = field === "taskDate" || field === "taskDeadline" ? taskPresets : timePresets
+  const presets = isTaskField(field) ? taskPresets : timePresets
   const offered: readonly DatePreset[] = inNote ? [...presets, { op: "on", day: "this" }] : presets
   return offered.map(preset => ({ field, ...preset }) as DateFilter)
 }

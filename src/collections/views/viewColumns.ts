@@ -7,30 +7,38 @@ import {
 } from "#model/objects/builtinProperties.ts"
 import { optionLabel } from "#model/objects/classLabels.ts"
 import { isLabelProperty, kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import type { DatabaseView, PropertyField } from "#model/views/viewDefinitions.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import {
   type CollectionScope,
   mayHaveIterations,
   mayHaveTags,
+  mixesClasses,
+  type OfferedFields,
+  offeredFields,
   propertyOfField,
 } from "./scopeFields.ts"
 import { type FixedColumn, isFixedColumn, viewColumns } from "./viewFields.ts"
 
 type Properties = readonly PropertyDefinition[]
 
+const offeredColumns: OfferedFields<FixedColumn> = {
+  class: mixesClasses,
+  properties: true,
+  iteration: mayHaveIterations,
+  tags: mayHaveTags,
+  created: true,
+  updated: true,
+}
+
 /** The columns that can be shown. The title isn't among them, since it is always the first column. */
 export const availableColumns = (
   scope: CollectionScope,
   properties: Properties,
-): (FixedColumn | `p:${string}`)[] => [
-  ...(scope.classId ? [] : (["class"] as const)),
-  ...properties.map(({ id }) => `p:${id}` as const),
-  ...(mayHaveIterations(scope) ? (["iteration"] as const) : []),
-  ...(mayHaveTags(scope) ? (["tags"] as const) : []),
-  "created",
-  "updated",
-]
+): (FixedColumn | PropertyField)[] => {
+  const own = properties.map(({ id }) => `p:${id}` as const)
+  return offeredFields(offeredColumns, own, scope)
+}
 
 const defaultColumns = (scope: CollectionScope, properties: Properties): string[] => {
   if (scope.classId) {

@@ -22,7 +22,12 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
 import { taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
-import type { DateField, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import type {
+  DateField,
+  PropertyField,
+  ViewFilter,
+  ViewSort,
+} from "#model/views/viewDefinitions.ts"
 import { formatDateTime } from "#objects/properties/propertyText.ts"
 
 export type DayRange = readonly [first: string, last: string]
@@ -51,7 +56,7 @@ interface ViewField {
   readonly sort?: (object: ObjectRecord) => number
 }
 
-type Fixed<Field extends string> = Exclude<Field, `p:${string}`>
+type Fixed<Field extends string> = Exclude<Field, PropertyField>
 
 const dayAlone = (day: unknown): DayRange | null =>
   typeof day === "string" && day ? [day, day] : null

@@ -16,8 +16,11 @@ export const dateFields = [
 ] as const
 export type DateField = (typeof dateFields)[number]
 
-/** A property is named by `p:` and its id. */
-type ValueField = "class" | "tag" | "title" | "links" | `p:${string}`
+const valueFields = ["class", "tag", "title", "links"] as const
+const sortFields = ["updated", "created", "title", "iterated"] as const
+
+/** A property as a field: `p:` and its id. */
+export type PropertyField = `p:${string}`
 
 const daysOfView = ["today", "yesterday", "this"] as const
 const valueOps = ["is", "not", "contains", "empty", "notEmpty"] as const
@@ -34,7 +37,7 @@ export type DateFilter =
   | { readonly field: DateField; readonly op: "upTo" | "week" }
 
 export interface ValueFilter {
-  readonly field: ValueField
+  readonly field: (typeof valueFields)[number] | PropertyField
   readonly op: (typeof valueOps)[number]
   /** `@this` stands for the object that holds the view. */
   readonly values: readonly string[]
@@ -43,9 +46,12 @@ export interface ValueFilter {
 export type ViewFilter = DateFilter | ValueFilter
 
 export interface ViewSort {
-  readonly field: "updated" | "created" | "title" | "iterated" | `p:${string}`
+  readonly field: (typeof sortFields)[number] | PropertyField
   readonly desc: boolean
 }
+
+/** What objects are grouped by, apart from their properties. */
+export type FixedGroup = "none" | "class" | "tag" | "day"
 
 export interface DatabaseView {
   readonly id: string
@@ -54,10 +60,7 @@ export interface DatabaseView {
   /** An object is shown when all of them hold. */
   readonly filters: readonly ViewFilter[]
   readonly sorts: readonly ViewSort[]
-  /**
-   * A label property without `p:`, or one of `none`, `class`, `tag` and `day`.
-   * Null for the usual grouping.
-   */
+  /** A `FixedGroup`, or the id of a label property. Null for the usual grouping. */
   readonly group: string | null
   readonly columns?: readonly string[]
   /** The widths of columns in pixels. */
@@ -70,7 +73,7 @@ const columnWidths = { min: 40, max: 1200 }
 const oneOf = <Value extends string>(values: readonly Value[], value: unknown): value is Value =>
   values.some(known => known === value)
 
-const isProperty = (field: unknown): field is `p:${string}` =>
+const isProperty = (field: unknown): field is PropertyField =>
   typeof field === "string" && field.startsWith("p:")
 
 // Invalid entries are left out, so that one of them doesn't cost the others.
@@ -79,7 +82,7 @@ export const parseFilter = (raw: unknown): ViewFilter | null => {
   if (!isRecord(raw)) return null
   const { field, op, days, day, values } = raw
   if (oneOf(valueOps, op)) {
-    const isKnown = oneOf(["class", "tag", "title", "links"] as const, field) || isProperty(field)
+    const isKnown = oneOf(valueFields, field) || isProperty(field)
     return isKnown ? { field, op, values: textsIn(values) } : null
   }
   if (!oneOf(dateFields, field)) return null
@@ -96,8 +99,7 @@ const parseFilters = (raw: unknown): ViewFilter[] =>
 const parseSort = (raw: unknown): ViewSort | null => {
   if (!isRecord(raw)) return null
   const { field, desc } = raw
-  const isKnown =
-    oneOf(["updated", "created", "title", "iterated"] as const, field) || isProperty(field)
+  const isKnown = oneOf(sortFields, field) || isProperty(field)
   return isKnown ? { field, desc: desc === true } : null
 }
 
