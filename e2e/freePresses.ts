@@ -50,8 +50,8 @@ const beBusy = (): void => {
  * Leaves one tab for another. Playwright lets every tab believe that it has the focus, and a tab
  * that has it keeps the line with the caret as it is while others change it.
  */
-const changeTab = async (left: Page, next: Page): Promise<void> => {
-  await left.evaluate(() => {
+const changeTab = async (last: Page, next: Page): Promise<void> => {
+  await last.evaluate(() => {
     document.hasFocus = () => false
     dispatchEvent(new Event("blur"))
   })

@@ -85,8 +85,7 @@ export const groupBacklinks = (
   sort: BacklinkSort,
   language: Language,
   /**
-   * Ids of classes to show. Classes without entries don't count, and with no
-   * class left over all are shown.
+   * The ids of the classes to show. If none of them has entries, all classes are shown.
    */
   filter: ReadonlySet<string>,
 ): [sourceId: string, entries: BacklinkEntry[]][] => {

@@ -61,7 +61,11 @@ const changeRow = (row: Change | undefined, { data, ...change }: Change, now: st
 const byNumber = ([a]: readonly [number, ...unknown[]], [b]: readonly [number, ...unknown[]]) =>
   a - b
 
-/** Sees from the values of each row which table it belongs to. */
+/**
+ * Sees from the values of each row which table it belongs to. The conditions stand for `ps_oplog`, which
+ * has the rows from the server, `ps_kv`, `local_writes`, the upload queue and `local_uploaded`. SQLite
+ * stores null for a column that is the row's number, as the first one is in the last three.
+ */
 export const sortFoundRows = (found: readonly FoundRow[]): FoundNotes => {
   const received = new Map<string, readonly [number, Change]>()
   const uploaded: [number, Change][] = []
@@ -109,7 +113,7 @@ export const latestNotes = ({ rows }: FoundNotes): string[] => {
   return [...new Set(lines.map(({ data }) => String(data.object_id)))]
 }
 
-/** As the application and the sync client make them. */
+/** The page sizes of the databases that the application and the sync client create. */
 const pageSizes = [4096, 32768]
 
 /** Null when the device has no earlier database, or nobody knows whose it was. */
@@ -151,13 +155,13 @@ export const insertFound = async (
   for (const [table, spec] of syncedTableEntries) {
     const own = rows.filter(({ type }) => type === table)
     await insertRows(tx, table, spec, own)
-    // The next download deletes those that the server doesn't have any more.
+    // The next download deletes the rows that the server doesn't have any more.
     await tx.execute(
       "INSERT OR IGNORE INTO ps_updated_rows (row_type, row_id) SELECT ?, value FROM json_each(?)",
       [table, JSON.stringify(own.map(({ id }) => id))],
     )
   }
-  // The triggers have taken all these rows for new ones.
+  // The triggers have queued all these rows for upload, as if they were new.
   await tx.execute(`DELETE FROM ${uploadQueueTable}`)
   await tx.execute(
     `INSERT INTO ${uploadQueueTable} (id, tx_id, data)

@@ -1,9 +1,9 @@
-/** The files of the device's databases themselves, for one that SQLite can't open any more. */
+/** Reads and deletes the files of databases, also of those that SQLite can't open any more. */
 import { isDatabaseInIndexedDb } from "./storagePlace.ts"
 
-/** How the database's worker stores a file in IndexedDB: the latest version of each part comes first. */
+/** A part of a file, as the database's worker stores it in IndexedDB. */
 interface StoredPart {
-  /** Negative. */
+  /** The place in the file as a negative number, so that the last part comes first. */
   readonly offset: number
   readonly data: Uint8Array
 }
@@ -30,7 +30,6 @@ const readParts = async (name: string): Promise<readonly StoredPart[]> => {
 }
 
 const joinParts = (parts: readonly StoredPart[]): ArrayBuffer => {
-  // The last part of the file is the first here.
   const [{ offset: start, data: end }] = parts as [StoredPart]
   const content = new Uint8Array(end.length - start)
   for (const { offset, data } of parts.toReversed()) content.set(data, -offset)

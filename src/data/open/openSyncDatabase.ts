@@ -261,14 +261,14 @@ const claimTables = ({ hasTables }: StoredState, userId: string) =>
   })
 
 /**
- * If the device's last database was damaged, fills the new one from it. From then on that is the
- * database of its owner, as if nothing had happened.
+ * If the device's last database was damaged, fills the new one from it, and gives it the same owner.
+ * Answers whether it did.
  */
 const restoreDamaged = async (): Promise<boolean> => {
   const found = await readDamagedDatabase()
   if (!found) return false
   await syncDatabase.writeTransaction(async tx => {
-    // Another tab may have done it meanwhile.
+    // Another tab may have filled the database meanwhile.
     if (await tx.getOptional("SELECT 1 FROM local_meta WHERE key = 'user_id'")) return
     await writeSchema(tx)
     await insertFound(tx, found)

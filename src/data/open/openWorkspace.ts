@@ -32,7 +32,7 @@ import { followObjectsFrom, lastObjectChange } from "../remote/refreshObjects.ts
 import { endSaving, watchTreeChanges } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { stopWriting } from "../store/requestQueue.ts"
-import { homeObjectId, noteDamage, syncDatabase } from "../sync/syncDatabase.ts"
+import { checkDamage, homeObjectId, syncDatabase } from "../sync/syncDatabase.ts"
 import { startConnectAndBusyWatch } from "./busyWatch.ts"
 import { tidyEarlierFiles } from "./damagedDatabase.ts"
 import { memoryContent } from "./memoryContent.ts"
@@ -95,7 +95,7 @@ export const openWorkspace = async (
   try {
     await openInTime(objectId)
   } catch (error) {
-    noteDamage(error)
+    checkDamage(error)
     return recoverFromOpenFailure(error)
   }
   try {
@@ -114,7 +114,7 @@ export const openWorkspace = async (
       .catch(error => console.warn("[open] the database could not be tidied", error))
   } catch (error) {
     // The next page begins with a sound database.
-    if (noteDamage(error)) return recoverFromOpenFailure(error)
+    if (checkDamage(error)) return recoverFromOpenFailure(error)
     reporter.reportError(error, { stage: "open-db", dbOpened: true })
     startConnectAndBusyWatch()
     await endSaving()

@@ -39,7 +39,7 @@ export const metaStatements = [
   BEGIN
     UPDATE ps_stream_subscriptions SET local_priority = NULL WHERE id = NEW.id;
   END`,
-  // What was deleted, since a server that was restored from a backup has it again. For `at` see
+  // Deleted rows, since a server that was restored from a backup has them again. For `at` see
   // `forgetOldDeletions`.
   `CREATE TABLE IF NOT EXISTS local_deletions (row_id TEXT PRIMARY KEY, type TEXT NOT NULL,
     version INTEGER, op INTEGER NOT NULL, at INTEGER)`,
@@ -284,7 +284,7 @@ const addColumns = async (tx: LockContext, table: SyncedTable, present: Readonly
   )
 }
 
-/** An earlier version remembered a number of deletions, and not for a time. */
+/** Tables of an earlier version of the application don't have the times of deletions. */
 const addDeletionTimes = async (tx: LockContext) => {
   const sql = "SELECT 1 FROM pragma_table_info('local_deletions') WHERE name = 'at'"
   if (await tx.getOptional(sql)) return

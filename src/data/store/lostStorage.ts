@@ -1,8 +1,8 @@
 /**
  * Browsers may delete the files of a site even while its page is open, when the disk is full or the
- * user clears the site's data. A new page then gets the notes from the server, and what was written
- * in this page from local storage. So it does when the database was damaged, where it also gets what can
- * still be read.
+ * user clears the site's data. The next page then gets the notes from the server, and the last changes
+ * of this page from local storage. After damage to the database it also gets the rows that can still be
+ * read.
  */
 import { type Issue, makeIssue, toIssue } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -31,8 +31,8 @@ const queueAgain = `INSERT INTO powersync_crud (op, id, type, data)
 const lookAgainMs = 500
 
 /**
- * Records what the server doesn't have yet of the changes up to now, which are only in the deleted
- * file. This page still sends them if it can, and then the next one must not.
+ * Records the changes that wait for upload, for the next page: the queue is in the deleted file. This page
+ * still sends them if it can, and then removes the record.
  */
 const keepUnsent = async (): Promise<void> => {
   let record: OwnWrite | undefined
@@ -46,7 +46,7 @@ const keepUnsent = async (): Promise<void> => {
     if (rows.length !== count) {
       const params = [`[${rows.map(({ data }) => data).join()}]`]
       const older = record
-      // Its time is the first of all, since the writes that are recorded one by one build on it.
+      // With 0 as its time it is repeated first, since the writes in the journal build on it.
       record = recordWrite({ name: "executeSql", args: { sql: queueAgain, params } }, 0)
       record.leave()
       older?.forget()
@@ -72,7 +72,7 @@ let loss: DatabaseLoss | null = null
  * itself only after a failure, since that takes longer.
  */
 export const isStorageLost = async ({ hasFailed = false } = {}): Promise<boolean> => {
-  // Asked each time, as this also notes the loss for the next page, and the note may be deleted.
+  // Asked each time, as this also stores the loss for the next page, and the user may delete that value.
   const now = await databaseLoss()
   const wasLost = loss !== null
   loss ??= now ?? (hasFailed && (await hasLostTables()) ? "deleted" : null)

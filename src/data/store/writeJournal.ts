@@ -75,7 +75,7 @@ const attempt = (work: () => unknown): boolean => {
   }
 }
 
-/** Functions that record writes when the page is hidden, by the ids of these. */
+/** Functions that record a write once the page is hidden, by the id of the write. */
 const unrecorded = new Map<string, () => void>()
 let isHidden = false
 
@@ -141,7 +141,8 @@ export const recordWrite = ({ name, args }: RequestRecord, at = Date.now()): Own
     isTaken: () => isKept && storage?.getItem(prefix + id) === null,
     leave: () => {
       record()
-      // Whoever deletes the database may delete the records as well, and a moment later.
+      // The user who clears the site's data also deletes this record, perhaps a moment later. So the
+      // write is recorded again when the page is hidden.
       unrecorded.set(id, record)
     },
     forget: () => {

@@ -204,7 +204,10 @@ const mayBeElsewhere = `version < (
     )
   )`
 
-/** What others deleted was still gone at the latest version that this device has received. */
+/**
+ * The last version at which a row was surely still deleted. If another device deleted it, that is the
+ * latest version that this device has received.
+ */
 const goneAt = `iif(type LIKE 'heard %', max(version, (
     SELECT ifnull(max(data ->> 'version'), 0) FROM ps_oplog WHERE row_type = 'objects'
   )), version)`

@@ -62,7 +62,7 @@ export const onDamage = damaged.add
  * Whether the error says that the database's file is damaged. The next page then begins a new one, with
  * everything that can still be read.
  */
-export const noteDamage = (error: unknown): boolean => {
+export const checkDamage = (error: unknown): boolean => {
   if (!damageMessage.test(String((error as Error | undefined)?.message))) return false
   if (!isDamaged) {
     isDamaged = true
@@ -110,7 +110,7 @@ const openedDatabase = (): SyncDatabase => {
 
 const watched = (answer: Promise<unknown>) =>
   answer.catch(error => {
-    noteDamage(error)
+    checkDamage(error)
     throw error
   })
 

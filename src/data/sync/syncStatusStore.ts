@@ -3,7 +3,7 @@ import { setLastHeard } from "#model/blocks/treeEditing.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
-import { noteDamage, pendingChangeCount, syncDatabase, watchTable } from "./syncDatabase.ts"
+import { checkDamage, pendingChangeCount, syncDatabase, watchTable } from "./syncDatabase.ts"
 
 export interface SyncStatusState {
   readonly connected: boolean
@@ -139,7 +139,7 @@ export const startSyncStatus = (): void => {
       // Sync runs in a worker, so the page only hears of its errors here. The server also reports its own
       // errors in this way, which say nothing about this device.
       const { downloadError } = status
-      if (downloadError?.message.startsWith("powersync_control")) noteDamage(downloadError)
+      if (downloadError?.message.startsWith("powersync_control")) checkDamage(downloadError)
       void refreshPending()
     },
   })

@@ -194,7 +194,7 @@ export const InlineTextField = ({
       // The browser restores the focus together with that of the window.
       if (!document.hasFocus()) return commitSoFar()
       const isAccepted = await commit()
-      // Whoever is back in the field by now goes on writing there.
+      // A user who is back in the field by now goes on writing there.
       if (!isAccepted || document.activeElement !== currentTarget) {
         onDone?.()
         // The caret returns to the text where it was before, once the field is gone.

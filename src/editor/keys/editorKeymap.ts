@@ -214,7 +214,7 @@ const makeCode = ({ id, state }: KeyPress): boolean => {
   return true
 }
 
-/** Moves the caret below a picture or a table. */
+/** Adds a line below a picture or a table, and puts the caret there. */
 const leaveMedia = ({ id }: KeyPress) => dispatchAndFocus({ type: "leaveMedia", id })
 
 const splitBlock = (press: KeyPress): void => {

@@ -29,7 +29,7 @@ export const contentForKind = (
 
 export const isPlainEmpty = ({ kind, content }: Block): boolean => !kind && isContentEmpty(content)
 
-/** Blocks whose text is never joined with that of others: media, and tasks that are objects of their own. */
+/** Whether the block's text is never joined with that of others, as in pictures, tables and tasks. */
 export const isUnit = (block: Block): boolean => isUnitKind(block.kind) || isTaskLinkBlock(block)
 
 /**

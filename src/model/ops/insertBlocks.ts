@@ -82,8 +82,8 @@ const insertSpecsAt = (
 }
 
 /**
- * Whether the first pasted block must not merge into the line at the caret: code, media and dividers
- * hold no text of other lines, and text beside a task's link would make it a new task.
+ * Whether the first pasted block must not merge into the line at the caret: code, pictures, tables and
+ * dividers take in no other line, and text beside a task's link would make it a new task.
  */
 const startsApart = (
   { before, after, blocks }: TreeOpOf<"paste">,

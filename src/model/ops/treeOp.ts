@@ -53,7 +53,7 @@ export interface TreeOpArguments {
   setPdfPreview: { id: string; open?: boolean; height?: number | null }
   setDiagram: { id: string; save: DiagramSave }
   setImageWidth: { id: string; width: number | null }
-  /** Adds a line below such a block, and puts the caret there. */
+  /** Adds a line below a block that `insertMedia` could insert, and puts the caret there. */
   leaveMedia: { id: string }
   appendBlock: Record<never, never>
   commitTask: { id: string; objectId: string }

@@ -167,8 +167,8 @@ const beforePopup = (
   { from, element, findNext, caret, address }: Extract<HandEvent, { type: "popup" }>,
 ): BeforePopup => {
   const top = popups.at(-1)
-  // The popup replaces the top one, which is just closing: a menu whose entry opens a dialog, or one
-  // that a quick user has left. The focus goes back to where that one would have returned it.
+  // The new popup replaces the top one, which is just closing: a menu whose entry opens a dialog, or a
+  // popup that the user has closed. The focus later returns to where the old popup would have put it.
   if (top && (from === "nothing" || from === "menu")) return { ...top }
   // The button was pressed in the middle of writing, so the caret gets the
   // focus back, and not the button.

@@ -1,5 +1,5 @@
 /**
- * Reads what is left in a damaged SQLite file. SQLite itself refuses such a file as a whole, or finds no
+ * Reads the rows of a damaged SQLite file. SQLite itself refuses such a file as a whole, or finds no
  * table once the list of tables is broken. The rows lie in pages that can be read one by one.
  */
 

@@ -25,7 +25,7 @@ export const ClampedHit = ({ labels, children }: ClampedHitProps) => {
   const isClamped = isTall && !isExpanded
   return (
     <>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: It only notes that somebody writes in it. */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: It only expands when something in it gets the focus. */}
       <div
         data-clamped-hit={isClamped ? "" : undefined}
         onFocus={() => setExpanded(true)}
