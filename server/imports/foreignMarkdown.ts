@@ -6,7 +6,7 @@ import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
 const marks: readonly (readonly [RegExp, string])[] = [
   [/^(\s*(?:-|1\.) )(?:TODO|LATER|WAITING|WAIT|DOING|NOW|IN-PROGRESS) /, "$1[ ] "],
   [/^(\s*(?:-|1\.) )(?:DONE|CANCELED|CANCELLED) /, "$1[x] "],
-  // These would be read as tags.
+  // Without the backslash, the next two would be read as tags.
   [/#(?=\+(?:BEGIN|END)_\w)/i, "\\#"],
   [/\[#(?=[A-C]\])/, "[\\#"],
   [/\{\{embed (\(\([\da-f-]+\)\))\}\}/gi, "$1"],

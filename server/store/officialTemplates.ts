@@ -15,7 +15,7 @@ interface PageTemplate {
   readonly headings: readonly Texts[]
 }
 
-/** There is none for daily notes: the calendar would show every day as written. */
+/** Daily notes have no template, or the calendar would show every day as written. */
 const pageTemplates: readonly PageTemplate[] = [
   {
     id: "concept",

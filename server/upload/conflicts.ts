@@ -36,7 +36,7 @@ const statements = perStore(({ db }) => ({
     .prepare<[string], string>("SELECT id FROM conflicts WHERE object_id = ? ORDER BY at DESC, id")
     .pluck(),
   one: db.prepare<[string], StoredConflict>("SELECT * FROM conflicts WHERE id = ?"),
-  // There are few, since a device's further edits are added to its earlier version.
+  // A row has few versions of one device, since further edits are added to the earlier version.
   ofRow: db.prepare<[string, string], StoredConflict>(
     "SELECT * FROM conflicts WHERE row_id = ? AND client_id = ? ORDER BY at DESC LIMIT 20",
   ),

@@ -48,7 +48,7 @@ const statements = perStore(({ db }) => ({
       `SELECT max(version) FROM versions JOIN spaces ON spaces.id = owner_id WHERE created_by = ?`,
     )
     .pluck(),
-  /** Those with positive transaction numbers, which weren't sent again after a loss. */
+  /** Forgets the device's ordinary uploads. Those that it sent again after a loss have negative numbers. */
   forgetFirst: db.prepare<{ userId: string; clientId: string }>(
     `DELETE FROM uploads
     WHERE user_id = @userId AND operation_id BETWEEN @clientId || ':0' AND @clientId || '::'`,
@@ -232,8 +232,8 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
   const taken = request.yieldsLines ? takenLines(upload, ops, jsonTest(store)) : []
   if (taken.length > 0) return { results: [], taken }
   const outcomes = yield* run(upload, request)
-  // These rows can have replaced later edits that the backup still had. The device sends those again, and
-  // they have to be applied again.
+  // The returned rows can have replaced later edits that the backup still had. The device sends these edits
+  // again, and they have to be applied again.
   if (upload.returns) {
     const device = upload.clientId.replace(receivedMark, "")
     sql.forgetFirst.run({ userId: account.id, clientId: device })

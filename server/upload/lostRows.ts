@@ -78,7 +78,7 @@ const asChange = (upload: Upload, op: RowOp, row: Row): RowOp => {
   const isLine = table === "blocks"
   // The line was brought back after the backup, or after a deletion that another device has told of.
   if (isLine && !isRowThere(row) && !isEditedSince) return op
-  // It came back together with its note, which is no edit of its text.
+  // The line was restored together with its note, which is no edit of the line.
   const isBack = isLine && isRowThere(row) && !isRowThere(rows.readStored(table, id))
   const base = isEditedSince && !isBack ? commonBase(upload, op, row) : row
   const before = pickColumns(base, writable)
@@ -171,7 +171,7 @@ export const createLostRows = (
       isRowEditedElsewhere(store, clientId, id, version) ||
       (isNote && isTextEditedElsewhere(store, clientId, id, version))
     if (isEdited) return unchanged
-    // This copy of the note can be the last with a line that was moved to another one before.
+    // The note only goes into the trash: it can have the last copy of a line that was moved elsewhere.
     return applyOp(upload, isNote ? { ...op, kind: "PATCH", values: { deleted_at: now } } : op)
   }
 

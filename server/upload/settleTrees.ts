@@ -48,7 +48,7 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
       continue
     }
     if (!op && !target) {
-      // It is said to be merged into a note that nobody has any more.
+      // The note was merged into another one, which nobody has any more.
       rows.write("objects", { ...after, purged_at: null, deleted_at: after.deleted_at ?? now })
       continue
     }

@@ -79,7 +79,7 @@ interface ShownTab {
   readonly label: string
   readonly count: number
   /** There may be more than the count says. */
-  readonly isOpen?: boolean
+  readonly hasMore?: boolean
 }
 
 const emptyTab: BacklinkTabView = { count: 0, icon: Link2, label: "" }
@@ -156,7 +156,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
       icon: AtSign,
       label: translate("backlinks.tabMentions"),
       count: counts.mentions,
-      isOpen: counts.mentions >= mentionLimit,
+      hasMore: counts.mentions >= mentionLimit,
     },
     children: { icon: ListTree, label: translate("titlePath.childrenTab"), count: counts.children },
   }
@@ -200,7 +200,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
           {backlinkTabOrder
             .filter(tab => counts[tab] > 0)
             .map(tab => {
-              const { icon: Icon, label, count, isOpen } = tabs[tab]
+              const { icon: Icon, label, count, hasMore } = tabs[tab]
               return (
                 <button
                   key={tab}
@@ -214,7 +214,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
                   {label}
                   <span data-count={count} className="text-xs font-normal tabular-nums">
                     {formatNumber(count)}
-                    {isOpen && "+"}
+                    {hasMore && "+"}
                   </span>
                 </button>
               )

@@ -91,7 +91,7 @@ const cachedAccountCheck = (record: unknown, now: number): CachedAccountCheck =>
   if (typeof confirmedAt !== "number" || !Number.isFinite(confirmedAt)) {
     return { kind: "trusted", confirmedAt: now, backfilled: true }
   }
-  // Such a time lies far ahead if the device's clock was turned back since.
+  // The time of the check lies far ahead if the device's clock was turned back since.
   return confirmedAt > now + dayMs || confirmedAt < now - trustedForMs
     ? { kind: "expired", confirmedAt }
     : { kind: "trusted", confirmedAt, backfilled: false }

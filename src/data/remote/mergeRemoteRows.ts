@@ -8,10 +8,7 @@ import { sameBlockRow } from "../store/blockVersions.ts"
 interface EditMarks {
   /** Blocks with unsaved edits. They stay as they are on this page. */
   readonly blocks: ReadonlySet<string>
-  /**
-   * Those of them that were also folded or unfolded here. The others are folded as the database
-   * says.
-   */
+  /** The edited blocks that were also folded or unfolded here. Others are folded as the database says. */
   readonly folds: ReadonlySet<string>
 }
 

@@ -228,7 +228,7 @@ const showBody = (objectId: string, body: StoredBody): boolean => {
       const blocks = new Set([...unsaved.blocks, caret.id])
       next = mergeRemoteRows(local, rows, { ...unsaved, blocks })
     }
-    // This also holds for a caret that rests, since the user may come back and type on.
+    // The line stays in sight even if nobody has typed for long, since the user may come back and type on.
     next = keepInSight(next, local, caret.id)
   }
 

@@ -34,7 +34,7 @@ const texts = "a, strong, b, em, i, u, s, del, strike, mark, code, h1, h2, h3, h
 const wholes = "blockquote, pre, table"
 
 const holdsText = (element: Element): boolean => {
-  // These stand around the whole copy, or the whole page.
+  // A `b` of normal weight stands around all that was copied, and a table of one cell around a whole page.
   if (element.matches("b[style*='font-weight:normal'], b[style*='font-weight: normal']"))
     return false
   return !element.matches("table") || element.querySelectorAll("td, th").length > 1

@@ -358,7 +358,7 @@ export class FlyControl {
     const at = pointIn(this.scene.container, event)
     this.pointer = at
     this.roamPress = { ...at, hasMoved: false }
-    // This throws while the pointer is captured, but then it can't leave the graph anyway.
+    // The call would throw while the pointer is locked, and a locked pointer can't leave the graph anyway.
     if (!document.pointerLockElement) this.scene.container.setPointerCapture(event.pointerId)
   }
 

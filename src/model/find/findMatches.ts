@@ -24,7 +24,7 @@ export interface FindMatch {
   readonly to: number
 }
 
-/** Yields one span at a time: whoever needs only the first match doesn't search the whole text. */
+/** Yields one span at a time, so that the whole text isn't searched for the first match alone. */
 type FindSpans = (text: string) => Iterable<TextSpan>
 
 function* findExactly(text: string, query: string): Generator<TextSpan> {

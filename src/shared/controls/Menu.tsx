@@ -269,7 +269,7 @@ export const MenuSubContent = ({
 export interface MenuPoint {
   readonly x: number
   readonly y: number
-  /** The height of the thing that the menu belongs to, from `y` down. The menu opens below or above it. */
+  /** The height of the row or text that the menu belongs to, from `y` down. The menu opens below or above. */
   readonly height?: number
 }
 
