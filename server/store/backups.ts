@@ -1,19 +1,9 @@
 import { constants, existsSync } from "node:fs"
-import {
-  chmod,
-  copyFile,
-  lchown,
-  link,
-  mkdir,
-  mkdtemp,
-  readdir,
-  rename,
-  rm,
-  stat,
-} from "node:fs/promises"
+import { copyFile, lchown, link, mkdir, mkdtemp, readdir, rename, rm, stat } from "node:fs/promises"
 import { join, resolve } from "node:path"
 import Database from "better-sqlite3"
 import {
+  closeToOthers,
   DataFolderError,
   databaseIn,
   fileFolders,
@@ -39,12 +29,9 @@ const freeName = (folder: string, start: string): string => {
   return name
 }
 
-/** Keeps other users from reading a file. Network shares can lack such rights and refuse. */
-const closeToOthers = (file: string) => chmod(file, 0o600).catch(() => {})
-
 const copyClosed = async (from: string, to: string): Promise<void> => {
   await copyFile(from, to, constants.COPYFILE_FICLONE)
-  await closeToOthers(to)
+  closeToOthers(to)
 }
 
 const isMissing = (error: unknown): boolean => (error as NodeJS.ErrnoException).code === "ENOENT"
@@ -104,7 +91,7 @@ const copyDatabase = async (from: string, to: string): Promise<void> => {
   // Puts the copy into one file without a log, so that no part of it can be forgotten.
   copy.pragma("journal_mode = DELETE")
   copy.close()
-  await closeToOthers(to)
+  closeToOthers(to)
 }
 
 const backupName = /^\d{4}-\d\d-\d\d_\d\d-\d\d-\d\d(?:_\d+)?$/

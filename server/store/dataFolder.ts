@@ -1,5 +1,5 @@
 /** The folder with all data of the server. Only one process may write to it. */
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join, resolve } from "node:path"
 import Database from "better-sqlite3"
 
@@ -7,6 +7,13 @@ export const databaseIn = (dataDir: string): string => join(dataDir, "notes.sqli
 
 /** The folders with files that the database names. They belong to a backup. */
 export const fileFolders = ["assets", "imports"] as const
+
+/** Keeps other users from reading a file. Network shares can lack such rights and refuse. */
+export const closeToOthers = (file: string): void => {
+  try {
+    chmodSync(file, 0o600)
+  } catch {}
+}
 
 /** A folder that exists while a backup is being restored. */
 export const restoringIn = (dataDir: string): string => join(dataDir, "restoring")

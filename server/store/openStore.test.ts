@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs"
+import { chmodSync, mkdtempSync, rmSync, statSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { expect, test } from "vitest"
@@ -22,3 +22,18 @@ test("a database of an earlier version gets the columns that have come since", (
   store.close()
   rmSync(folder, { recursive: true })
 })
+
+test.skipIf(process.platform === "win32")(
+  "other users of the machine can't read the notes, also where they can open the folder",
+  () => {
+    const folder = mkdtempSync(join(tmpdir(), "morvi-store-"))
+    chmodSync(folder, 0o755)
+    const store = openStore(folder)
+    const modes = ["notes.sqlite", "notes.sqlite-wal"].map(name =>
+      (statSync(join(folder, name)).mode & 0o777).toString(8),
+    )
+    expect(modes).toEqual(["600", "600"])
+    store.close()
+    rmSync(folder, { recursive: true })
+  },
+)

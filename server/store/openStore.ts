@@ -4,6 +4,7 @@ import { join } from "node:path"
 import Database from "better-sqlite3"
 import {
   checkDataFolder,
+  closeToOthers,
   databaseIn,
   fileFolders,
   lockDataFolder,
@@ -69,6 +70,8 @@ export const openStore = (dataDir: string): Store => {
     mkdirSync(join(dataDir, folder), { recursive: true, mode: 0o700 })
   }
   const db = new Database(databaseIn(dataDir), { timeout: 10_000 })
+  // Somebody may have made the folder, and let others in. SQLite's log gets the rights of the database.
+  closeToOthers(databaseIn(dataDir))
   try {
     prepareTables(db)
   } catch (error) {
