@@ -6,4 +6,4 @@ const { dataDir, folder = "backups" } = readFolder()
 const made = await backUp(dataDir, folder).catch(({ message }: Error) =>
   fail(`No backup was made: ${message}`),
 )
-console.log(`The backup is in ${resolve(made)}`)
+console.log(`The backup of ${resolve(dataDir)} is in ${resolve(made)}`)

@@ -4,9 +4,10 @@ import { restore } from "./store/backups.ts"
 import { restoreCommand } from "./store/dataFolder.ts"
 
 const { dataDir, folder } = readFolder()
-if (folder === undefined) fail(`Which backup? ${restoreCommand}`)
+if (folder === undefined) fail(`Which backup? ${restoreCommand(dataDir)}`)
 const earlier = await restore(folder!, dataDir).catch(({ message }: Error) =>
   fail(`The backup was not restored: ${message}`),
 )
-console.log(`The backup is in its place: start the server. Devices bring back what came after it.`)
+console.log(`The backup is now in ${resolve(dataDir)}
+Start the server with that folder. Devices bring back what came after the backup.`)
 if (earlier) console.log(`What was there before is in ${resolve(earlier)}`)

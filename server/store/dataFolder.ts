@@ -21,7 +21,9 @@ export const restoringIn = (dataDir: string): string => join(dataDir, "restoring
 /** A fault that the person who runs the server has to mend first. The message says how. */
 export class DataFolderError extends Error {}
 
-export const restoreCommand = "npm run restore -- <folder of the backup>"
+/** Names the data folder, since the server may have got it by a setting that the next command lacks. */
+export const restoreCommand = (dataDir: string): string =>
+  `npm run restore -- --data-dir "${resolve(dataDir)}" "<folder of the backup>"`
 
 export const lockIn = (dataDir: string): string => join(dataDir, "server.lock")
 
@@ -93,13 +95,13 @@ const isUnchangedSinceClose = (dataDir: string): boolean => {
 export const checkDataFolder = (dataDir: string): void => {
   if (existsSync(restoringIn(dataDir))) {
     throw new DataFolderError(
-      `a backup was being restored to ${resolve(dataDir)}, and that was broken off. Do it again: ${restoreCommand}`,
+      `a backup was being restored to ${resolve(dataDir)}, and that was broken off. Do it again: ${restoreCommand(dataDir)}`,
     )
   }
   const file = databaseIn(dataDir)
   if (!existsSync(file) || isUnchangedSinceClose(dataDir) || isDatabaseSound(file)) return
   throw new DataFolderError(
-    `the database in ${resolve(dataDir)} is damaged. Restore the last backup: ${restoreCommand}
+    `the database in ${resolve(dataDir)} is damaged. Restore the last backup: ${restoreCommand(dataDir)}
 Without a backup, move that folder aside and start again: devices bring back the notes that they have.`,
   )
 }
