@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto"
+import { resolve } from "node:path"
 import Database from "better-sqlite3"
 import { nameKey } from "#exchange/serverTerms.ts"
 import { hashPassword } from "./accounts/passwords.ts"
@@ -15,13 +16,13 @@ try {
       .prepare("SELECT id FROM accounts WHERE name_key = ?")
       .pluck()
       .get(nameKey(name))
-    if (!account) fail(`There is no account named “${name}”.`)
+    if (!account) fail(`There is no account named “${name}” in ${resolve(dataDir)}.`)
     db.prepare("UPDATE accounts SET password = ? WHERE id = ?").run(hash, account)
     // Signs out all devices, also those of somebody who knew the old password.
     db.prepare("DELETE FROM sessions WHERE account_id = ?").run(account)
   })
   change.immediate()
 } catch (error) {
-  fail(`The password was not changed: ${(error as Error).message}`)
+  fail(`The password was not changed in ${resolve(dataDir)}: ${(error as Error).message}`)
 }
 console.log(`The new password of “${name}” is ${password}`)
