@@ -304,9 +304,12 @@ test("a new page gets its title in a field of its own and is linked where the ca
   await press("Enter")
   await type("Foo")
   expect(await playground.page.locator("[role=dialog] p").innerText()).toContain("exists")
+  // Another device writes in the line meanwhile.
+  const { content } = line("a", "Now before  after")
+  await playground.dispatch({ type: "setContent", id: "a", content })
   await press("Tab", "Enter")
   await type("!")
-  expect(await written()).toBe("before <Foo>! after")
+  expect(await written()).toBe("Now before <Foo>! after")
 })
 
 test("tags are read as typed: a text with blanks is no tag until one chooses it", async () => {

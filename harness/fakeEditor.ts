@@ -13,7 +13,6 @@ import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "#editor/content/schema.ts"
 import { placeCaret } from "#editor/surface/caret.ts"
-import { movePlaces } from "#editor/surface/keptPlaces.ts"
 import { linkHref } from "#exchange/markdown/linkRuns.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { BlockKind } from "#model/blocks/blockKinds.ts"
@@ -26,8 +25,10 @@ import {
   sliceContent,
 } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
 import { currentPane, initialOutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setEditing, setPane, setTree } from "#model/store/outlineStore.ts"
+import { moveOffsets } from "#model/store/places.ts"
 
 const noteId = "note"
 const marker = /[|«»]/g
@@ -124,10 +125,12 @@ class FakeView {
     const { editing } = outlineStore.getState()
     if (!change.docChanged || !editing) return
     const { id, cell } = editing
-    movePlaces(editing, change.mapping)
     const content = editorDocToContent(this.state.doc.toJSON())
-    if (cell) dispatch({ type: "setTableCell", id, row: cell[0], column: cell[1], content })
-    else dispatch({ type: "setContent", id, content })
+    const op: TreeOp = cell
+      ? { type: "setTableCell", id, row: cell[0], column: cell[1], content }
+      : { type: "setContent", id, content }
+    dispatch(op, undefined, undefined, { source: "editor" })
+    moveOffsets(editing, offset => change.mapping.map(offset + 1, -1) - 1)
   }
 }
 

@@ -15,8 +15,8 @@ import {
   tellHand,
   wordOverLines,
 } from "#model/store/hand.ts"
-import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { keepCaret } from "#model/store/places.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { writeInSelected } from "#outline/selection/selectionKeys.ts"
 import {
@@ -54,7 +54,7 @@ const onPress = ({ target, button }: PointerEvent): void => {
   const isDead = isIn(cells) && !isIn(controls)
   const kind = isInText(target) ? "text" : isDead ? "cell" : "control"
   const element = target instanceof Element ? target.closest("button") : null
-  const pressed = element && { button: element, caret: captureCaret(outlineStore.getState()) }
+  const pressed = element && { button: element, caret: keepCaret() }
   tellHand({ type: "press", on: isForPopup ? "popup" : kind, pressed })
 }
 

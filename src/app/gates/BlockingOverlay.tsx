@@ -2,6 +2,7 @@ import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "re
 import { isCaretComing } from "#editor/surface/comingCaret.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
+import { keepCaret } from "#model/store/places.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 
@@ -35,7 +36,7 @@ const useBlocking = (
     const outermost = everything ? element?.parentElement : element
     if (!element || !outermost) return
     const before = document.activeElement
-    const caret = captureCaret(outlineStore.getState())
+    const caret = keepCaret()
     const endInert = makeSiblingsInert(outermost)
     const endKeys = stopKeysOutside(element)
     // Text that is being typed for a note that is still loading must not be lost.

@@ -13,10 +13,10 @@ import {
   parseTreeKey,
   treeKey,
 } from "#model/blocks/block.ts"
-import { movedCell, tableCellsOf } from "#model/kinds/table.ts"
-import { captureCaret, isComposing } from "#model/store/outlineHooks.ts"
+import { isComposing } from "#model/store/outlineHooks.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { keepCaret, movePlaces } from "#model/store/places.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { inLoadQueue, unwrittenTree } from "../bodies/bodyLoading.ts"
 import { bodyStreamHasSynced, followAgainIfLost } from "../bodies/bodySubscriptions.ts"
@@ -216,39 +216,36 @@ const showBody = (objectId: string, body: StoredBody): boolean => {
   if (moved.size && isComposing()) return false
   renameUnsavedLines(objectId, moved)
   const local = moveWords(shown, rows, moved)
-  const before = captureCaret(getState())?.editing
-  const caret = before && { ...before, id: moved.get(before.id) ?? before.id }
+  const kept = keepCaret()
+  const before = kept?.editing
+  movePlaces(place => ({ ...place, id: moved.get(place.id) ?? place.id }))
+  const line = kept?.editing?.id
 
   const unsaved = unsavedEdits(objectId)
   const merged = mergeRemoteRows(local, rows, unsaved)
   let next = merged
-  if (caret) {
-    if (keepsLine(objectId, caret.id, local, body)) {
+  if (line) {
+    if (keepsLine(objectId, line, local, body)) {
       // The line is treated as if it had unsaved edits.
-      const blocks = new Set([...unsaved.blocks, caret.id])
+      const blocks = new Set([...unsaved.blocks, line])
       next = mergeRemoteRows(local, rows, { ...unsaved, blocks })
     }
     // The line stays in sight even if nobody has typed for long, since the user may come back and type on.
-    next = keepInSight(next, local, caret.id)
+    next = keepInSight(next, local, line)
   }
 
   // The ids of moved lines may be all that has changed.
   if (!sameRows(shown, next)) {
-    const table = before && shownTable(before.id)
     replaceOutlines(objectId, parts, next)
-    if (caret) {
-      const changed = shownTable(caret.id)
-      const cell = caret.cell && table && changed && movedCell(table, changed, caret.cell)
-      if (caret.id !== before?.id || !sameValue(cell ?? caret.cell, caret.cell)) {
-        setEditing({ ...caret, ...(cell && { cell }), caret: { unscrolled: caret.caret } })
-      }
+    const now = kept?.editing
+    // The words can be in another line by now, or in another cell of the table.
+    if (now && (now.id !== before?.id || !sameValue(now.cell, before.cell))) {
+      setEditing({ ...now, caret: { unscrolled: now.caret } })
     }
     endEditingIfGone(parts)
   }
   return sameRows(merged, next)
 }
-
-const shownTable = (id: string) => tableCellsOf(findBlock(getState().trees, id)?.block)
 
 const replaceOutlines = (
   objectId: string,

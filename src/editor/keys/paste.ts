@@ -9,13 +9,13 @@ import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { loadBareAddresses } from "#exchange/markdown/bareAddresses.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { type KeptPlace, keepPlace, type TextPlace } from "#model/store/places.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { clipboardHasFiles } from "../content/clipboardFiles.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { wordEnded } from "../surface/composition.ts"
 import { holdsCode, textEnd, textStart } from "../surface/editorText.ts"
-import { type KeptPlace, keepPlace, type TextPlace } from "../surface/keptPlaces.ts"
 import { writeElsewhere } from "../surface/writeElsewhere.ts"
 import { dispatchPaste, plainTextOf, replaceByText } from "./pastedText.ts"
 
@@ -55,7 +55,7 @@ const pasteNow = (id: string, view: EditorView, clipboard: DataTransfer): Promis
 /** A paste that waits for the code, and the place of the caret at that time. */
 interface Waiting {
   readonly clipboard: DataTransfer
-  readonly place: KeptPlace<TextPlace>
+  readonly caret: KeptPlace<TextPlace>
   readonly note: ResolvedPane
 }
 
@@ -71,8 +71,8 @@ const isSameText = (a: TextPlace, b: TextPlace | null): boolean =>
 
 const pasteWaiting = (view: EditorView): void => {
   let last: { readonly place: TextPlace; readonly end: TextPlace | null } | null = null
-  for (const { clipboard, place: kept, note } of waiting) {
-    const place = kept.take()
+  for (const { clipboard, caret: kept, note } of waiting) {
+    const place = kept.editing
     const isBehindLast = last && isSameText(place, last.place) && place.caret === last.place.caret
     // The second of two pastes at one place goes behind the text of the first.
     const target = (isBehindLast && last?.end) || place
@@ -99,7 +99,7 @@ const pasteOnceLoaded = async (view: EditorView, clipboard: DataTransfer): Promi
   const place = caretIn(view)
   const note = place && resolvePane(outlineStore.getState(), place.pane)
   if (!note) return
-  waiting = [...waiting, { clipboard, place: keepPlace(place), note }]
+  waiting = [...waiting, { clipboard, caret: keepPlace(place), note }]
   if (waiting.length > 1) return
   await loadPaste().catch(error => console.error("[paste]", error))
   await wordEnded(view)

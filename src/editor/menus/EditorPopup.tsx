@@ -18,7 +18,6 @@ import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { placeListBelow } from "#shared/lib/placePopup.ts"
 import { coveredByKeyboard } from "#shared/lib/platform.ts"
-import { textEnd } from "../surface/editorText.ts"
 import { activeEditor, locateBlock, returnToText } from "../surface/sharedEditor.ts"
 import { caretAnchorAt } from "./linkInsertion.ts"
 import type { CaretAnchor } from "./suggestState.ts"
@@ -123,13 +122,12 @@ export const createCaretPick = () => {
     close: (): void => {
       if (take()) returnToText()
     },
-    /** Closes the popup and calls `put` with the place where it was opened. */
+    /** Closes the popup and calls `put` with the place of the caret. */
     finish: (put: (view: EditorView, at: number) => void): void => {
-      const pick = take()
-      // Another device can have changed or deleted the text meanwhile.
-      if (!pick || !activeEditor || !locateBlock(activeEditor.id)) return
+      // Another device can have deleted the text meanwhile.
+      if (!take() || !activeEditor || !locateBlock(activeEditor.id)) return
       const { view } = activeEditor
-      put(view, Math.min(pick.from, textEnd(view.state.doc)))
+      put(view, view.state.selection.from)
     },
     usePick: (): CaretAnchor | null => useStateStore(store, state => state.pick),
   }

@@ -2,7 +2,7 @@ import { EditorState, TextSelection } from "prosemirror-state"
 import { expect, test } from "vitest"
 import { textToContent } from "#model/content/contentText.ts"
 import { contentToEditorDoc, editorSchema } from "../content/schema.ts"
-import { changeTo } from "./caret.ts"
+import { selectionIn } from "./caret.ts"
 
 /** The selected letters are in brackets. */
 const read = (marked: string) => {
@@ -25,11 +25,7 @@ test.each([
   for (const isBackward of [false, true]) {
     const [anchor, head] = isBackward ? [before.to, before.from] : [before.from, before.to]
     const selection = TextSelection.create(before.doc, anchor, head)
-    const { doc, selection: followed } = changeTo(
-      EditorState.create({ doc: before.doc, selection }),
-      after.doc,
-    )
-    expect(doc.eq(after.doc)).toBe(true)
+    const followed = selectionIn(after.doc, EditorState.create({ doc: before.doc, selection }))
     expect([followed.from, followed.to]).toEqual([after.from, after.to])
     expect(followed.anchor > followed.head).toBe(isBackward && !followed.empty)
   }
@@ -43,10 +39,6 @@ test("a line that becomes code, or code that becomes a line, leaves the caret be
     [docOf("code"), docOf()],
   ] as const) {
     const selection = TextSelection.create(before, 3)
-    const { doc, selection: followed } = changeTo(
-      EditorState.create({ doc: before, selection }),
-      after,
-    )
-    expect([doc.eq(after), followed.from]).toEqual([true, 3])
+    expect(selectionIn(after, EditorState.create({ doc: before, selection })).from).toBe(3)
   }
 })

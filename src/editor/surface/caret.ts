@@ -1,14 +1,10 @@
 import type { Node } from "prosemirror-model"
-import {
-  type EditorState,
-  type Selection,
-  TextSelection,
-  type Transaction,
-} from "prosemirror-state"
+import { type EditorState, type Selection, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { offsetAfter, textChange } from "#model/content/textChange.ts"
 import type { CaretRequest } from "#model/store/outlineState.ts"
 import { clamp } from "#shared/lib/clamp.ts"
-import { textEnd, textStart } from "./editorText.ts"
+import { plainText, textEnd, textStart } from "./editorText.ts"
 
 const clampTo = (state: EditorState, position: number): number =>
   clamp(position, textStart, textEnd(state.doc))
@@ -111,26 +107,17 @@ export const shownCaret = (view: EditorView, { anchor, head }: Selection): Edges
 }
 
 /**
- * The smallest change that turns the text into another one, so that all positions move along. Text that
- * was inserted right at the caret stands before it. Selected letters stay selected, without new ones:
- * typing would delete those unseen.
+ * The selection after the text was replaced by that of another device. Selected letters stay selected,
+ * without new ones: typing would delete those unseen.
  */
-export const changeTo = ({ tr, selection }: EditorState, doc: Node): Transaction => {
-  const { type, attrs } = doc.firstChild!
-  if (!tr.doc.firstChild!.hasMarkup(type, attrs))
-    tr.setBlockType(0, tr.doc.content.size, type, attrs)
-  const start = tr.doc.content.findDiffStart(doc.content)
-  if (start !== null) {
-    const end = tr.doc.content.findDiffEnd(doc.content)!
-    // If letters repeat, both searches can count the same ones.
-    const shared = Math.max(0, start - Math.min(end.a, end.b))
-    tr.replace(start, end.a + shared, doc.slice(start, end.b + shared))
-  }
-  const { mapping } = tr
-  const from = mapping.map(selection.from)
-  const to = Math.max(from, selection.empty ? from : mapping.map(selection.to, -1))
-  const [anchor, head] = selection.anchor > selection.head ? [to, from] : [from, to]
-  return tr.setSelection(TextSelection.create(tr.doc, anchor, head))
+export const selectionIn = (doc: Node, { doc: before, selection }: EditorState): TextSelection => {
+  const change = textChange(plainText(before), plainText(doc))
+  const { from, to, empty, anchor, head } = selection
+  const start = offsetAfter(change, from - textStart) + textStart
+  const end = empty ? start : Math.max(start, offsetAfter(change, to - textStart, -1) + textStart)
+  return anchor > head
+    ? TextSelection.create(doc, end, start)
+    : TextSelection.create(doc, start, end)
 }
 
 /**

@@ -15,6 +15,12 @@ export const holdsCode = ({ doc }: Pick<EditorState, "doc">): boolean =>
 export const contentBetween = ({ doc }: EditorState, from: number, to: number): InlineContent =>
   sliceContent(editorDocToContent(doc.toJSON()), from - textStart, to - textStart)
 
+/** The text in which the offsets of the store count. */
+export const plainText = (doc: Node): string =>
+  doc.textBetween(0, doc.content.size, null, ({ type }) =>
+    type.name === "hardBreak" ? "\n" : objectCharacter,
+  )
+
 /** The text before the caret. Links and line breaks are one character, so that indexes match positions. */
 export const textBefore = ({ doc, selection }: EditorState): string =>
   doc.textBetween(textStart, selection.from, null, objectCharacter)

@@ -30,6 +30,7 @@ import {
   setEditing,
   setSelection,
 } from "#model/store/outlineStore.ts"
+import { moveOffsets } from "#model/store/places.ts"
 import type { StateListener } from "#model/store/stateStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -40,13 +41,12 @@ import { closeSuggestions } from "../menus/suggestState.ts"
 import { dismissTriggers } from "../menus/triggers.ts"
 import { closeFormatToolbar, showFormatToolbar } from "../toolbar/formatToolbarStore.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
-import { changeTo, chooseSideOfWrap, placeCaret, readDomSelection, renewCaret } from "./caret.ts"
+import { chooseSideOfWrap, placeCaret, readDomSelection, renewCaret, selectionIn } from "./caret.ts"
 import { focusWithKeys, leaveComingCaret } from "./comingCaret.ts"
 import { afterComposition } from "./composition.ts"
 import { editorExtensions } from "./editorExtensions.ts"
-import { holdsCode } from "./editorText.ts"
+import { holdsCode, textStart } from "./editorText.ts"
 import { composedText } from "./inputRules.ts"
-import { movePlaces } from "./keptPlaces.ts"
 import { linkView, textReader } from "./textReader.ts"
 import { forgetFocusTime, markFocused, readInputBeforeKeys } from "./viewInternals.ts"
 import "./editor.css"
@@ -277,7 +277,12 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
       view.updateState(before)
       return
     }
-    for (const { mapping } of changes) movePlaces({ id: active.id, cell: mount.cell }, mapping)
+    for (const { mapping } of changes) {
+      moveOffsets(
+        { id: active.id, cell: mount.cell },
+        offset => mapping.map(offset + textStart, -1) - textStart,
+      )
+    }
   }
   if (!isChanged && state.selection.eq(before.selection)) return
   updateSuggestions(active)
@@ -310,14 +315,14 @@ const showNews = (outline: OutlineState): void => {
   shown = next
   const { id, view } = active
   if (view.state.doc.eq(doc)) return
-  const { mapping, selection } = changeTo(readDomSelection(view), doc)
-  const hasFocus = view.hasFocus()
+  const { anchor, head } = selectionIn(doc, readDomSelection(view))
   showDocument(view, doc)
   activate(id, view)
-  movePlaces({ id, cell: mount.cell }, mapping)
-  if (!hasFocus) return
   const { tr } = view.state
-  view.dispatch(tr.setSelection(TextSelection.create(tr.doc, selection.anchor, selection.head)))
+  const change = tr.setSelection(TextSelection.create(tr.doc, anchor, head))
+  if (view.hasFocus()) view.dispatch(change)
+  // A popup has the focus, so no menu opens at the caret.
+  else view.updateState(view.state.apply(change))
 }
 
 // Events

@@ -3,7 +3,7 @@ import { flushSync } from "react-dom"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setPane, setSelection } from "#model/store/outlineStore.ts"
-import type { TextPlace } from "./keptPlaces.ts"
+import type { TextPlace } from "#model/store/places.ts"
 import { activeEditor, mountSharedEditor } from "./sharedEditor.ts"
 
 const { getState } = outlineStore

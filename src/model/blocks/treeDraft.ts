@@ -1,3 +1,4 @@
+import { changedStretch } from "#shared/lib/changedStretch.ts"
 import { diffMaps, type MapEditor } from "#shared/lib/persistentMap.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { type Block, type BlockTree, rootKey, type TreeView } from "./block.ts"
@@ -115,23 +116,6 @@ const setList = (
 ): void => {
   if (ids.length || parent === rootKey) children.set(parent, ids)
   else children.delete(parent)
-}
-
-/** The part in which two lists differ, between their equal beginning and their equal end. */
-const changedStretch = (before: readonly string[], after: readonly string[]) => {
-  const shorter = Math.min(before.length, after.length)
-  let at = 0
-  while (at < shorter && before[at] === after[at]) at++
-  if (at === before.length && at === after.length) return null
-  let end = 0
-  while (end < shorter - at && before[before.length - 1 - end] === after[after.length - 1 - end]) {
-    end++
-  }
-  return {
-    at,
-    removed: before.slice(at, before.length - end),
-    inserted: after.slice(at, after.length - end),
-  }
 }
 
 /**

@@ -3,9 +3,8 @@
  * after the user has left the text on purpose: by Escape, by a button, or for a screen without a text.
  * Otherwise it belongs to words, which must not change the theme or delete a line.
  */
-import { captureCaret } from "./outlineHooks.ts"
-import type { CaretSnapshot, EditingState } from "./outlineState.ts"
-import { outlineStore } from "./outlineStore.ts"
+import type { CaretSnapshot } from "./outlineState.ts"
+import { type KeptPlace, keepCaret } from "./places.ts"
 
 /** What had the focus before a popup opened, and gets it back when the popup closes. */
 export interface BeforePopup {
@@ -46,7 +45,7 @@ export interface Hand {
    * Where typed words go while their line is only selected, and not by the user:
    * after a search, for example.
    */
-  readonly place: EditingState | null
+  readonly place: KeptPlace | null
   /** Where the user pressed last, and in which outline. That has the keys while nothing has the focus. */
   readonly at: { readonly side: "main" | "panel"; readonly pane: string | null }
   /** The selected line that Escape let go of. Enter leads back to it. */
@@ -104,7 +103,7 @@ type HandEvent =
   | { readonly type: "escape"; readonly line: string }
   /** A screen without a text has opened, or Tab leads from control to control. */
   | { readonly type: "screen" }
-  | { readonly type: "caretComing"; readonly place?: EditingState }
+  | { readonly type: "caretComing"; readonly place?: KeptPlace }
   /** A text field got the focus. */
   | { readonly type: "field"; readonly field: Hand["field"]; readonly isInDialog: boolean }
 
@@ -231,7 +230,7 @@ export const currentHand = (): Hand => hand
 
 /** The caret, or where it was until a popup or a pressed button took the focus. */
 export const caretOfHand = (): CaretSnapshot | null =>
-  captureCaret(outlineStore.getState()) ?? hand.popups.at(-1)?.caret ?? hand.pressed?.caret ?? null
+  keepCaret() ?? hand.popups.at(-1)?.caret ?? hand.pressed?.caret ?? null
 
 export const tellHand = (event: HandEvent): void => {
   hand = handAfter(hand, event)

@@ -2,6 +2,7 @@
 import { type BlockTree, normalizePart, parseTreeKey } from "../blocks/block.ts"
 import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
+import { textChange } from "../content/textChange.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
 import { captureCaret, showRestored } from "./outlineHooks.ts"
 import {
@@ -27,16 +28,8 @@ export const caretBefore = (
   const [old, changed] = [textIn(before), textIn(after)]
   // Only marks have changed, such as bold text. They begin where the selection does.
   if (old === changed && snapshot.editing.id === op.id) return snapshot
-  const caret = commonStart(old, changed)
+  const caret = textChange(old, changed).from
   return { editing: { pane: snapshot.editing.pane, id: op.id, caret } }
-}
-
-const commonStart = (a: string, b: string): number => {
-  let length = 0
-  while (length < a.length && a[length] === b[length]) length++
-  // Two emoji may differ only in the second half of their code, and the caret
-  // can't stand between the halves.
-  return /[\uD800-\uDBFF]/.test(a[length - 1] ?? "") ? length - 1 : length
 }
 
 /**

@@ -33,8 +33,7 @@ import { type FindState, findStore } from "./findState.ts"
  * on writing.
  */
 const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
-  const { restoreFocusPlace, restoreFocusField: field } = findStore.getState()
-  const place = restoreFocusPlace?.take()
+  const { restoreFocusPlace: place, restoreFocusField: field } = findStore.getState()
   const forgotten = { restoreFocusPlace: null, restoreFocusField: null }
   findStore.setState({ open: false, activeCodeBlockId: null, ...forgotten })
   if (!host) return
@@ -43,7 +42,7 @@ const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
     return
   }
   if (!place) return
-  const { id, pane } = place
+  const { id, pane } = place.editing
   if (!resolvePane(outlineStore.getState(), pane)?.tree.blocks.has(id)) return
   setSelection({ anchor: id, head: id }, pane)
   // The row may be far from the last match, and is then not drawn yet.

@@ -58,7 +58,7 @@ test("asked again for replacing, the second field has the focus; editing ends an
     replaceOpen: true,
     focusTarget: "replace",
   })
-  expect(findStore.getState().restoreFocusPlace?.take().id).toBe("line")
+  expect(findStore.getState().restoreFocusPlace?.editing.id).toBe("line")
 })
 
 test("a side without a note has nothing to search", () => {

@@ -2,9 +2,8 @@
 
 import { getFindHost, selectedTextForFind } from "#core/navigation/notes/findHost.ts"
 import type { Side } from "#core/navigation/tabs/tabList.ts"
-import { type KeptPlace, keepPlace } from "#editor/surface/keptPlaces.ts"
-import { captureCaret } from "#model/store/outlineHooks.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { type KeptPlace, keepCaret, keepPlace } from "#model/store/places.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { blockIdOf, paneOfElement } from "#shared/lib/domAttributes.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
@@ -56,8 +55,8 @@ type WrittenPlace = Pick<FindState, "restoreFocusPlace" | "restoreFocusField">
 
 /** Where the user was writing. Null while one of the bar's own fields has the focus, or nothing. */
 const writtenPlace = (): WrittenPlace | null => {
-  const editing = captureCaret(outlineStore.getState())?.editing
-  if (editing) return { restoreFocusPlace: keepPlace(editing), restoreFocusField: null }
+  const caret = keepCaret()
+  if (caret?.editing) return { restoreFocusPlace: caret, restoreFocusField: null }
   const field = document.activeElement
   if (!(field instanceof HTMLElement) || !isInText(field)) return null
   if (field.closest("[data-note-find-bar]")) return null

@@ -141,7 +141,7 @@ const enterBlock = (selected: SelectedBlocks): void => {
  */
 export const writeInSelected = (): void => {
   const selected = selectedBlocks()
-  const { place } = currentHand()
+  const place = currentHand().place?.editing
   if (!selected) return
   const { pane, head } = selected
   const hasText = !enterHandlerFor(pane.tree.blocks.get(head)!)

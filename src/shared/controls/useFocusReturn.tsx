@@ -1,8 +1,8 @@
 import { type MouseEvent, type RefObject, useRef, useState } from "react"
 import { type BeforePopup, currentHand, tellHand } from "#model/store/hand.ts"
-import { captureCaret } from "#model/store/outlineHooks.ts"
 import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
+import { keepCaret } from "#model/store/places.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { useClosingByBack } from "./closeByBack.ts"
@@ -43,7 +43,7 @@ const FocusMemory = ({ into }: { into: RefObject<BeforePopup | null> }) => {
       from: element ? (around ?? "page") : "nothing",
       element,
       findNext: element ? rememberPlace(element) : () => [],
-      caret: captureCaret(outlineStore.getState()),
+      caret: keepCaret(),
       address: location.hash,
     })
     into.current = currentHand().popups.at(-1)!

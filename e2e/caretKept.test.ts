@@ -1,0 +1,65 @@
+/** The caret comes back to its letters, also if another device has changed the text around them meanwhile. */
+import { afterAll, beforeAll, test } from "vitest"
+import { newTableCells } from "#model/kinds/table.ts"
+import { openApp, openNote, outline, type TestApp } from "./browser.ts"
+import { openWithNotes } from "./seedNotes.ts"
+
+let app: TestApp
+
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const textOf = (text: string) => [{ type: "text", text }]
+
+const cells = [["Monday", "Soup"].map(textOf), ["Tuesday", "Rice"].map(textOf)]
+
+test.each([
+  ["a dialog", "Control+k"],
+  ["the search bar", "Control+f"],
+])("after %s one writes on at the same letters", async (name, key) => {
+  const lines = ["Dinner with Ada", "Table"]
+  const { device, ids } = await openWithNotes(app, `After ${name}`, [{ title: "Week", lines }])
+  const store = app.server.store!
+  /** Changes a line like another device of the same person. */
+  const change = (line: number, columns: Record<string, unknown>): void => {
+    const rows = store.db
+      .prepare("SELECT * FROM blocks WHERE object_id = ? ORDER BY sort_key")
+      .all(ids.Week) as {
+      id: string
+      space_id: string
+    }[]
+    const version = store.nextVersion(rows[line]!.space_id)
+    const updated_at = new Date().toISOString()
+    store.writeRow("blocks", { ...rows[line]!, ...columns, version, updated_at })
+  }
+  const changeTable = (rows: unknown) =>
+    change(1, { kind: "table", content: "[]", props: JSON.stringify({ cells: rows }) })
+  changeTable(cells)
+  const page = await openNote(device, ids.Week)
+  const text = page.locator(outline)
+
+  await text.getByText("Dinner with Ada").click()
+  await page.keyboard.press("Home")
+  for (let at = 0; at < "Dinner".length; at++) await page.keyboard.press("ArrowRight")
+  await page.keyboard.press(key)
+  await page.locator("input:focus").waitFor()
+  change(0, { content: JSON.stringify(textOf("Late dinner: Dinner with Ada")) })
+  await text.getByText("Late dinner: Dinner with Ada").waitFor()
+  await page.keyboard.press("Escape")
+  await page.waitForTimeout(300)
+  await page.keyboard.type(" at six")
+  await text.getByText("Late dinner: Dinner at six with Ada").waitFor({ timeout: 5000 })
+
+  await text.getByText("Rice").click()
+  await page.keyboard.press("End")
+  await page.keyboard.press(key)
+  await page.locator("input:focus").waitFor()
+  changeTable([newTableCells[0], ...cells])
+  await text.locator("tr").nth(2).waitFor()
+  await page.keyboard.press("Escape")
+  await page.waitForTimeout(300)
+  await page.keyboard.type(" and peas")
+  await text.getByText("Rice and peas").waitFor({ timeout: 5000 })
+})
