@@ -21,6 +21,8 @@ interface DeviceOptions extends BrowserContextOptions {
    * windows: only Firefox and Safari keep it in IndexedDB here.
    */
   readonly isPrivate?: boolean
+  /** Chromium itself, for what its headless shell can't do. */
+  readonly isWholeBrowser?: boolean
 }
 
 /** The built application on its own server, with a browser. */
@@ -70,9 +72,10 @@ export const openApp = async (
   const devices: BrowserContext[] = []
   return {
     server,
-    openDevice: async (name = "Ann", { isPrivate, storageState, ...contextOptions } = {}) => {
+    openDevice: async (name = "Ann", options = {}) => {
+      const { isPrivate, isWholeBrowser, storageState, ...contextOptions } = options
       const start = {
-        executablePath: chromiumPath(),
+        executablePath: chromiumPath(isWholeBrowser),
         args: chromiumArgs,
         ignoreDefaultArgs: hasScrollBars ? ["--hide-scrollbars"] : [],
       }

@@ -1,9 +1,12 @@
 // @ts-expect-error: a plain script without types
-import { chromiumHint, findChromium } from "../scripts/findBrowsers.mjs"
+import { chromiumHint, findChromium, findHeadlessShell } from "../scripts/findBrowsers.mjs"
 
-/** The browser for tests and measurements. */
-export const chromiumPath = (): string => {
-  const path: string | null = findChromium()
+/**
+ * The browser for tests and measurements. Tests run in the headless shell if it is there, unless they
+ * need the whole browser; measurements run in the browser that people have.
+ */
+export const chromiumPath = (isWholeBrowser = !process.env.VITEST): string => {
+  const path: string | null = (!isWholeBrowser && findHeadlessShell()) || findChromium()
   if (!path) throw new Error(chromiumHint)
   return path
 }

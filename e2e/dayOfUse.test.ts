@@ -34,7 +34,13 @@ const dayFromNow = (distance: number): string =>
   new Date(Date.now() + distance * 86_400_000).toLocaleDateString("sv-SE", { timeZone: timezoneId })
 
 const openDevice = async (options: BrowserContextOptions = {}) => {
-  const browser = await openOwnBrowser(app.server, { locale: "en-US", timezoneId, ...options })
+  const browser = await openOwnBrowser(app.server, {
+    locale: "en-US",
+    timezoneId,
+    // In the headless shell lines have moved by themselves, and it isn't known yet why.
+    isWholeBrowser: true,
+    ...options,
+  })
   browsers.push(browser)
   return browser
 }

@@ -121,7 +121,8 @@ test("one flies into the graph from a note, by keys that do nothing else, and la
     app,
     "Pilot",
     [{ title: "Runway", lines: [{ to: "Tower" }] }, { title: "Tower" }],
-    { viewport: { width: 800, height: 500 } },
+    // A page that captures the pointer stands still in the headless shell.
+    { viewport: { width: 800, height: 500 }, isWholeBrowser: true },
   )
   const page = await openNote(device, ids.Runway)
   const errors = collectErrors(page)

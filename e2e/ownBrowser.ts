@@ -56,7 +56,7 @@ const watchLayout = `{
 
 export const openOwnBrowser = async (
   server: TestServer,
-  options: BrowserContextOptions,
+  { isWholeBrowser, ...options }: BrowserContextOptions & { readonly isWholeBrowser?: boolean },
 ): Promise<OwnBrowser> => {
   const network = await openNetwork(server.port)
   const profile = await mkdtemp(join(tmpdir(), "morvi-browser-"))
@@ -69,7 +69,7 @@ export const openOwnBrowser = async (
     const started = await chromium.launchPersistentContext(profile, {
       ...options,
       baseURL: network.url,
-      executablePath: chromiumPath(),
+      executablePath: chromiumPath(isWholeBrowser),
       args: chromiumArgs,
       offline,
     })

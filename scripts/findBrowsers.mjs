@@ -46,6 +46,17 @@ export const findChromium = () =>
     ["chromium", "fonts-noto-cjk"],
   )
 
+/**
+ * Chromium without windows, menus and extensions, which takes half of the processor time. A browser
+ * named in `CHROMIUM` stands for both.
+ */
+export const findHeadlessShell = () =>
+  find(
+    "CHROMIUM",
+    ["chromium-headless-shell"],
+    ["chromium", "chromium-headless-shell", "fonts-noto-cjk"],
+  )
+
 /** Firefox and WebKit need a screen, even if it is a virtual one. */
 export const findFirefox = () =>
   find("FIREFOX", ["firefox-esr", "firefox"], ["firefox-esr", "xvfb"], ["Xvfb"])

@@ -5,7 +5,7 @@ import { spawn } from "node:child_process"
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { setPriority, tmpdir } from "node:os"
 import { join } from "node:path"
-import { chromiumHint, findChromium } from "./findBrowsers.mjs"
+import { chromiumHint, findChromium, findHeadlessShell } from "./findBrowsers.mjs"
 
 const words = process.argv.slice(2)
 const reports = mkdtempSync(join(tmpdir(), "morvi-tests-"))
@@ -56,6 +56,7 @@ const runTests = async (title, config, { chosen = words, ...options } = {}) => {
 const mostRepeated = 4
 
 const runBrowserTests = async () => {
+  const shell = findHeadlessShell()
   const chromium = findChromium()
   if (!chromium) {
     console.error(chromiumHint)
@@ -63,7 +64,7 @@ const runBrowserTests = async () => {
     return
   }
   const config = "vitest.e2e.config.ts"
-  const env = { CHROMIUM: chromium }
+  const env = shell ? {} : { CHROMIUM: chromium }
   const failed = await runTests("Browser tests", config, { env })
   if (!failed.length || failed.length > mostRepeated) return
   // By themselves, and with new servers, on which the first run has left nothing.
@@ -82,8 +83,8 @@ if (words.length) {
     runTests("Unit tests", "vitest.config.ts", { aside: true }),
   ]
   const build = run("Types and build", ["npm", "run", "--silent", "build"])
-  // If the browser has to be installed first, that happens meanwhile.
-  findChromium()
+  // If browsers have to be installed first, that happens meanwhile.
+  findHeadlessShell()
   const isBuilt = await build
   if (isBuilt) await run("First script", ["node", "scripts/checkFirstScript.mjs"])
   // Browsers take all of the processor, and unit tests would run into their time limits beside them.
