@@ -23,6 +23,8 @@ interface DeviceOptions extends BrowserContextOptions {
   readonly isPrivate?: boolean
   /** Chromium itself, for what its headless shell can't do. */
   readonly isWholeBrowser?: boolean
+  /** Stays open after the test that opens it. */
+  readonly isShared?: boolean
 }
 
 /** The built application on its own server, with a browser. */
@@ -73,7 +75,7 @@ export const openApp = async (
   return {
     server,
     openDevice: async (name = "Ann", options = {}) => {
-      const { isPrivate, isWholeBrowser, storageState, ...contextOptions } = options
+      const { isPrivate, isWholeBrowser, isShared, storageState, ...contextOptions } = options
       const start = {
         executablePath: chromiumPath(isWholeBrowser),
         args: chromiumArgs,
@@ -96,7 +98,7 @@ export const openApp = async (
         ? await openPrivate()
         : await chromium.launchPersistentContext("", { ...start, ...profile })
       devices.push(device)
-      closeAfterTest(device)
+      if (!isShared) closeAfterTest(device)
       device.setDefaultTimeout(45_000)
       await device.addInitScript(ignoreInstallOffers)
       if (storageState) await device.setStorageState(storageState)
@@ -143,6 +145,17 @@ export const outline = '[data-outline][data-pane="main"]'
 /** After this time an overlay for the first download may cover the page and catch all keys. */
 const overlayDelay = 500
 
+/** Loads the page, and waits until it reacts to keys and presses. */
+const loadReady = async (page: Page, load: () => Promise<unknown>, sign = outline) => {
+  // Animations take much processor time without a graphics card, and the loading page has many.
+  await page.emulateMedia({ reducedMotion: "reduce" })
+  await load()
+  await page.locator(sign).first().waitFor()
+  await page.waitForTimeout(overlayDelay)
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  await page.emulateMedia({ reducedMotion: null })
+}
+
 /** Opens a page on a new device, and waits until it reacts to keys and presses. */
 export const openReady = async (
   device: BrowserContext,
@@ -150,15 +163,17 @@ export const openReady = async (
   sign = outline,
 ): Promise<Page> => {
   const page = await device.newPage()
-  // Animations take much processor time without a graphics card, and the loading page has many.
-  await page.emulateMedia({ reducedMotion: "reduce" })
-  await page.goto(addressOf(route))
-  await page.locator(sign).first().waitFor()
-  await page.waitForTimeout(overlayDelay)
-  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
-  await page.emulateMedia({ reducedMotion: null })
+  await loadReady(page, () => page.goto(addressOf(route)), sign)
   return page
 }
+
+export const reloadReady = (page: Page): Promise<void> => loadReady(page, () => page.reload())
+
+/** Leads the open page to another place of the application. */
+export const goTo = (page: Page, route: string): Promise<void> =>
+  page.evaluate(hash => {
+    location.hash = hash
+  }, route)
 
 export const openNote = (device: BrowserContext, id: string | undefined): Promise<Page> =>
   openReady(device, `/o/${id}`)

@@ -1,7 +1,7 @@
-import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import {
   collectErrors,
+  goTo,
   openApp,
   openNote,
   openPage,
@@ -10,7 +10,7 @@ import {
   titleField,
   waitUntilSaved,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { openWithNotes, shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -19,11 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
-const goToNote = async (page: Page, objectId: string) => {
-  await page.evaluate(hash => {
-    location.hash = hash
-  }, `/o/${objectId}`)
-}
+const showNotes = shareDevice(() => app)
 
 const notes = [
   { title: "Gardening", lines: ["Soil and seeds"] },
@@ -32,25 +28,21 @@ const notes = [
 ]
 
 test("links follow a renamed note, here and on another device", async () => {
-  const { device, ids } = await openWithNotes(app, "Rename", notes)
-  const page = await openNote(device, ids.Gardening)
+  const { name, page, ids } = await showNotes(notes)
   const errors = collectErrors(page)
   await titleField(page).fill("The garden")
   await page.keyboard.press("Enter")
-  await goToNote(page, ids["Reading list"]!)
+  await goTo(page, `/o/${ids["Reading list"]}`)
   await page.locator(outline).getByText("The garden").waitFor()
 
-  const other = await app.openDevice("Rename")
+  const other = await app.openDevice(name)
   const there = await openPage(other, `/o/${ids["Reading list"]}`)
   await there.locator(outline).getByText("The garden").waitFor()
   expect(errors).toEqual([])
-  await device.close()
-  await other.close()
 })
 
 test("a block is shown by reference in a device that never opened its note", async () => {
-  const { device, ids } = await openWithNotes(app, "Reference", notes)
-  const page = await openNote(device, ids.Taken)
+  const { page } = await showNotes(notes, "Taken")
   await page.locator(outline).getByText("A line").click()
   await page.keyboard.press("End")
   await page.keyboard.type(" ((seeds")
@@ -58,12 +50,10 @@ test("a block is shown by reference in a device that never opened its note", asy
   await page.keyboard.press("Enter")
   await titleField(page).click()
   await page.locator(`${outline} [data-block-ref]`).getByText("Soil and seeds").waitFor()
-  await device.close()
 })
 
 test("a name that is taken stays in the field, with the note that has it", async () => {
-  const { device, ids } = await openWithNotes(app, "Taken", notes)
-  const page = await openNote(device, ids.Gardening)
+  const { page, ids } = await showNotes(notes)
   await titleField(page).fill("taken")
   await page.keyboard.press("Enter")
   await page.getByRole("alert").getByText("“Taken”").waitFor()
@@ -83,30 +73,26 @@ test("a name that is taken stays in the field, with the note that has it", async
   await titleField(page).fill("")
   await page.keyboard.press("Enter")
   expect(await titleField(page).inputValue()).toBe("Gardening")
-  await device.close()
 })
 
 test("a taken name that was left with the window can be taken back", async () => {
-  const { device, ids } = await openWithNotes(app, "Away", [{ title: "A/B" }, { title: "A/C" }])
-  const page = await openNote(device, ids["A/B"])
+  const { page } = await showNotes([{ title: "A/B" }, { title: "A/C" }])
   await page.locator("[data-path-title] button").last().click()
   await titleField(page).fill("A/C")
   await titleField(page).evaluate(async (field: HTMLElement) => {
     document.hasFocus = () => false
     field.blur()
     await new Promise(done => setTimeout(done, 300))
-    document.hasFocus = () => true
+    Reflect.deleteProperty(document, "hasFocus")
     field.focus()
   })
   await page.keyboard.press("Escape")
   await page.locator("[data-path-title]").waitFor()
-  await device.close()
 })
 
 test("a line pasted over a title can be undone", async () => {
-  const { device, ids } = await openWithNotes(app, "Paste", notes)
+  const { device, page } = await showNotes(notes)
   await device.grantPermissions(["clipboard-read", "clipboard-write"])
-  const page = await openNote(device, ids.Gardening)
   await titleField(page).click()
   await page.evaluate(() => navigator.clipboard.writeText("a whole\nline\n"))
   await page.keyboard.press("Control+a")
@@ -114,7 +100,6 @@ test("a line pasted over a title can be undone", async () => {
   expect(await titleField(page).inputValue()).toBe("a whole line ")
   await page.keyboard.press("Control+z")
   expect(await titleField(page).inputValue()).toBe("Gardening")
-  await device.close()
 })
 
 test("Enter leads out of a title whose last word a phone's keyboard still composes", async () => {
@@ -130,14 +115,12 @@ test("Enter leads out of a title whose last word a phone's keyboard still compos
   await page.keyboard.type("Good ")
   await page.locator(outline).getByText("Good Soil and seeds").waitFor()
   expect(await titleField(page).inputValue()).toBe("Gardeningtip")
-  await device.close()
 })
 
 test("a title is kept when the page goes away under the caret", async () => {
-  const { device, ids } = await openWithNotes(app, "Leave", notes)
-  const page = await openNote(device, ids["Reading list"])
+  const { page, ids } = await showNotes(notes, "Reading list")
   await titleField(page).waitFor()
-  await goToNote(page, ids.Gardening!)
+  await goTo(page, `/o/${ids.Gardening}`)
   const isShown = (title: string) =>
     page.waitForFunction(
       text => document.querySelector<HTMLTextAreaElement>("main textarea")?.value === text,
@@ -163,16 +146,14 @@ test("a title is kept when the page goes away under the caret", async () => {
   await page.reload()
   await waitUntilSaved(page)
   await isShown("Gardening at night and day")
-  await device.close()
 })
 
 test("a path and a day read as such until they are edited, without moving", async () => {
-  const { device, ids } = await openWithNotes(app, "Path", [
+  const { page, ids } = await showNotes([
     { title: "Trips/Japan/Packing" },
     { title: "Trips" },
     { title: "2026-02-01/Menu" },
   ])
-  const page = await openNote(device, ids["Trips/Japan/Packing"])
   const heading = page.getByRole("heading", { name: "Trips/Japan/Packing" })
   const links = heading.getByRole("link")
   await links.first().waitFor()
@@ -192,16 +173,14 @@ test("a path and a day read as such until they are edited, without moving", asyn
   await page.getByRole("heading", { name: "Trips/Japan/Packing list" }).waitFor()
 
   // A note that is begun on the page of a date's path is the journal's note of that day.
-  await goToNote(page, ids["2026-02-01/Menu"]!)
+  await goTo(page, `/o/${ids["2026-02-01/Menu"]}`)
   await page.getByRole("heading").getByRole("link", { name: "2026-02-01" }).click()
   await page.getByRole("button", { name: "Start writing" }).click()
   await page.locator('.calendar-day[aria-current][aria-label="2026-02-01"]').waitFor()
-  await device.close()
 })
 
 test("a part is begun with a press, and its drawer stays closed once closed", async () => {
-  const { device, ids } = await openWithNotes(app, "Parts", notes)
-  const page = await openNote(device, ids.Gardening)
+  const { page } = await showNotes(notes)
   const errors = collectErrors(page)
   // The second press must not hit what has moved below the pointer.
   await page.getByRole("button", { name: "Start writing agency" }).dblclick({ delay: 60 })
@@ -253,5 +232,4 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   await page.reload()
   await lines.getByText("inbox of seeds").waitFor()
   expect(errors).toEqual([])
-  await device.close()
 })

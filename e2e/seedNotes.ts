@@ -1,10 +1,13 @@
-import type { BrowserContext } from "playwright-core"
+import type { BrowserContext, Page } from "playwright-core"
+import { onTestFailed } from "vitest"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { createAccount } from "../harness/testClient.ts"
 import { updateRefs } from "../server/links/blockRefs.ts"
+import type { Store } from "../server/store/openStore.ts"
 import { spacesOfUser } from "../server/store/ownRows.ts"
-import type { TestApp } from "./browser.ts"
+import { goTo, openNote, outline, type TestApp, waitUntilSaved } from "./browser.ts"
 
 export interface SeededNote {
   readonly title: string
@@ -20,12 +23,32 @@ export interface SeededDevice {
   readonly ids: Readonly<Record<string, string>>
 }
 
-/** Creates the account with these notes on the server, and answers their ids by their titles. */
+/** Of an account, except its home note and its days, which devices create anew. */
+const removeNotes = (store: Store, spaceId: string) => {
+  const ids = store.db
+    .prepare<[string, string], string>(
+      `SELECT objects.id FROM objects JOIN spaces ON spaces.id = space_id
+       WHERE space_id = ? AND class_id <> ? AND objects.id <> home_object_id AND purged_at IS NULL`,
+    )
+    .pluck()
+    .all(spaceId, classIds.dailyNote)
+  for (const id of ids) {
+    const version = store.nextVersion(spaceId)
+    const purged_at = new Date().toISOString()
+    store.writeRow("objects", { ...store.readRow("objects", id)!, version, purged_at })
+  }
+}
+
+/**
+ * Creates the account with these notes on the server, and answers their ids by their titles. With
+ * `inPlace`, they take the place of those that the account has.
+ */
 export const seedNotes = async (
   app: TestApp,
   name: string,
   notes: readonly SeededNote[],
   classes: readonly ClassDefinition[] = [],
+  inPlace = false,
 ): Promise<SeededDevice["ids"]> => {
   const { store } = app.server
   if (!store) throw new Error("notes can be seeded only while the server runs in this process")
@@ -38,6 +61,7 @@ export const seedNotes = async (
       ? [{ type: "text", text: line }]
       : [{ type: "wikiLink", attrs: { id: ids[line.to]! } }]
   store.transaction(() => {
+    if (inPlace) removeNotes(store, spaceId)
     const shared = {
       space_id: spaceId,
       version: store.nextVersion(spaceId),
@@ -90,4 +114,73 @@ export const openWithNotes = async (
 ): Promise<SeededDevice> => {
   const ids = await seedNotes(app, name, notes, classes)
   return { device: await app.openDevice(name, options), ids }
+}
+
+interface SharedDevice extends SeededDevice {
+  /** Of the account. */
+  readonly name: string
+  readonly page: Page
+}
+
+interface NotesState {
+  readonly objects: ReadonlyMap<string, unknown>
+}
+
+/** Waits until notes that were seeded for an open page have reached it. */
+export const waitForNotes = async (page: Page, ids: SeededDevice["ids"]): Promise<void> => {
+  await page.waitForFunction(added => {
+    const { __outline } = globalThis as unknown as { __outline: { getState(): NotesState } }
+    return added.every(id => __outline.getState().objects.has(id))
+  }, Object.values(ids))
+}
+
+/**
+ * For tests that need no new device: the function shows the notes on a page that the tests of a file
+ * share, where they take the place of those of the test before. After a failed test, the next one gets a
+ * new device.
+ */
+export const shareDevice = (
+  app: () => TestApp,
+  options: Parameters<TestApp["openDevice"]>[1] = {},
+): ((notes: readonly SeededNote[], first?: string) => Promise<SharedDevice>) => {
+  let shared: SharedDevice | undefined
+
+  const openNew = async (notes: readonly SeededNote[], first: string): Promise<SharedDevice> => {
+    const name = `Shared ${crypto.randomUUID().slice(0, 8)}`
+    const { device, ids } = await openWithNotes(app(), name, notes, { ...options, isShared: true })
+    return { name, device, ids, page: await openNote(device, ids[first]) }
+  }
+
+  const replaceNotes = async (
+    last: SharedDevice,
+    notes: readonly SeededNote[],
+    first: string,
+  ): Promise<SharedDevice> => {
+    const { name, page } = last
+    await page.unrouteAll()
+    await page.setViewportSize(options.viewport ?? { width: 1280, height: 720 })
+    await goTo(page, "/journal")
+    await waitUntilSaved(page)
+    const ids = await seedNotes(app(), name, notes, [], true)
+    await waitForNotes(page, ids)
+    const closePanel = page
+      .locator("[data-right-panel]")
+      .getByRole("button", { name: "Close the right panel" })
+    if (await closePanel.count()) await closePanel.click()
+    await goTo(page, `/o/${ids[first]}`)
+    return { ...last, ids }
+  }
+
+  return async (notes, first = notes[0]!.title) => {
+    const last = shared
+    shared = undefined
+    shared = await (last ? replaceNotes(last, notes, first) : openNew(notes, first))
+    const { device, page } = shared
+    onTestFailed(async () => {
+      shared = undefined
+      await device.close()
+    })
+    await page.locator(`${outline} [data-block-text]:not(:empty)`).first().waitFor()
+    return shared
+  }
 }
