@@ -139,6 +139,17 @@ export const openPage = async (
   return page
 }
 
+/** The lines on the server that contain the text, with the titles of their notes. */
+export const linesWith = ({ server }: TestApp, text: string): [title: string, line: string][] => {
+  const rows = server
+    .store!.db.prepare(
+      `SELECT title, content FROM blocks JOIN objects ON objects.id = object_id
+       WHERE content LIKE ? AND blocks.deleted_at IS NULL ORDER BY blocks.created_at`,
+    )
+    .all(`%${text}%`) as { title: string; content: string }[]
+  return rows.map(({ title, content }) => [title, JSON.parse(content)[0].text])
+}
+
 /** The outline in the main area. */
 export const outline = '[data-outline][data-pane="main"]'
 

@@ -156,7 +156,9 @@ export const shareDevice = (
     notes: readonly SeededNote[],
     first: string,
   ): Promise<SharedDevice> => {
-    const { name, page } = last
+    const { name, device } = last
+    // A test may have closed the page and opened another one.
+    const page = last.page.isClosed() ? device.pages().at(-1)! : last.page
     await page.unrouteAll()
     await page.setViewportSize(options.viewport ?? { width: 1280, height: 720 })
     await goTo(page, "/journal")
@@ -168,7 +170,7 @@ export const shareDevice = (
       .getByRole("button", { name: "Close the right panel" })
     if (await closePanel.count()) await closePanel.click()
     await goTo(page, `/o/${ids[first]}`)
-    return { ...last, ids }
+    return { ...last, page, ids }
   }
 
   return async (notes, first = notes[0]!.title) => {

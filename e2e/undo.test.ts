@@ -1,14 +1,7 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import {
-  collectErrors,
-  openApp,
-  openNote,
-  outline,
-  type TestApp,
-  waitUntilSaved,
-} from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { collectErrors, openApp, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -17,15 +10,14 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
+const showNotes = shareDevice(() => app)
+
 const line = (page: Page, text: string) =>
   page.locator(`${outline} [data-block-text]`).getByText(text, { exact: true })
 
 /** Writes in the second line of a new note, then makes a task of the first. */
-const writeAndMakeTask = async (name: string) => {
-  const { device, ids } = await openWithNotes(app, name, [
-    { title: "Plan", lines: ["Buy milk", "Other"] },
-  ])
-  const page = await openNote(device, ids.Plan)
+const writeAndMakeTask = async () => {
+  const { device, page } = await showNotes([{ title: "Plan", lines: ["Buy milk", "Other"] }])
   await line(page, "Other").click()
   await page.keyboard.press("End")
   await page.keyboard.type(" words")
@@ -39,9 +31,7 @@ const writeAndMakeTask = async (name: string) => {
 }
 
 test("what one types while a line becomes a task shows behind its text", async () => {
-  const notes = [{ title: "Plan", lines: ["Buy milk"] }]
-  const { device, ids } = await openWithNotes(app, "Slow tasker", notes)
-  const page = await openNote(device, ids.Plan)
+  const { device, page } = await showNotes([{ title: "Plan", lines: ["Buy milk"] }])
   await line(page, "Buy milk").click()
   await page.keyboard.press("End")
   await page.keyboard.press("Control+k")
@@ -60,11 +50,11 @@ test("what one types while a line becomes a task shows behind its text", async (
   const title = page.locator("[data-task-block] input")
   await title.waitFor()
   await expect.poll(() => title.inputValue(), { timeout: 20_000 }).toBe("Buy milk for tea")
-  await device.close()
+  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 1 })
 })
 
 test("a line gets its text back from a task that was changed since, and the next undo goes on", async () => {
-  const { device, page, task } = await writeAndMakeTask("Tasker")
+  const { page, task } = await writeAndMakeTask()
   const errors = collectErrors(page)
   await task.hover()
   await task.getByRole("button", { name: "Task menu" }).click()
@@ -80,22 +70,20 @@ test("a line gets its text back from a task that was changed since, and the next
   await page.getByText("This note is in the trash").waitFor()
   await page.getByText("Tomorrow", { exact: true }).waitFor()
   expect(errors).toEqual([])
-  await device.close()
 })
 
 test("whoever types on while a conversion is undone writes", async () => {
-  const { device, page } = await writeAndMakeTask("Typer")
+  const { page } = await writeAndMakeTask()
   await line(page, "Other words").click()
   await page.keyboard.press("End")
   await page.keyboard.press("Control+z")
   await page.keyboard.type(" at once")
   await line(page, "Buy milk").waitFor()
   await line(page, "Other words at once").waitFor()
-  await device.close()
 })
 
 test("offline a conversion says that it has to wait, and what came before is undone", async () => {
-  const { device, page, task } = await writeAndMakeTask("Offline")
+  const { device, page, task } = await writeAndMakeTask()
   await waitUntilSaved(page)
   await device.setOffline(true)
   await page.keyboard.press("Control+z")
@@ -110,5 +98,4 @@ test("offline a conversion says that it has to wait, and what came before is und
       return line(page, "Buy milk").count()
     })
     .toBe(1)
-  await device.close()
 })
