@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises"
+import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -7,13 +8,13 @@ import { spacesOfUser } from "../server/store/ownRows.ts"
 import {
   accessProblems,
   collectErrors,
+  goTo,
   openApp,
-  openNote,
   outline,
   type TestApp,
   writeLine,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -21,6 +22,8 @@ beforeAll(async () => {
   app = await openApp()
 })
 afterAll(() => app.close())
+
+const showNotes = shareDevice(() => app)
 
 const text = (value: string) => [{ type: "text", text: value }] as const
 
@@ -52,8 +55,17 @@ const writeBlocks = async (name: string, objectId: string, specs: readonly Block
   store.transaction(() => write(specs, null, store.nextVersion(spaceId)))
 }
 
+/** Keeps the printed text, since the browser's own function never returns without a window. */
+const catchPrint = (page: Page) =>
+  page.evaluate(() => {
+    delete document.body.dataset.printed
+    globalThis.print = () => {
+      document.body.dataset.printed = document.querySelector("#print-root")!.textContent!
+    }
+  })
+
 test("a note is printed whole, and nothing of the print stays in the page", async () => {
-  const { device, ids } = await openWithNotes(app, "Printer", [
+  const { name, page, ids } = await showNotes([
     {
       title: "Trip to “Lisbon”",
       properties: { icon: "🌊", cover: { preset: "teal" }, description: "Five days in spring" },
@@ -63,7 +75,7 @@ test("a note is printed whole, and nothing of the print stays in the page", asyn
   ])
   const id = ids["Trip to “Lisbon”"]!
   const packing = ids["Packing list"]!
-  await writeBlocks("Printer", id, [
+  await writeBlocks(name, id, [
     {
       content: text("Plan"),
       kind: "h2",
@@ -88,15 +100,9 @@ test("a note is printed whole, and nothing of the print stays in the page", asyn
     { content: link(packing), kind: "embed", props: { display: "expanded" } },
     { content: [...text("See "), ...link(packing)] },
   ])
-  const page = await openNote(device, id)
   const errors = collectErrors(page)
   await page.getByText("Mind the tram").waitFor()
-  // Replaced, since the browser's own function never returns without a window.
-  await page.evaluate(() => {
-    globalThis.print = () => {
-      document.body.dataset.printed = document.title
-    }
-  })
+  await catchPrint(page)
 
   await page.keyboard.press("ControlOrMeta+p")
   const dialog = page.locator("[data-print-dialog]")
@@ -119,7 +125,7 @@ test("a note is printed whole, and nothing of the print stays in the page", asyn
 
 test("a database is printed and exported as the view that it shows", async () => {
   const view = { filters: [], sorts: [{ field: "title" }], group: "none", layout: "list" }
-  const { device, ids } = await openWithNotes(app, "Collector", [
+  const notes = [
     { title: "Lisbon", lines: ["Trams"] },
     { title: "Oslo", lines: ["Snow"] },
     {
@@ -136,14 +142,10 @@ test("a database is printed and exported as the view that it shows", async () =>
       },
       lines: [],
     },
-  ])
-  const page = await openNote(device, ids.Trips)
+  ]
+  const { page } = await showNotes(notes, "Trips")
   await page.getByText("Backwards").click()
-  await page.evaluate(() => {
-    globalThis.print = () => {
-      document.body.dataset.printed = document.querySelector("#print-root")!.textContent!
-    }
-  })
+  await catchPrint(page)
   await page.keyboard.press("ControlOrMeta+p")
   await page.locator("[data-print-dialog]").waitFor()
   await page.keyboard.press("Enter")
@@ -157,16 +159,11 @@ test("a database is printed and exported as the view that it shows", async () =>
 })
 
 test("a note that is only partly on the device isn't printed until it is whole", async () => {
-  const { device, ids } = await openWithNotes(app, "Traveller", [
+  const { device, page, ids } = await showNotes([
     { title: "Near" },
     { title: "Trip", lines: ["Passport", "Charger"] },
   ])
-  const page = await openNote(device, ids.Near)
-  await page.evaluate(() => {
-    globalThis.print = () => {
-      document.body.dataset.printed = document.querySelector("#print-root")!.textContent!
-    }
-  })
+  await catchPrint(page)
   const dialog = page.locator("[data-print-dialog]")
   const openDialog = async () => {
     await page.keyboard.press("ControlOrMeta+p")
@@ -176,7 +173,7 @@ test("a note that is only partly on the device isn't printed until it is whole",
   await page.keyboard.press("Escape")
   await app.server.stop()
   await device.setOffline(true)
-  await page.evaluate(`location.hash = "#/o/${ids.Trip}"`)
+  await goTo(page, `/o/${ids.Trip}`)
   await page.locator("[data-offline-uncached-notice]").waitFor()
   await writeLine(page, "Sunscreen")
   await openDialog()
