@@ -4,6 +4,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import {
   collectErrors,
+  goTo,
   openApp,
   openReady,
   outline,
@@ -11,7 +12,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -19,6 +20,8 @@ beforeAll(async () => {
   app = await openApp()
 })
 afterAll(() => app.close())
+
+const showNotes = shareDevice(() => app)
 
 const rowIn = (page: Page, place: string, title: string) =>
   page.locator(place).filter({ hasText: title })
@@ -91,20 +94,16 @@ test("a task written in a note is the same one everywhere, and goes and comes wi
   await deleteAndUndo(there, "[data-task-row]", "Call the doctor")
   await waitUntilSaved(page)
   expect(errors).toEqual([])
-  await device.close()
-  await other.close()
 })
 
 test("the palette makes a task of the line that is written in", async () => {
-  const device = await app.openDevice("Palette")
-  const page = await openReady(device)
+  const { page } = await showNotes([{ title: "Plans" }])
   const errors = collectErrors(page)
   await writeLine(page, "Water the plants")
   await page.keyboard.press("Control+k")
   await page.getByRole("option", { name: "Turn into a task", exact: true }).click()
   await boxOf(page, block, "Water the plants").waitFor()
   expect(errors).toEqual([])
-  await device.close()
 })
 
 test("a task that is still being typed when the page is closed is on the lists afterwards", async () => {
@@ -122,15 +121,13 @@ test("a task that is still being typed when the page is closed is on the lists a
   await rowIn(page, card, "Renew the passport").waitFor()
   await rowIn(page, block, "Renew the passport").getByRole("checkbox").waitFor()
   expect(errors).toEqual([])
-  await device.close()
 })
 
 test("a done task that is typed again says so, after a reload too, and has its box on its page", async () => {
   const done = { [taskStatusProperty.id]: ["done"] }
   const title = "Fix login/logout"
   const task = { title, classId: classIds.task, properties: done }
-  const { device } = await openWithNotes(app, "Again", [task])
-  const page = await openReady(device)
+  const { page } = await showNotes([{ title: "Plans" }, task])
   await writeLine(page, "/task")
   await page.keyboard.press("Enter")
   await page.keyboard.type(title)
@@ -144,16 +141,16 @@ test("a done task that is typed again says so, after a reload too, and has its b
   const head = page.locator(".page-head").filter({ has: page.locator("[data-path-title]") })
   await expect.poll(() => head.getByRole("checkbox").isChecked()).toBe(true)
   await head.getByText("Deadline").waitFor()
-  await device.close()
 })
 
 test("errands that come back are done again, also by who has left the page without Enter", async () => {
   const done = { [taskStatusProperty.id]: ["done"], [taskDateProperty.id]: "2025-01-02" }
   const errands = ["Shopping", "Laundry", "Post"]
   const tasks = errands.map(title => ({ title, classId: classIds.task, properties: done }))
-  const { device } = await openWithNotes(app, "Errands", tasks)
-  const page = await openReady(device, "/tasks?s=done", "[data-task-row]")
+  const { page } = await showNotes([{ title: "Plans" }, ...tasks])
   const errors = collectErrors(page)
+  await goTo(page, "/tasks?s=done")
+  await page.locator("[data-task-row]").first().waitFor()
   await page.getByRole("link", { name: "Today" }).click()
   const row = (title: string) => rowIn(page, "[data-task-row]", title)
   const again = page.getByRole("button", { name: "Do it again" })
@@ -180,5 +177,4 @@ test("errands that come back are done again, also by who has left the page witho
   expect(await page.locator("[data-task-row]").count()).toBe(3)
   expect(await page.getByText("late").count()).toBe(0)
   expect(errors).toEqual([])
-  await device.close()
 })
