@@ -2,25 +2,18 @@ import type { Locator, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
 import type { InlineContent } from "../src/model/content/inlineContent.ts"
-import {
-  openApp,
-  openNote,
-  openPage,
-  openReady,
-  outline,
-  type TestApp,
-  waitUntilSaved,
-  writeLine,
-} from "./browser.ts"
+import { goTo, openApp, outline, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
 import { compose, press, typeRandomly } from "./fastHand.ts"
 import { OutlineModel } from "./outlineModel.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 beforeAll(async () => {
   app = await openApp()
 })
 afterAll(() => app.close())
+
+const showNotes = shareDevice(() => app)
 
 interface StoredBlock {
   readonly id: string
@@ -49,10 +42,8 @@ const storedLines = (noteId: string): string[] => {
 
 test("what is typed at full speed into a note is what the server has at the end", async () => {
   const lines = ["one", "two", "three"]
-  const { device, ids } = await openWithNotes(app, "Ann", [{ title: "Note", lines }], {
-    viewport: { width: 2400, height: 800 },
-  })
-  const page = await openNote(device, ids.Note)
+  const { device, page, ids } = await showNotes([{ title: "Note", lines }])
+  await page.setViewportSize({ width: 2400, height: 800 })
   const devtools = await device.newCDPSession(page)
   const first = page.locator("[data-outline] [data-block-text]").first()
   await first.waitFor()
@@ -73,8 +64,7 @@ test("what is typed at full speed into a note is what the server has at the end"
 })
 
 test("one goes on writing behind a pasted table", async () => {
-  const { device, ids } = await openWithNotes(app, "Cleo", [{ title: "Note", lines: ["one"] }])
-  const page = await openNote(device, ids.Note)
+  const { page, ids } = await showNotes([{ title: "Note", lines: ["one"] }])
   await writeLine(page, "two")
   await page.evaluate(() => {
     const clipboardData = new DataTransfer()
@@ -90,8 +80,7 @@ test("one goes on writing behind a pasted table", async () => {
 
 test("a press anywhere below a short text goes on with it", async () => {
   const note = { title: "Note", properties: { layout: "document" }, lines: ["one"] }
-  const { device, ids } = await openWithNotes(app, "Hugo", [note])
-  const page = await openNote(device, ids.Note)
+  const { page, ids } = await showNotes([note])
   const text = (await page.getByText("one").boundingBox())!
   await page.mouse.click(text.x + 40, text.y + 200)
   // If the line were selected, "d" would delete it.
@@ -107,43 +96,39 @@ test("a press anywhere below a short text goes on with it", async () => {
   await expect.poll(() => storedLines(ids.Note!)).toEqual([""])
 })
 
-const linkNewPage = async ({ keyboard }: Page): Promise<void> => {
+const linkNewPage = async ({ keyboard }: Page, title: string): Promise<void> => {
   await keyboard.press("End")
   await keyboard.type(" /subpage")
   await keyboard.press("Enter")
-  await keyboard.type("New")
+  await keyboard.type(title)
   await keyboard.press("Enter")
   await keyboard.type(" and more")
 }
 
 test("one goes on writing in the panel behind a link to a new page", async () => {
   const notes = [{ title: "Note", lines: [{ to: "Beside" }] }, { title: "Beside" }]
-  const { device, ids } = await openWithNotes(app, "Emil", notes)
-  const page = await openNote(device, ids.Note)
+  const { page, ids } = await showNotes(notes)
   await page.locator("[data-wiki-link]").click({ modifiers: ["Shift"] })
   await page.locator("[data-panel-object]").getByText("A line").click()
-  await linkNewPage(page)
+  await linkNewPage(page, "Under it")
   await expect.poll(() => storedLines(ids.Beside!)).toEqual(["A line ? and more"])
-  await page.getByRole("tab", { name: "New" }).waitFor()
+  await page.getByRole("tab", { name: "Under it" }).waitFor()
 })
 
 test("one goes on writing in a narrow window behind a link to a new page", async () => {
-  const { device, ids } = await openWithNotes(app, "Finn", [{ title: "Note" }], {
-    viewport: { width: 700, height: 800 },
-  })
-  const page = await openNote(device, ids.Note)
+  const { page, ids } = await showNotes([{ title: "Note" }])
+  await page.setViewportSize({ width: 700, height: 800 })
   await page.getByText("A line").click()
-  await linkNewPage(page)
+  await linkNewPage(page, "New")
   await expect.poll(() => storedLines(ids.Note!)).toEqual(["A line ? and more"])
 })
 
 test("a day's note has every key since the click that began it", async () => {
-  const page = await openPage(await app.openDevice("Ben"), "/journal/2024-03-05")
-  const devtools = await page.context().newCDPSession(page)
+  const { device, page } = await showNotes([{ title: "Note" }])
+  const devtools = await device.newCDPSession(page)
   const rows = page.locator("[data-outline] [data-block-text]")
   const write = async (day: string, type: () => Promise<unknown>) => {
-    await page.goto(`/app/?debug#/journal/${day}`)
-    await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+    await goTo(page, `/journal/${day}`)
     await page.locator("[data-start-writing]").click()
     await type()
     await page.locator("[data-block-editor]").waitFor()
@@ -160,11 +145,11 @@ test("a day's note has every key since the click that began it", async () => {
 })
 
 test("the caret of a new note comes between two words of an input method, not into one", async () => {
-  const page = await openPage(await app.openDevice("Gina"), "/journal/2024-03-05")
-  const devtools = await page.context().newCDPSession(page)
+  const { device, page } = await showNotes([{ title: "Note" }])
+  const devtools = await device.newCDPSession(page)
   const begin = (text: string) =>
     devtools.send("Input.imeSetComposition", { text, selectionStart: 1, selectionEnd: 1 })
-  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  await goTo(page, "/journal/2024-03-07")
   await page.locator("[data-start-writing]").click()
   await begin("n")
   await page.locator("[data-block-editor]").waitFor()
@@ -178,8 +163,7 @@ test("the caret of a new note comes between two words of an input method, not in
 })
 
 test("a part has every key since the press that began it, until another line is pressed", async () => {
-  const { device, ids } = await openWithNotes(app, "Dora", [{ title: "Note", lines: [""] }])
-  const page = await openNote(device, ids.Note)
+  const { device, page } = await showNotes([{ title: "Note", lines: ["", "Below"] }])
   const devtools = await device.newCDPSession(page)
   const type = (...keys: string[]) => keys.flatMap(key => press(devtools, key))
   /** Answers a function that presses the element without waiting for the page. */
@@ -194,7 +178,6 @@ test("a part has every key since the press that began it, until another line is 
   const startOf = (part: string) => page.getByRole("button", { name: `Start writing ${part}` })
   const linesOf = (part: string) => page.locator(`[data-part="${part}"] [data-block-text]`)
   await startOf("agency").waitFor()
-  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
 
   // Outside of a text, "d" and "g t" would be commands.
   const pressAgency = await pressOn(startOf("agency"))
@@ -204,16 +187,17 @@ test("a part has every key since the press that began it, until another line is 
   expect((await linesOf("agency").allInnerTexts()).slice(1, 3)).toEqual(["d", "gt!"])
 
   const pressReference = await pressOn(startOf("reference"))
-  const pressLine = await pressOn(linesOf("notes"))
+  const pressLine = await pressOn(linesOf("notes").first())
   await Promise.all([...pressReference(), ...type("d", "a"), ...pressLine(), ...type("g", "t")])
   await linesOf("reference").getByText("da").waitFor()
   await page.keyboard.type("!")
-  expect(await linesOf("notes").allInnerTexts()).toEqual(["gt!"])
+  expect(await linesOf("notes").allInnerTexts()).toEqual(["gt!", "Below"])
 })
 
 test("a word that an input method began before the application was there comes whole", async () => {
-  const device = await app.openDevice("Hana")
-  await writeLine(await openReady(device), "It rains")
+  const { device, page: before } = await showNotes([{ title: "Note" }])
+  await goTo(before, "/journal")
+  await writeLine(before, "It rains")
   const page = await device.newPage()
   await page.route("**/assets/*.js", async route => {
     await new Promise(done => setTimeout(done, 500))
@@ -235,20 +219,22 @@ test("a word that an input method began before the application was there comes w
   await page.keyboard.type("!")
   const lines = page.locator(`${outline} [data-block-text]`)
   await expect.poll(() => lines.allInnerTexts()).toEqual(["It rains", "你!"])
+  await page.unrouteAll({ behavior: "wait" })
+  await page.close()
 })
 
 test("whoever wrote in a line that was deleted elsewhere while the page was away goes on at the end", async () => {
-  const page = await openReady(await app.openDevice("Iris"))
-  await writeLine(page, "First")
+  const { page } = await showNotes([{ title: "Note", lines: ["First"] }])
   await writeLine(page, "Last")
   await waitUntilSaved(page)
-  await page.addInitScript(() => {
+  const forgetting = await page.addInitScript(() => {
     const key = "plenk-os:written-line"
     const written = JSON.parse(sessionStorage.getItem(key) ?? "null")
     const line = { id: crypto.randomUUID() }
     sessionStorage.setItem(key, JSON.stringify({ ...written, line }))
   })
   await page.reload({ waitUntil: "commit" })
+  await forgetting.dispose()
   await page.locator("textarea:focus").waitFor({ state: "attached" })
   await page.keyboard.type("dad had a map", { delay: 150 })
   const lines = page.locator(`${outline} [data-block-text]`)
@@ -261,9 +247,8 @@ test("what is typed for a note that is still coming stays out of the one in the 
     { title: "Hub", lines: [{ to: "Near" }] },
     { title: "Far", lines: ["Far line"] },
   ]
-  const viewport = { width: 1400, height: 900 }
-  const { device, ids } = await openWithNotes(app, "Jonas", notes, { viewport })
-  const page = await openNote(device, ids.Hub)
+  const { page, ids } = await showNotes(notes, "Hub")
+  await page.setViewportSize({ width: 1400, height: 900 })
   await page.locator("[data-wiki-link]").click({ modifiers: ["Shift"] })
   const near = page.locator("[data-panel-object] [data-outline]").first()
   await near.getByText("Near line").waitFor()
