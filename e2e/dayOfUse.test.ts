@@ -37,7 +37,8 @@ const openDevice = async (options: BrowserContextOptions = {}) => {
   const browser = await openOwnBrowser(app.server, {
     locale: "en-US",
     timezoneId,
-    // In the headless shell lines have moved by themselves, and it isn't known yet why.
+    // On a busy machine lines move too late for this test in either browser. On a quiet one it hasn't
+    // been tried in the headless shell.
     isWholeBrowser: true,
     ...options,
   })

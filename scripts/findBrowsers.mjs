@@ -47,8 +47,8 @@ export const findChromium = () =>
   )
 
 /**
- * Chromium without windows, menus and extensions, which takes half of the processor time. A browser
- * named in `CHROMIUM` stands for both.
+ * Chromium without windows, menus and extensions, which takes up to a fifth less of the processor. A
+ * browser named in `CHROMIUM` stands for both.
  */
 export const findHeadlessShell = () =>
   find(
