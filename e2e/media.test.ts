@@ -3,7 +3,7 @@ import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { collectErrors, openApp, openNote, type TestApp, waitUntilSaved } from "./browser.ts"
 import { drawPicture, recordVideo, silence, type TestFile, textFile } from "./mediaFiles.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -12,6 +12,8 @@ beforeAll(async () => {
 })
 
 afterAll(() => app?.close())
+
+const showNotes = shareDevice(() => app)
 
 const newLine = (page: Page) =>
   page
@@ -32,10 +34,8 @@ const addFiles = async (page: Page, command: string, files: readonly TestFile[])
 }
 
 test("what is added shows here and on another device", async () => {
-  const { device, ids } = await openWithNotes(app, "Ida", [{ title: "Album" }])
-  const page = await openNote(device, ids.Album)
+  const { name, page, ids } = await showNotes([{ title: "Album" }])
   const errors = collectErrors(page)
-  await page.getByText("A line").waitFor()
   await addFiles(page, "Image", [await drawPicture(page, 1600, 900)])
 
   const frame = page.locator("[data-image-frame]")
@@ -77,19 +77,16 @@ test("what is added shows here and on another device", async () => {
 
   await waitUntilSaved(page)
   await page.locator("[data-asset-upload]").first().waitFor({ state: "detached" })
-  const there = await openNote(await app.openDevice("Ida"), ids.Album)
+  const there = await openNote(await app.openDevice(name), ids.Album)
   await there.locator(`[data-image-width="${width}"] img`).waitFor({ timeout: 30_000 })
   await there.locator("[data-audio-block]").getByText("0:03 ·").waitFor()
   await there.getByRole("button", { name: "Download and play" }).click()
   await there.locator("video").waitFor()
   expect(errors).toEqual([])
-  // The limit is long, as two devices exchange files.
-}, 120_000)
+})
 
 test("who adds a file that is no good hears why, and writes on", async () => {
-  const { device, ids } = await openWithNotes(app, "Iwo", [{ title: "Album" }])
-  const page = await openNote(device, ids.Album)
-  await page.getByText("A line").waitFor()
+  const { page } = await showNotes([{ title: "Album" }])
   await addFiles(page, "File", [textFile("empty.txt", "text/plain", "")])
   await page.getByRole("alertdialog").getByText("The file is empty").waitFor()
   await page.keyboard.press("Enter")
@@ -99,10 +96,10 @@ test("who adds a file that is no good hears why, and writes on", async () => {
 })
 
 test("a time in the text takes the video above it there", async () => {
-  const { device, ids } = await openWithNotes(app, "Eva", [{ title: "Film" }])
+  const { page } = await showNotes([{ title: "Film" }])
   const said: string[] = []
   let answerAbout = () => {}
-  await device.route(/youtube\.com\/oembed/, async route => {
+  await page.route(/youtube\.com\/oembed/, async route => {
     await new Promise<void>(resolve => {
       answerAbout = resolve
     })
@@ -111,15 +108,13 @@ test("a time in the text takes the video above it there", async () => {
   })
   const player =
     "<script>onmessage = ({ data }) => fetch('/said?' + encodeURIComponent(data))</script>"
-  await device.route(/youtube\.com\/said/, route => {
+  await page.route(/youtube\.com\/said/, route => {
     said.push(decodeURIComponent(new URL(route.request().url()).search.slice(1)))
     return route.fulfill({ body: "" })
   })
-  await device.route(/youtube\.com\/embed/, route =>
+  await page.route(/youtube\.com\/embed/, route =>
     route.fulfill({ contentType: "text/html", body: player }),
   )
-  const page = await openNote(device, ids.Film)
-  await page.getByText("A line").waitFor()
 
   const asked = page.waitForRequest(/oembed/)
   await choose(page, "Video")
