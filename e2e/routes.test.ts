@@ -4,6 +4,7 @@ import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { createAccount, openClient } from "../harness/testClient.ts"
 import { startPage } from "../harness/testDevices.ts"
 import {
+  goTo,
   openApp,
   openPage,
   openReady,
@@ -11,7 +12,7 @@ import {
   titleField,
   waitUntilSaved,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { seedNotes, waitForNotes } from "./seedNotes.ts"
 
 let app: TestApp
 let page: Page
@@ -28,11 +29,10 @@ beforeAll(async () => {
 afterAll(() => app.close())
 
 test("an address without a place opens the journal, and going back doesn't return to it", async () => {
-  const device = await app.openDevice("Rita")
-  const other = await openPage(device, "")
+  const other = await openPage(page.context(), "")
   await other.waitForURL(/\/app\/\?debug#\/journal$/)
   expect(await other.evaluate(() => history.length)).toBe(2)
-  await device.close()
+  await other.close()
 })
 
 test.for([
@@ -43,18 +43,16 @@ test.for([
   ["/p/main/b/b1", "/o/HOME/b/b1"],
   ["/o/main/z/b1", "/o/HOME"],
 ] as const)("%s leads to %s", async ([from, to]) => {
-  await page.evaluate(path => {
-    location.hash = path
-  }, from)
+  await goTo(page, from)
   const expected = `?debug#${to.replace("HOME", home)}`
   await page.waitForFunction(end => location.href.endsWith(end), expected)
 })
 
 test("an address with a line in it follows a note that is merged or deleted elsewhere", async () => {
   const titles = ["Draft", "Plan", "Gone"]
-  const { device, ids } = await openWithNotes(
+  const ids = await seedNotes(
     app,
-    "Mia",
+    "Rita",
     titles.map(title => ({ title, lines: [`${title}, first`, `${title}, second`] })),
   )
   const { db } = app.server.store!
@@ -63,13 +61,16 @@ test("an address with a line in it follows a note that is merged or deleted else
       .prepare<[string], string>("SELECT id FROM blocks WHERE object_id = ? ORDER BY sort_key")
       .pluck()
       .get(ids[title]!)!
-  const other = await openClient(app.server, await createAccount(app.server, "Mia"))
+  const other = await openClient(app.server, await createAccount(app.server, "Rita"))
   await startPage(other)
   const { data } = other
-  const open = (title: string) => openReady(device, `/o/${ids[title]}/b/${lineOf(title)}`)
-  const draft = await open("Draft")
-  const zoomed = await openReady(device, `/o/${ids.Draft}/z/${lineOf("Draft")}`)
-  const gone = await open("Gone")
+  const open = async (title: string) => {
+    await goTo(page, `/o/${ids[title]}/b/${lineOf(title)}`)
+    await expect.poll(() => titleField(page).inputValue()).toBe(title)
+  }
+  const zoomed = await openReady(page.context(), `/o/${ids.Draft}/z/${lineOf("Draft")}`)
+  await waitForNotes(page, ids)
+  await open("Draft")
 
   const before = await data.loadMergeSnapshot(ids.Draft!, ids.Plan!)
   const nothing = () => {}
@@ -79,12 +80,14 @@ test("an address with a line in it follows a note that is merged or deleted else
     restoreWorkspace: nothing,
     tellKeptTags: nothing,
   })
-  await draft.waitForURL(new RegExp(`/o/${ids.Plan}/b/${lineOf("Draft")}$`))
+  await page.waitForURL(new RegExp(`/o/${ids.Plan}/b/${lineOf("Draft")}$`))
   await zoomed.waitForURL(new RegExp(`/o/${ids.Plan}/z/`))
-  expect(await titleField(draft).inputValue()).toBe("Plan")
+  expect(await titleField(page).inputValue()).toBe("Plan")
 
+  await open("Gone")
   await data.trashUndoably(ids.Gone!)
   await data.deleteForever([ids.Gone!])
-  await gone.waitForURL(/#\/journal$/)
+  await page.waitForURL(/#\/journal$/)
   await other.close()
+  await zoomed.close()
 })
