@@ -509,6 +509,14 @@ describe("keys", () => {
     await page.keyboard.press("Escape")
     await search.waitFor({ state: "detached" })
     await page.locator("body:not(:has(:focus))").waitFor()
+
+    await page.reload()
+    await waitUntilSaved(page)
+    await page.keyboard.press("Control+k")
+    await page.keyboard.type("gamma")
+    // Pressed before the search is there.
+    await page.keyboard.press("Enter")
+    await page.waitForURL(`**/o/${ids.Gamma}`)
   })
 
   test("are text for what they have opened, while its code still loads", async () => {

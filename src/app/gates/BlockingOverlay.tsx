@@ -1,7 +1,6 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "react"
 import { isCaretComing } from "#editor/surface/comingCaret.ts"
-import { captureCaret } from "#model/store/outlineHooks.ts"
-import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
+import { resumeWriting } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -45,12 +44,7 @@ const useBlocking = (
       endKeys()
       endInert()
       if (before instanceof HTMLElement && before.isConnected) before.focus()
-      // A text that was opened meanwhile could not get the focus; it does now.
-      const opened = captureCaret(outlineStore.getState())
-      if (opened?.editing && document.activeElement === document.body) {
-        setEditing(null)
-        resumeWriting(opened)
-      } else resumeWriting(caret)
+      resumeWriting(caret)
     }
   }, [ref, everything, fading])
 

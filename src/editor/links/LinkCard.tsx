@@ -1,10 +1,10 @@
 /** The common parts of the cards beside links. */
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef } from "react"
+import { resumeWriting } from "#model/store/outlineStore.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { placePopup } from "#shared/lib/placePopup.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
-import { returnToText } from "../surface/sharedEditor.ts"
 import type { CardAnchor } from "./linkSpots.ts"
 
 export type CardMode = "card" | "edit"
@@ -49,7 +49,7 @@ export const LinkCardShell = ({
     if (event.key !== "Escape" || isComposingKey(event.nativeEvent)) return
     event.preventDefault()
     onClose()
-    returnToText()
+    resumeWriting()
   }
   return (
     <EditorPopup
@@ -155,7 +155,7 @@ export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElemen
       if (mode === "closed" || isInCard(target)) return
       latest.current.close()
       // The text has the focus again before the press has its usual effect, such as ending the editing.
-      if (mode === "edit") returnToText()
+      if (mode === "edit") resumeWriting()
     }
     /** Closes the card when somebody scrolls or types. */
     const goOn = () => {

@@ -11,6 +11,7 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isFileLink, isOpenableHref, linkDisplayText } from "#model/links/fileLinks.ts"
+import { resumeWriting } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -18,7 +19,6 @@ import { TextField } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import { returnToText } from "../surface/sharedEditor.ts"
 import { editLinkRun, readTypedAddress } from "./editLinks.ts"
 import { type CardMode, LinkCardShell, useHoverCard } from "./LinkCard.tsx"
 import {
@@ -76,7 +76,7 @@ const LinkEditForm = ({ href, text: written, spot }: LinkCard) => {
   const [error, setError] = useState<MessageKey | null>(null)
   const leave = () => {
     close()
-    returnToText()
+    resumeWriting()
   }
   const save = (event: FormEvent) => {
     event.preventDefault()

@@ -4,7 +4,7 @@ import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -14,7 +14,6 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { returnToText } from "../surface/sharedEditor.ts"
 import { editWikiLink } from "./editLinks.ts"
 import { type CardMode, LinkCardShell, useHoverCard } from "./LinkCard.tsx"
 import {
@@ -50,7 +49,7 @@ const close = (): void => wikiEditStore.setState({ open: false })
 
 const leave = (): void => {
   close()
-  returnToText()
+  resumeWriting()
 }
 
 export const editWikiLinkAtCaret = (link: WikiEditAtCaret): void =>

@@ -8,6 +8,7 @@ import {
   useEffect,
 } from "react"
 import { createPortal } from "react-dom"
+import { resumeWriting } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { useClosingByBack } from "#shared/controls/closeByBack.ts"
@@ -15,10 +16,11 @@ import { PressShield } from "#shared/controls/PressShield.tsx"
 import { keepPopupEvents } from "#shared/controls/popupEvents.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
+import { isInText } from "#shared/lib/keyOwner.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { placeListBelow } from "#shared/lib/placePopup.ts"
 import { coveredByKeyboard } from "#shared/lib/platform.ts"
-import { activeEditor, locateBlock, returnToText } from "../surface/sharedEditor.ts"
+import { activeEditor, locateBlock } from "../surface/sharedEditor.ts"
 import { caretAnchorAt } from "./linkInsertion.ts"
 import type { CaretAnchor } from "./suggestState.ts"
 
@@ -48,8 +50,8 @@ export const EditorPopup = ({
   ...props
 }: EditorPopupProps) => {
   const press = (event: MouseEvent<HTMLDivElement>) => {
-    const isInput = (event.target as Element).closest("input, textarea") !== null
-    if (keepFocus && !(isInput && keepFocus === "exceptInputs")) event.preventDefault()
+    const isInput = keepFocus === "exceptInputs" && isInText(event.target)
+    if (keepFocus && !isInput) event.preventDefault()
     onMouseDown?.(event)
   }
   const ownKeys = {
@@ -120,7 +122,7 @@ export const createCaretPick = () => {
       store.setState({ pick: caretAnchorAt(view, from) })
     },
     close: (): void => {
-      if (take()) returnToText()
+      if (take()) resumeWriting()
     },
     /** Closes the popup and calls `put` with the place of the caret. */
     finish: (put: (view: EditorView, at: number) => void): void => {

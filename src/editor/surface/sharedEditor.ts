@@ -14,7 +14,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
-import { setCaretReader } from "#model/store/outlineHooks.ts"
+import { setCaretReader, setFocusText } from "#model/store/outlineHooks.ts"
 import {
   type CaretRequest,
   currentPane,
@@ -42,7 +42,7 @@ import { dismissTriggers } from "../menus/triggers.ts"
 import { closeFormatToolbar, showFormatToolbar } from "../toolbar/formatToolbarStore.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
 import { chooseSideOfWrap, placeCaret, readDomSelection, renewCaret, selectionIn } from "./caret.ts"
-import { focusWithKeys, leaveComingCaret } from "./comingCaret.ts"
+import { focusWithKeys, isCaretComing, leaveComingCaret } from "./comingCaret.ts"
 import { afterComposition } from "./composition.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { holdsCode, textStart } from "./editorText.ts"
@@ -452,11 +452,6 @@ const createView = (): EditorView =>
     },
   })
 
-/** Returns the focus to the text that was edited before a popup took it. */
-export const returnToText = (): void => {
-  if (outlineStore.getState().editing) activeEditor?.view.focus()
-}
-
 let isInstalled = false
 
 /** Connects the editor with the store. Only the first call counts. */
@@ -469,5 +464,7 @@ export const connectEditor = (): void => {
     const offset = readDomSelection(view).selection.from - 1
     return { id, offset, isComposing: view.composing }
   })
+  // Letters that were typed ahead take the focus along when they come into the text.
+  setFocusText(() => isCaretComing() || activeEditor?.view.focus())
   outlineStore.subscribe(followStore)
 }

@@ -7,7 +7,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { currentLanguage, translate, translateAny } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
@@ -17,7 +17,6 @@ import { classRows } from "../menus/objectSuggestions.ts"
 import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
 import type { SuggestItem } from "../menus/suggestState.ts"
 import { contentBetween, contentFragment } from "../surface/editorText.ts"
-import { returnToText } from "../surface/sharedEditor.ts"
 import { pressKey } from "../surface/typedKeys.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
@@ -59,7 +58,7 @@ const insertLink = (view: EditorView, item: SuggestItem, typed: string): void =>
   const label = link?.node.attrs.label
   insertObjectLink(view, from, target, { to, label, ...(marks && { marks }) })
   closeFormatToolbar()
-  returnToText()
+  resumeWriting()
 }
 
 const markNames = new Set(["bold", "italic", "underline", "strike", "highlight"])

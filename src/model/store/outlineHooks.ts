@@ -41,11 +41,17 @@ export interface HistoryFailure {
 }
 
 let readCaret: CaretReader = () => null
+/** Gives the keys to the text that has the caret. */
+export let focusText: () => void = () => {}
 export let showRestored: (restored: Restored) => void = () => {}
 export let historyFailed: (failure: HistoryFailure) => void = () => {}
 
 export const setCaretReader = (reader: CaretReader): void => {
   readCaret = reader
+}
+
+export const setFocusText = (focus: typeof focusText): void => {
+  focusText = focus
 }
 
 export const setShowRestored = (show: typeof showRestored): void => {

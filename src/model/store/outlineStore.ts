@@ -24,7 +24,7 @@ import { type OpResult, runTreeOp, unchangedResult } from "../ops/applyTreeOp.ts
 import { moveToOtherTree } from "../ops/outlineMoves.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
 import { changeOf, loseSteps, newEntry, pushEntry, recordEdit, withoutStepsOf } from "./history.ts"
-import { captureCaret } from "./outlineHooks.ts"
+import { captureCaret, focusText } from "./outlineHooks.ts"
 import {
   type BlockSelection,
   basePaneKey,
@@ -108,11 +108,13 @@ const leavePanes = (
 }
 
 /**
- * Gives the caret back to a text that was covered, by a dialog for example. Without a caret the next
- * letters would be commands. If the user has turned to another text, nothing changes.
+ * Gives the keys back to a text that was covered, by a dialog for example. Without them the next letters
+ * would be commands. The caret is only needed if the text has lost it. If the user has turned to another
+ * text or selected lines, it stays there.
  */
-export const resumeWriting = (caret: CaretSnapshot | null): void => {
+export const resumeWriting = (caret: CaretSnapshot | null = null): void => {
   const state = outlineStore.getState()
+  if (state.editing) focusText()
   const editing = state.editing || state.selection ? null : caret?.editing
   if (editing && resolvePane(state, editing.pane)?.tree.blocks.has(editing.id)) {
     setEditing({ ...editing, caret: { unscrolled: editing.caret } })

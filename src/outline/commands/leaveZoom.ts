@@ -35,7 +35,8 @@ const blockInSight = (pane: string, id: string): string => {
   return nearestVisibleAncestor(place.tree, id, place.scope) ?? place.scope ?? id
 }
 
-const showRow = (pane: string, id: string): void => {
+/** Scrolls to a row. It may be far from the visible ones, and is then not drawn yet. */
+export const showRow = (pane: string, id: string): void => {
   flushSync(() => drawRow(pane, id))
   scrollToRow(pane, id)
 }

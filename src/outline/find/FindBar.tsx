@@ -1,7 +1,6 @@
 /** The bar to find and replace text in the note on one side of the window. */
 import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, X } from "lucide-react"
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react"
-import { flushSync } from "react-dom"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { type FindHost, getFindHost } from "#core/navigation/notes/findHost.ts"
 import { useRoute } from "#core/navigation/routes/router.ts"
@@ -20,8 +19,7 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { drawRow } from "../pane/drawnRows.ts"
-import { scrollToRow } from "../selection/rowElements.ts"
+import { showRow } from "../commands/leaveZoom.ts"
 import { currentIndex, findInNote } from "./findInNote.ts"
 import { clearFindMarks, drawFindMarks, findScroller } from "./findMarks.ts"
 import { replaceAll, replaceCurrent } from "./findReplace.ts"
@@ -45,9 +43,7 @@ const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
   const { id, pane } = place.editing
   if (!resolvePane(outlineStore.getState(), pane)?.tree.blocks.has(id)) return
   setSelection({ anchor: id, head: id }, pane)
-  // The row may be far from the last match, and is then not drawn yet.
-  flushSync(() => drawRow(pane, id))
-  scrollToRow(pane, id)
+  showRow(pane, id)
   tellHand({ type: "caretComing", place })
 }
 

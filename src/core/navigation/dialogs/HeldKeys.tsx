@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { translate } from "#model/i18n/translate.ts"
+import { resumeWriting } from "#model/store/outlineStore.ts"
 import { afterWord, makeHiddenField } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -23,23 +24,6 @@ interface HeldKeysProps {
   readonly close?: (() => void) | undefined
 }
 
-/**
- * Returns a function that gives the focus back to the element that has it now, with
- * the caret in its old place.
- */
-const keepFocusPlace = (): (() => void) => {
-  const { activeElement } = document
-  const selection = document.getSelection()
-  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : null
-  return () => {
-    if (!(activeElement instanceof HTMLElement)) return
-    activeElement.focus({ preventScroll: true })
-    if (!range || !activeElement.isContentEditable) return
-    selection?.removeAllRanges()
-    selection?.addRange(range)
-  }
-}
-
 /** Presses Enter in a field, after the field has drawn its answer to the text that was just inserted. */
 const pressEnter = async (field: Element): Promise<void> => {
   await new Promise(resolve => setTimeout(resolve))
@@ -55,32 +39,27 @@ const pressEnter = async (field: Element): Promise<void> => {
  */
 export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProps) => {
   const place = useRef<HTMLSpanElement>(null)
-  const [goBack] = useState(keepFocusPlace)
+  const [opener] = useState(() => document.activeElement)
 
   useLayoutEffect(() => {
     const field = makeHiddenField()
     Object.assign(field.style, { width: "1px", pointerEvents: "none" })
     field.ariaLabel = translate("graphTools.loadingView")
     field.value = module.heldText
-    /** The text in the field when Enter was pressed. */
-    let entered: string | null = null
     field.addEventListener("keydown", event => {
-      const { key, ctrlKey, metaKey, shiftKey } = event
-      if (isComposingKey(event)) return
-      if (key === "Escape" && close) {
-        event.preventDefault()
-        close()
-      }
-      if (key !== "Enter") return
+      if (event.key !== "Escape" || !close || isComposingKey(event)) return
       event.preventDefault()
-      if (!ctrlKey && !metaKey && !shiftKey) entered = field.value
+      close()
     })
     place.current!.append(field)
     field.focus({ preventScroll: true })
     let isOver = false
     const returnFocus = () => {
       if (!isDialog || document.activeElement !== field) return
-      goBack()
+      // The focus alone would put the caret at the start of a text.
+      if (opener instanceof HTMLElement && !opener.isContentEditable)
+        opener.focus({ preventScroll: true })
+      else resumeWriting()
       // The dialog takes the focused element as the place to return to, which must not be this field.
       if (document.activeElement === field) field.blur()
     }
@@ -88,16 +67,17 @@ export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProp
       if (isOver) return
       isOver = true
       const { value } = field
-      module.heldText = module.loaded() ? "" : value
+      const text = value.replace(/\n$/, "")
+      module.heldText = module.loaded() ? "" : text
       returnFocus()
       // Drawn at once, together with the effect that gives it the focus: no key can come in between.
       flushSync(show)
       const { activeElement } = document
-      if (!value || !activeElement || !isInside(activeElement, ["input", "textarea"])) return
-      document.execCommand("insertText", false, value)
+      if (!text || !activeElement || !isInside(activeElement, ["input", "textarea"])) return
+      document.execCommand("insertText", false, text)
       // After Enter, more text may have been typed. Then the user sees all of it in the
       // field, and nothing is sent.
-      if (entered === value) void pressEnter(activeElement)
+      if (text !== value && !text.includes("\n")) void pressEnter(activeElement)
     }
     const load = async () => {
       await module.preload()
