@@ -42,16 +42,18 @@ import { forgetFirstWords, storedWordsOf, takeFirstField } from "./firstField.ts
 import { typeText } from "./typedKeys.ts"
 import { type AwaitedNote, unfinishedText, writeAtOnce, writeTypedText } from "./typedText.ts"
 
-/** The place for the caret once the pane shows the note. */
-export interface Destination {
-  readonly pane: string
-  /**
-   * "typed" is the end of the text, where a new line is only made for the first letter, so that reading
-   * changes nothing. An id names a line.
-   */
-  readonly line: "first" | "end" | "typed" | Pick<EditingState, "id" | "cell">
-  readonly caret?: CaretRequest
-}
+/** The place for the caret once the pane shows the note: in a certain line, or in whichever is there. */
+export type Destination =
+  | EditingState
+  | {
+      readonly pane: string
+      /**
+       * "typed" is the end of the text, where a new line is only made for the first letter, so that reading
+       * changes nothing.
+       */
+      readonly line: "first" | "end" | "typed"
+      readonly caret?: CaretRequest
+    }
 
 export interface ComingCaret {
   /** Gives the caret up. Its letters are still written into the note. */
@@ -133,22 +135,22 @@ const arrive = (): void => {
   const { editing } = outlineStore.getState()
   if (!coming?.to || editing || isInPopup(document.activeElement)) return
   const { field, page, to } = coming
-  const { pane, line, caret = "end" } = to
+  const { pane, caret = "end" } = to
   const shown = resolvePane(outlineStore.getState(), pane)
   if (!shown || shown.objectId !== page || isZoomComing(shown)) return
+  if ("id" in to) {
+    // The line can still appear.
+    if (shown.tree.blocks.has(to.id)) setEditing(to)
+    return
+  }
+  const { line } = to
   if (line === "end" || (line === "typed" && field.value)) {
     writeAtEnd(pane, line === "end" ? caret : "end")
     return
   }
-  const id =
-    line === "first"
-      ? firstLineOf(shown.tree, shown.scope)
-      : line === "typed"
-        ? freeLineInSight(shown)
-        : line.id
-  const cell = typeof line === "object" && line.cell
-  if (id && shown.tree.blocks.has(id)) setEditing({ id, caret, pane, ...(cell && { cell }) })
-  // If there is no first line, the caret has nowhere to go. A certain line can still appear.
+  const id = line === "first" ? firstLineOf(shown.tree, shown.scope) : freeLineInSight(shown)
+  if (id) setEditing({ id, caret, pane })
+  // If there is no first line, the caret has nowhere to go.
   else if (line === "first") coming.caret.leave()
 }
 
@@ -312,14 +314,13 @@ export const expectCaret = (
 const longestDrawing = 3000
 
 /** Continues in a line that is drawn anew, or at the end of its note if the line doesn't show any more. */
-export const expectLine = (note: AwaitedNote, { pane, id, cell, caret }: EditingState): void => {
-  const line = { id, ...(cell && { cell }) }
-  const to = { pane, line, caret: { unscrolled: caret } }
+export const expectLine = (note: AwaitedNote, line: EditingState): void => {
+  const to = { ...line, caret: { unscrolled: line.caret } }
   const coming = expectCaret(document.body, note, { label: translate("blockMenu.text"), to })
   const goOnAtEnd = async () => {
     await whenNotesRead()
     await pause(longestDrawing)
-    coming.goTo({ pane: notePane(pane), line: "typed" })
+    coming.goTo({ pane: notePane(line.pane), line: "typed" })
   }
   void goOnAtEnd()
 }

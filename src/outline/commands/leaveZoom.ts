@@ -116,7 +116,7 @@ const waitForLine = (
   const coming = expectCaret(document.body, note, { label: translate("blockMenu.text") })
   const goThere = () => {
     const pane = findPane()
-    if (pane) coming.goTo({ pane, line, caret: line.caret })
+    if (pane) coming.goTo({ ...line, pane })
     if (pane || !coming.isLast()) stop()
   }
   const stop = outlineStore.subscribe(() => queueMicrotask(goThere))
