@@ -5,6 +5,7 @@ import {
   carry,
   deleteForGood,
   hasAllBack,
+  letGoOf,
   linesOnServer,
   openBoth,
   openDevice,
@@ -25,6 +26,7 @@ test("a line that went to a note whose text only the lost device had stays in it
   await carry(laptop, journal, project)
   await shows(phone, journal, "shopping")
   await hasAllBack(phone)
+  await letGoOf(phone, journal)
   laptop.goOffline()
 
   await restore()
@@ -32,6 +34,49 @@ test("a line that went to a note whose text only the lost device had stays in it
   await hasAllBack(phone)
   expect(linesOnServer(journal)).toEqual(["call Tom", "shopping"])
 }, 60_000)
+
+test.each<{ way: string; go: (laptop: TestClient, note: string) => unknown }>([
+  {
+    way: "by hand",
+    go: (laptop, objectId) => {
+      const ids = [topBlocks(laptop, objectId)[1]!]
+      laptop.data.dispatch({ type: "delete", ids }, undefined, { objectId })
+    },
+  },
+  {
+    way: "by the server, which put the note back to an earlier version",
+    go: async ({ data }, note) => {
+      const first = (await data.loadHistoryPoints(note)).at(-1)!
+      await data.restoreHistoryPoint(note, first.at)
+    },
+  },
+])(
+  "a line stays deleted when a device comes that only heard of that, and lacks the text of a note written since: $way",
+  async ({ go }) => {
+    const { laptop, phone } = await openBoth()
+    const note = await sharePlan(laptop, phone, "one")
+    const project = await createNote(laptop, "Project", line("old"))
+    await openOn([laptop], project)
+    const blocks = [line("two")]
+    const afterId = topBlocks(phone, note)[0]!
+    phone.data.dispatch({ type: "insertAfter", afterId, blocks }, undefined, { objectId: note })
+    await shows(laptop, note, "one", "two")
+    for (const client of [laptop, phone]) await hasAllBack(client)
+    const restore = await server.backUp()
+    await go(laptop, note)
+    write(laptop, project, topBlocks(laptop, project)[0]!, "new")
+    await hasAllBack(laptop)
+    await shows(phone, note, "one")
+    await hasAllBack(phone)
+    laptop.goOffline()
+
+    await restore()
+    await phone.goOnline()
+    await hasAllBack(phone)
+    expect(linesOnServer(note)).toEqual(["one"])
+  },
+  60_000,
+)
 
 test("a line and a note stay deleted when only a device comes that slept through their last edits", async () => {
   const { laptop, phone } = await openBoth()

@@ -2,9 +2,10 @@ import { randomBytes } from "node:crypto"
 import { crc32 } from "node:zlib"
 import type { Database } from "better-sqlite3"
 import { serialize } from "bson"
+import { movedLines } from "#exchange/returnedRows.ts"
 import { type SyncedTable, syncedTableEntries, syncedTables } from "#exchange/syncedTables.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
-import { type Row, type SqlValue, tableRules } from "./buckets.ts"
+import { bodyBucket, type Row, type SqlValue, tableRules } from "./buckets.ts"
 
 /**
  * The rows of the synced tables, and the stream of operations that brings them to devices.
@@ -24,6 +25,8 @@ export interface RowStore {
   writeRow(table: SyncedTable, row: Row): void
   /** Deletes the row here and on devices. */
   removeRow(table: SyncedTable, id: string): void
+  /** Tells devices that the line wasn't deleted from its old note but is in another one now. */
+  tellMoved(from: string, line: Row): void
   readonly start: ServerStart
   /** The lowest `version` that a row can get in this run of the server. */
   firstVersion(): number
@@ -139,7 +142,7 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
   /** `data` is the row as JSON text, or null if devices have to delete the row. */
   const appendOp = (
     bucket: string,
-    table: SyncedTable,
+    table: SyncedTable | typeof movedLines,
     id: string,
     data: string | null,
     replaces: number | null,
@@ -238,6 +241,9 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
     removeRow: (table, id) => {
       stream(table, id, null)
       of(table).remove.run(id)
+    },
+    tellMoved: (from, { id, version }) => {
+      appendOp(bodyBucket(from), movedLines, id, JSON.stringify({ version }), null)
     },
   }
 }

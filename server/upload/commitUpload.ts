@@ -198,6 +198,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
     store.writeRow("blocks", row)
     if (before && before.object_id !== after.object_id) {
       moveConflicts(store, after.id, String(after.object_id))
+      if (isRowThere(row)) store.tellMoved(String(before.object_id), row)
     }
     return row
   }

@@ -11,3 +11,9 @@ export const deletionsTx = -(2 ** 40)
 
 /** Stands behind the device's name when it sends what it had received, and not written itself. */
 export const receivedMark = "-received"
+
+/**
+ * The type of the rows that name the lines which a note has lost to another one, with their version there.
+ * Other lines that vanish from a note were deleted.
+ */
+export const movedLines = "moved_lines"

@@ -1,4 +1,5 @@
 import type { LockContext } from "@powersync/common"
+import { movedLines } from "#exchange/returnedRows.ts"
 import {
   type SyncedTable,
   type SyncedTableSpec,
@@ -133,6 +134,9 @@ const objectChangeStatements = [
   }),
 ]
 
+const isKnownSince = (id: string, condition: string) =>
+  `EXISTS (SELECT 1 FROM local_deletions WHERE row_id = ${id} AND version ${condition})`
+
 /**
  * Remembers what other devices have deleted, with the version of its last state here. Lines that
  * leave together with the whole text of their note weren't deleted, and those of a deleted note come
@@ -147,15 +151,28 @@ const deletionStatements = [
   FOR EACH ROW WHEN powersync_in_sync_operation()
   BEGIN
     INSERT OR REPLACE INTO local_deletions (row_id, type, version, op)
-    SELECT OLD.id, 'heard ${table}', OLD.version, last_op FROM ps_buckets
+    SELECT OLD.id, 'gone ${table}', OLD.version, last_op FROM ps_buckets
     WHERE name = (SELECT substr(name, 1, 9) FROM ps_buckets LIMIT 1) || ${bucket}
-      AND EXISTS (SELECT 1 FROM ps_oplog WHERE row_type = ${owner});
+      AND EXISTS (SELECT 1 FROM ps_oplog WHERE row_type = ${owner})
+      AND NOT ${isKnownSince("OLD.id", "> OLD.version")};
   END`,
   `CREATE TRIGGER IF NOT EXISTS ${table}_came_back AFTER INSERT ON ${table}
   BEGIN
     DELETE FROM local_deletions WHERE row_id = NEW.id;
   END`,
 ])
+
+/**
+ * A line that went to another note wasn't deleted. The sync client can bring this before or after the line
+ * vanishes from the old note.
+ */
+const moveStatement = `CREATE TRIGGER IF NOT EXISTS line_moved_elsewhere AFTER INSERT ON ps_untyped
+  FOR EACH ROW WHEN NEW.type = '${movedLines}'
+  BEGIN
+    INSERT OR REPLACE INTO local_deletions (row_id, type, version, op)
+    SELECT NEW.id, 'moved', NEW.data ->> 'version', 0
+    WHERE NOT ${isKnownSince("NEW.id", ">= NEW.data ->> 'version'")};
+  END`
 
 // Uploading local writes
 
@@ -263,6 +280,7 @@ export const schemaStatements: readonly string[] = [
   ...collapseStatements,
   ...objectChangeStatements,
   ...deletionStatements,
+  moveStatement,
 ]
 
 const tableNames = syncedTableEntries.map(([table]) => `'${table}'`).join(", ")

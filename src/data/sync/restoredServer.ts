@@ -193,33 +193,24 @@ const queueReturned = [
 ]
 
 /**
- * Whether a note has changed since the last state of a deleted line, and its text is only on other devices.
- * The line may have been moved or copied there.
- */
-const mayBeElsewhere = `version < (
-    SELECT ifnull(max(data ->> 'version'), 0) FROM ps_oplog AS note
-    WHERE row_type = 'objects' AND NOT EXISTS (
-      SELECT 1 FROM ps_buckets
-      WHERE name = (SELECT substr(name, 1, 9) FROM ps_buckets LIMIT 1) || 'body:' || note.row_id
-    )
-  )`
-
-/**
  * The last version at which a row was surely still deleted. If another device deleted it, that is the
  * latest version that this device has received.
  */
-const goneAt = `iif(type LIKE 'heard %', max(version, (
+const goneAt = `iif(type LIKE 'gone %', max(version, (
     SELECT ifnull(max(data ->> 'version'), 0) FROM ps_oplog WHERE row_type = 'objects'
   )), version)`
 
-/** Queues the deletions of this device and of others, except for rows that exist again. */
+/**
+ * Queues the deletions of this device and of others, except for rows that exist again. Those that an earlier
+ * version of the application has 'heard' of can be lines that went to another note.
+ */
 const queueDeletions = (restoredFrom: number) => [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
-  SELECT ${deletionsTx}, json_object('op', 'DELETE', 'type', replace(type, 'heard ', ''), 'id', row_id,
+  SELECT ${deletionsTx}, json_object('op', 'DELETE', 'type', replace(type, 'gone ', ''), 'id', row_id,
     'metadata', gone_at, 'data', json_object('base_version', max(gone_at, 0)))
   FROM (
     SELECT rowid AS place, *, ${goneAt} AS gone_at FROM local_deletions
-    WHERE op > ${restoredFrom} AND NOT (type = 'heard blocks' AND ${mayBeElsewhere})
+    WHERE op > ${restoredFrom} AND type NOT LIKE 'heard %'
   )
   WHERE row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
     AND row_id NOT IN (SELECT row_id FROM ps_oplog WHERE row_type IN ('blocks', 'objects'))
