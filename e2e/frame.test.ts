@@ -3,12 +3,14 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest"
 import {
   accessProblems,
   collectErrors,
+  goTo,
   openApp,
   openNote,
+  reloadReady,
   type TestApp,
   waitUntilSaved,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { openWithNotes, shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -47,12 +49,12 @@ const expectTabs = (tabs: Locator, ...names: string[]) =>
 
 const heading = (place: Locator, title: string) => place.getByRole("heading", { name: title })
 
-const openNotes = async (name: string, first = "Alpha") => {
-  const { device, ids } = await openWithNotes(app, name, notes)
-  const page = await openNote(device, ids[first])
-  await waitUntilSaved(page)
-  await heading(mainColumn(page), first).waitFor()
-  return { device, page, ids }
+const showNotes = shareDevice(() => app)
+
+const openNotes = async (first = "Alpha") => {
+  const shared = await showNotes(notes, first)
+  await heading(mainColumn(shared.page), first).waitFor()
+  return shared
 }
 
 const openInTab = async (page: Page, title: string) => {
@@ -78,7 +80,7 @@ const drag = async (page: Page, from: Locator, to: { x: number; y: number }) => 
 
 describe("tabs", () => {
   test("are there again after a reload, and the last one leaves the journal", async () => {
-    const { page } = await openNotes("tabs")
+    const { page } = await openNotes()
     await openInTab(page, "Beta")
     await expectTabs(mainTabs(page), "Alpha", "[Beta]")
     const first = mainTabs(page).getByRole("tab", { name: "Alpha" })
@@ -105,7 +107,7 @@ describe("tabs", () => {
   })
 
   test("outlive a database that could not be read", async () => {
-    const { page } = await openNotes("memory")
+    const { page } = await openNotes()
     await mainTabs(page).getByRole("tab").dblclick()
     await mainColumn(page)
       .getByRole("link", { name: "Beta" })
@@ -125,7 +127,7 @@ describe("tabs", () => {
   })
 
   test("follow notes that are merged elsewhere, and make room when one is deleted", async () => {
-    const { page, ids } = await openNotes("merged")
+    const { page, ids } = await openNotes()
     await openInTab(page, "Beta")
     await openInTab(page, "Gamma")
     await mainTabs(page).getByRole("tab", { name: "Alpha" }).click()
@@ -159,7 +161,7 @@ describe("tabs", () => {
   })
 
   test("are dragged within their strip and to the other side", async () => {
-    const { page } = await openNotes("drag")
+    const { page } = await openNotes()
     await openInTab(page, "Beta")
     await openInTab(page, "Gamma")
     await expectTabs(mainTabs(page), "Alpha", "Beta", "[Gamma]")
@@ -195,14 +197,7 @@ describe("tabs", () => {
 
 describe("the place where somebody reads", () => {
   const lines = Array.from({ length: 80 }, (_, n) => `Line ${n}${" and more".repeat((n * 7) % 60)}`)
-  const openLong = async (name: string) => {
-    const long = [{ title: "Long", lines: [{ to: "Beta" }, ...lines] }, { title: "Beta" }]
-    const { device, ids } = await openWithNotes(app, name, long)
-    const page = await openNote(device, ids.Long)
-    await waitUntilSaved(page)
-    await mainColumn(page).getByText("Line 9 ").waitFor()
-    return { page, path: `/o/${ids.Long}` }
-  }
+  const long = [{ title: "Long", lines: [{ to: "Beta" }, ...lines] }, { title: "Beta" }]
   const scroller = (page: Page) => page.locator("main [data-scroll]")
   const offset = (page: Page) => scroller(page).evaluate(({ scrollTop }) => scrollTop)
   const scrollTo = (page: Page, top: number) =>
@@ -216,12 +211,11 @@ describe("the place where somebody reads", () => {
       .toBe(top)
 
   test("is there again in every tab, however late its page comes", async () => {
-    const { page, path } = await openLong("places")
+    const { device, ids } = await openWithNotes(app, "places", long)
+    const path = `/o/${ids.Long}`
+    const page = await openNote(device, ids.Long)
+    await mainColumn(page).getByText("Line 9 ").waitFor()
     await page.setViewportSize({ width: 1280, height: 400 })
-    const go = (hash: string) =>
-      page.evaluate(value => {
-        location.hash = value
-      }, hash)
     const tab = (name: string) => mainTabs(page).getByRole("tab", { name })
     const isBackIn = async (name: string, top: number) => {
       await tab(name).click()
@@ -229,19 +223,19 @@ describe("the place where somebody reads", () => {
     }
     const lastLine = mainColumn(page).locator("[data-block-id]").last()
     const blockId = await lastLine.getAttribute("data-block-id")
-    await go("/journal")
+    await goTo(page, "/journal")
     await mainColumn(page).locator("[data-block-text]").last().click()
     for (let line = 0; line < 20; line++) await page.keyboard.press("Enter")
     await waitUntilSaved(page)
     await scrollTo(page, 300)
     await tab("Journal").dblclick()
-    await go("/shortcuts")
+    await goTo(page, "/shortcuts")
     await heading(mainColumn(page), "Keyboard shortcuts").waitFor()
     await scrollTo(page, 500)
     await tab("Keyboard shortcuts").dblclick()
 
     // The block of a link is shown only once.
-    await go(`${path}/b/${blockId}`)
+    await goTo(page, `${path}/b/${blockId}`)
     await expect.poll(() => offset(page)).toBeGreaterThan(2000)
     await scrollTo(page, 100)
     await isBackIn("Long", 100)
@@ -258,7 +252,8 @@ describe("the place where somebody reads", () => {
   })
 
   test("stays at its height when full screen makes the lines longer", async () => {
-    const { page } = await openLong("zen")
+    const { page } = await showNotes(long)
+    await mainColumn(page).getByText("Line 9 ").waitFor()
     await mainColumn(page)
       .getByRole("link", { name: "Beta" })
       .click({ modifiers: ["Shift"] })
@@ -288,11 +283,13 @@ describe("the place where somebody reads", () => {
 
 describe("a link to a note", () => {
   test("opens it where the keys say", async () => {
-    const { device, page } = await openNotes("links")
+    const { device, page } = await openNotes()
     const link = (place: Locator, title: string) => place.getByRole("link", { name: title })
     const opened = device.waitForEvent("page")
     await link(mainColumn(page), "Beta").click({ modifiers: ["Control"] })
-    await heading(mainColumn(await opened), "Beta").waitFor()
+    const other = await opened
+    await heading(mainColumn(other), "Beta").waitFor()
+    await other.close()
     await expectTabs(mainTabs(page), "[Alpha]")
 
     await link(mainColumn(page), "Beta").click({ modifiers: ["Shift"] })
@@ -306,19 +303,19 @@ describe("a link to a note", () => {
   })
 
   test("opens a tab in the background where the browser has none", async () => {
-    const { device, ids } = await openWithNotes(app, "desktop", notes)
-    await device.addInitScript(() => Object.assign(globalThis, { morviDesktop: {} }))
-    const page = await openNote(device, ids.Alpha)
+    const { device, page } = await openNotes()
+    await page.evaluate("globalThis.morviDesktop = {}")
     const pages = device.pages()
     await mainColumn(page)
       .getByRole("link", { name: "Beta" })
       .click({ modifiers: ["Control"] })
     await expectTabs(mainTabs(page), "[Alpha]", "Beta")
     expect(device.pages()).toEqual(pages)
+    await page.evaluate("delete globalThis.morviDesktop")
   })
 
   test("leaves the note before it on the screen, frozen, until it is loaded", async () => {
-    const { page, ids } = await openNotes("slow")
+    const { page, ids } = await openNotes()
     await page.evaluate(() => {
       const seen: string[] = []
       Object.assign(globalThis, { seen })
@@ -332,9 +329,7 @@ describe("a link to a note", () => {
         attributes: true,
       })
     })
-    await page.evaluate(hash => {
-      location.hash = hash
-    }, `/o/${ids.Beta}`)
+    await goTo(page, `/o/${ids.Beta}`)
     await heading(mainColumn(page), "Beta").waitFor()
     const seen = await page.evaluate(() => (globalThis as never as { seen: string[] }).seen)
     expect(new Set(seen)).toEqual(new Set(["Alpha"]))
@@ -343,12 +338,10 @@ describe("a link to a note", () => {
 })
 
 test("an address leads to where its note or block is now", async () => {
-  const { page, ids } = await openNotes("addresses", "Beta")
+  const { page, ids } = await openNotes("Beta")
   const blockId = await page.locator("main [data-block-id]").first().getAttribute("data-block-id")
   const lead = async (from: string, to: string) => {
-    await page.evaluate(hash => {
-      location.hash = hash
-    }, from)
+    await goTo(page, from)
     await expect.poll(() => new URL(page.url()).hash).toBe(`#${to}`)
   }
   const { Alpha, Beta } = ids
@@ -384,18 +377,19 @@ test("the sidebar has recent notes in sight below five favorites", async () => {
 })
 
 test("a native shell has bars of its own in place of the application's", async () => {
-  const { page } = await openNotes("shell")
+  const { page } = await openNotes()
   const bars = page.locator("[data-app-hide]:visible")
   expect(await bars.count()).toBeGreaterThan(0)
   await page.evaluate(() => {
     document.documentElement.dataset.morviApp = "android"
   })
   expect(await bars.count()).toBe(0)
+  await page.evaluate("delete document.documentElement.dataset.morviApp")
 })
 
 describe("keys", () => {
   test("go places, and act on the note and its tab", async () => {
-    const { page } = await openNotes("keys")
+    const { page } = await openNotes()
     const errors = collectErrors(page)
     /** Without the pause the letter would be part of a word. */
     const command = async (key: string) => {
@@ -420,11 +414,13 @@ describe("keys", () => {
     await panel(page).waitFor({ state: "detached" })
     await command("[")
     await page.locator('[data-slot="sidebar"][data-state="collapsed"]').waitFor()
+    await command("[")
+    await page.locator('[data-slot="sidebar"][data-state="expanded"]').waitFor()
     expect(errors).toEqual([])
   })
 
   test("are text again after a switch of the frame was pressed", async () => {
-    const { page } = await openNotes("switches")
+    const { page } = await openNotes()
     const line = mainColumn(page).locator("[data-block-text]").first()
     await line.click()
     await page.keyboard.press("End")
@@ -453,7 +449,7 @@ describe("keys", () => {
   })
 
   test("are text again after a menu was used", async () => {
-    const { page } = await openNotes("menus")
+    const { page } = await openNotes()
     const line = mainColumn(page).locator("[data-block-text]").first()
     await line.click()
     await page.keyboard.press("End")
@@ -479,9 +475,7 @@ describe("keys", () => {
 
   test("are text again after a popup, which leaves the page where it is", async () => {
     const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}`)
-    const { device, ids } = await openWithNotes(app, "far", [{ title: "Long", lines }])
-    const page = await openNote(device, ids.Long)
-    await waitUntilSaved(page)
+    const { page } = await showNotes([{ title: "Long", lines }])
     const last = mainColumn(page).locator("[data-block-text]").last()
     await last.click()
     await page.keyboard.press("End")
@@ -497,12 +491,12 @@ describe("keys", () => {
   })
 
   test("press no button that a dialog has left the focus on, when nothing had it before", async () => {
-    const { device, ids } = await openWithNotes(app, "nowhere", notes)
-    await device.route(/\/SearchDialog-[^/]+\.js$/, async route => {
+    const { page } = await openNotes()
+    await page.route(/\/SearchDialog-[^/]+\.js$/, async route => {
       await new Promise(resolve => setTimeout(resolve, 1000))
       await route.continue()
     })
-    const page = await openNote(device, ids.Alpha)
+    await reloadReady(page)
     await page.keyboard.press("Control+k")
     const search = page.getByRole("dialog").getByRole("combobox")
     await search.waitFor()
@@ -520,7 +514,7 @@ describe("keys", () => {
   })
 
   test("are text for what they have opened, while its code still loads", async () => {
-    const { device, ids } = await openWithNotes(app, "ahead", notes)
+    const { page } = await openNotes()
     const slow = ["NewNoteForm", "FindBar", "SearchDialog"].map(file => {
       let load = () => {}
       const isLoaded = new Promise<void>(resolve => {
@@ -529,12 +523,12 @@ describe("keys", () => {
       return { file, isLoaded, load }
     })
     for (const { file, isLoaded } of slow) {
-      await device.route(new RegExp(`/${file}-[^/]+\\.js$`), async route => {
+      await page.route(new RegExp(`/${file}-[^/]+\\.js$`), async route => {
         await isLoaded
         await route.continue()
       })
     }
-    const page = await openNote(device, ids.Alpha)
+    await reloadReady(page)
     await waitUntilSaved(page)
     const line = mainColumn(page).locator("[data-block-text]").first()
     for (const [index, key] of ["n", "Control+f", "Control+k"].entries()) {
@@ -562,7 +556,7 @@ describe("keys", () => {
   })
 
   test("belong to the side that was pressed last, not to a link that was followed", async () => {
-    const { page } = await openNotes("sides")
+    const { page } = await openNotes()
     await mainColumn(page)
       .getByRole("link", { name: "Beta" })
       .click({ modifiers: ["Shift"] })
@@ -574,7 +568,7 @@ describe("keys", () => {
   })
 
   test("change nothing that the panel covers in a narrow window", async () => {
-    const { page } = await openNotes("narrow")
+    const { page } = await openNotes()
     await page.setViewportSize({ width: 700, height: 800 })
     await mainColumn(page).locator("[data-block-text]").first().click()
     await page.keyboard.press("Escape")
@@ -589,10 +583,8 @@ describe("keys", () => {
   })
 
   test("belong to the browser where there is no note to find in or to print", async () => {
-    const { page } = await openNotes("browser")
-    await page.evaluate(() => {
-      location.hash = "#/shortcuts"
-    })
+    const { page } = await openNotes()
+    await goTo(page, "/shortcuts")
     await page.getByRole("heading", { name: "Keyboard shortcuts" }).first().waitFor()
     const isTaken = (key: string) =>
       page.evaluate(
@@ -625,7 +617,7 @@ describe("everything has a name and can be read", () => {
   }
 
   test.each(["light", "dark"])("in %s colours", async mode => {
-    const { page } = await openNotes(mode)
+    const { page } = await openNotes()
     await page.evaluate(value => localStorage.setItem("plenk-os:theme", value), mode)
     await page.reload()
     await waitUntilSaved(page)
