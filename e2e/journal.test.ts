@@ -4,12 +4,14 @@ import { mergeDuplicates } from "../server/upload/datedDuplicates.ts"
 import {
   accessProblems,
   collectErrors,
+  goTo,
   openApp,
   openPage,
   outline,
   type TestApp,
   waitUntilSaved,
 } from "./browser.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -30,6 +32,9 @@ const today = dayFromNow(0)
  * High enough to show the lines of a day below its cards, since lines out of sight aren't drawn.
  */
 const tall = { viewport: { width: 1280, height: 1000 } }
+
+const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+const showOnPhone = shareDevice(() => app, phone)
 
 /** Waits for the notes, as the title of a day appears before them. */
 const notesRead = (page: Page) => page.locator("main [role=status]").waitFor({ state: "detached" })
@@ -172,8 +177,9 @@ test("a low window opens today at its top, and follows the caret from the first 
 })
 
 test("a finger presses what it sees, not the buttons of the page's head", async () => {
-  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
-  const page = await openJournal(await app.openDevice("Finger", phone))
+  const { page } = await showOnPhone([{ title: "Garden" }])
+  await goTo(page, "/journal")
+  await waitForDay(page, today)
   // The note of a new day replaces the page that was shown until it was created.
   await page.locator(outline).waitFor()
   await waitUntilSaved(page)
@@ -206,10 +212,9 @@ test("a finger presses what it sees, not the buttons of the page's head", async 
 })
 
 test("a finger on the first letter of a line writes there, and neither ticks nor zooms", async () => {
-  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
-  const page = await openJournal(await app.openDevice("Tap", phone))
-  await write(page, "one")
-  for (const key of ["Enter", "Control+Enter"]) await page.keyboard.press(key)
+  const { page } = await showOnPhone([{ title: "Garden", lines: ["one"] }])
+  await write(page, "")
+  for (const key of ["End", "Enter", "Control+Enter"]) await page.keyboard.press(key)
   await page.keyboard.type("more")
   const rows = page.locator(`${outline} [data-block-text]`)
   for (const text of ["one", "more"]) {
@@ -221,10 +226,10 @@ test("a finger on the first letter of a line writes there, and neither ticks nor
 })
 
 test("a finger folds a branch on a tablet", async () => {
-  const tablet = { viewport: { width: 820, height: 1180 }, hasTouch: true, isMobile: true }
-  const page = await openJournal(await app.openDevice("Tablet", tablet))
-  await write(page, "one")
-  for (const key of ["Enter", "Tab"]) await page.keyboard.press(key)
+  const { page } = await showOnPhone([{ title: "Garden", lines: ["one"] }])
+  await page.setViewportSize({ width: 820, height: 1180 })
+  await write(page, "")
+  for (const key of ["End", "Enter", "Tab"]) await page.keyboard.press(key)
   await page.keyboard.type("more")
   const rows = page.locator(`${outline} [data-block-text]`)
   expect(await rows.allInnerTexts()).toEqual(["one", "more"])
@@ -233,7 +238,6 @@ test("a finger folds a branch on a tablet", async () => {
 })
 
 test("the keyboard of a phone covers neither the line that is written nor the end", async () => {
-  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
   const page = await openJournal(await app.openDevice("Keyboard", phone))
   await write(page, "0")
   for (let line = 1; line < 16; line++) {
