@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { openNetwork } from "../harness/network.ts"
 import {
+  goTo,
   openApp,
   openReady,
   outline,
@@ -11,13 +12,15 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { openWithNotes, shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 beforeAll(async () => {
   app = await openApp()
 })
 afterAll(() => app.close())
+
+const showNotes = shareDevice(() => app)
 
 test("what is typed while the page loads on an old phone's processor is written", async () => {
   // A new account, so that a repeated test begins with an empty day.
@@ -37,9 +40,7 @@ test("what is typed while the page loads on an old phone's processor is written"
     [`/journal/${dayAfter(40)}`, "[data-start-writing]", "sandwich lakes", firstField],
     [`/journal/${dayAfter(41)}`, "[data-start-writing]", "a bag of salt", drawnPage],
   ] as const) {
-    await page.evaluate(hash => {
-      location.hash = hash
-    }, place)
+    await goTo(page, place)
     await page.locator(sign).waitFor()
     await slowDown(6)
     await page.reload({ waitUntil: "commit" })
@@ -69,7 +70,7 @@ test("what is typed in a tab that is closed before the application is there stan
   }
   const page = await openReady(device)
   for (const [place, words] of Object.entries(typed)) {
-    await page.evaluate(`location.hash = "#${place}"`)
+    await goTo(page, place)
     await page.locator(outline).getByText(words, { exact: true }).waitFor()
   }
   await device.close()
@@ -86,7 +87,7 @@ test("on a new device one goes on behind what the day holds, also when its text 
   const page = await openReady(device, `/o/${ids.Garden}`)
   await waitUntilSaved(page)
   network.muteSockets()
-  await page.evaluate(`location.hash = "#/journal"`)
+  await goTo(page, "/journal")
   await page.reload()
   const texts = page.locator(`${outline} [data-block-text]`)
   // An empty line stands in for the text.
@@ -114,7 +115,7 @@ test.each([
     const page = await openReady(device, `/o/${ids.Garden}`)
     await waitUntilSaved(page)
     network.muteSockets()
-    await page.evaluate(`location.hash = "#/o/${ids.Late}"`)
+    await goTo(page, `/o/${ids.Late}`)
     await expect.poll(() => titleField(page).inputValue()).toBe("Late")
     await page.mouse.click(700, 500)
     await page.keyboard.type("dad had a map")
@@ -142,8 +143,7 @@ test.each([
 )
 
 test("beside a line in a tab, a row of a table or a paragraph taller than the page one writes in them", async () => {
-  const { device, ids } = await openWithNotes(app, `Sider ${Date.now()}`, [{ title: "Sides" }])
-  const page = await openReady(device, `/o/${ids.Sides}`)
+  const { page } = await showNotes([{ title: "Sides" }])
   const insert = async (name: string) => {
     await writeLine(page, `/${name}`)
     await page.locator("[data-suggest] [role=option]").getByText(name).first().waitFor()
@@ -208,13 +208,13 @@ test("a finger writes under the text and under the whole page, and elsewhere it 
 })
 
 test("a line of the day that is pressed while a note opens takes no words from that", async () => {
-  const { device, ids } = await openWithNotes(app, `Leaver ${Date.now()}`, [{ title: "Next" }])
-  const page = await openReady(device)
+  const { page, ids } = await showNotes([{ title: "Last" }, { title: "Next" }])
+  await goTo(page, "/journal")
+  await page.locator(outline).getByText("A line").waitFor({ state: "detached" })
+  await page.locator(outline).waitFor()
   await writeLine(page, "Line of today")
   const line = (await page.locator(outline).getByText("Line of today").boundingBox())!
-  await page.evaluate(hash => {
-    location.hash = hash
-  }, `/o/${ids.Next}`)
+  await goTo(page, `/o/${ids.Next}`)
   await page.mouse.click(line.x + 5, line.y + 5)
   await page.keyboard.type("dad had a map", { delay: 60 })
   await page.getByRole("main").getByRole("heading", { name: "Next" }).waitFor()
@@ -222,9 +222,7 @@ test("a line of the day that is pressed while a note opens takes no words from t
 })
 
 test("a page that is loaded anew on the way to another note takes the words there", async () => {
-  const notes = [{ title: "Old" }, { title: "New", lines: [] }]
-  const { device, ids } = await openWithNotes(app, `Reloader ${Date.now()}`, notes)
-  const page = await openReady(device, `/o/${ids.Old}`)
+  const { page, ids } = await showNotes([{ title: "Old" }, { title: "New", lines: [] }])
   await writeLine(page, "One more line")
   await page.evaluate(hash => {
     location.hash = hash
@@ -239,18 +237,14 @@ test("a page that is loaded anew on the way to another note takes the words ther
 })
 
 test("whoever presses a zoomed page before its text is there writes under the zoomed line", async () => {
-  const notes = [{ title: "Zoomed", lines: ["First", "Last"] }]
-  const { device, ids } = await openWithNotes(app, `Zoomer ${Date.now()}`, notes)
-  const page = await openReady(device, `/o/${ids.Zoomed}`)
+  const { page, ids } = await showNotes([{ title: "Zoomed", lines: ["First", "Last"] }])
   await page.locator(outline).getByText("First").waitFor()
   const line = await page
     .locator(`${outline} [data-block-id]`)
     .first()
     .getAttribute("data-block-id")
   await waitUntilSaved(page)
-  await page.evaluate(hash => {
-    location.hash = hash
-  }, `/o/${ids.Zoomed}/z/${line}`)
+  await goTo(page, `/o/${ids.Zoomed}/z/${line}`)
   await page.locator(outline).getByText("Last").waitFor({ state: "detached" })
   await page.reload()
   await page.locator("[data-scroll]").waitFor()
@@ -280,11 +274,10 @@ test("whoever presses an empty day again and again while its page loads writes i
 })
 
 test("a double click on a link leaves the note that it opens as it is", async () => {
-  const { device, ids } = await openWithNotes(app, `Doubler ${Date.now()}`, [
+  const { page } = await showNotes([
     { title: "First", lines: [{ to: "Second" }] },
     { title: "Second", lines: ["Only line"] },
   ])
-  const page = await openReady(device, `/o/${ids.First}`)
   await page.locator(outline).getByText("Second").dblclick({ delay: 50 })
   await page.locator(outline).getByText("Only line").waitFor()
   await page.waitForTimeout(500)
@@ -292,8 +285,7 @@ test("a double click on a link leaves the note that it opens as it is", async ()
 })
 
 test("whoever writes elsewhere by the time that a new note is made stays there", async () => {
-  const { device, ids } = await openWithNotes(app, `Maker ${Date.now()}`, [{ title: "Here" }])
-  const page = await openReady(device, `/o/${ids.Here}`)
+  const { page } = await showNotes([{ title: "Here" }])
   await waitUntilSaved(page)
   await page.keyboard.press("Control+k")
   await page.getByRole("dialog").getByRole("combobox").fill("Slow one")
