@@ -4,8 +4,8 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty } from "#model/objects/builtinProperties.ts"
 import { spacesOfUser } from "../server/store/ownRows.ts"
 import {
+  goTo,
   openApp,
-  openNote,
   openReady,
   outline,
   type TestApp,
@@ -13,13 +13,17 @@ import {
   waitUntilSaved,
 } from "./browser.ts"
 import { drawPicture } from "./mediaFiles.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 beforeAll(async () => {
   app = await openApp({}, { hasScrollBars: true })
 })
 afterAll(() => app.close())
+
+const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+const showNotes = shareDevice(() => app)
+const showOnPhone = shareDevice(() => app, phone)
 
 const dayOf = (ms: number): string =>
   new Date(ms).toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
@@ -30,12 +34,9 @@ const lineTop = (page: Page): Promise<number> =>
     .locator(`${outline} [contenteditable]:focus`)
     .evaluate(line => line.getBoundingClientRect().top)
 
-test.each([
-  { width: 1440, height: 900 },
-  { width: 1280, height: 720 },
-  { width: 390, height: 844, isPhone: true },
-])("the first line stands high in a window of $width × $height", async size => {
-  const { isPhone = false, ...viewport } = size
+const windows = [{ width: 1440, height: 900 }, { width: 1280, height: 720 }, phone.viewport]
+
+test.each(windows)("the first line stands high in a window of $width × $height", async size => {
   const titles = [
     "The delta of the river",
     "Gardening in the shade",
@@ -48,9 +49,9 @@ test.each([
     { title: "Buy milk", classId: classIds.task, properties },
     { title: "The sea", classId: classIds.book },
   ]
-  const options = { viewport, hasTouch: isPhone, isMobile: isPhone }
-  const { device, ids } = await openWithNotes(app, `High ${size.width}`, notes, options)
-  const page = await openReady(device)
+  const { page, ids } = await (size === phone.viewport ? showOnPhone : showNotes)(notes)
+  await page.setViewportSize(size)
+  await goTo(page, "/journal")
   /** As a part of the window's height. */
   const place = async (pane: string) => {
     const line = page.locator(`${pane} [data-block-text]`).first()
@@ -61,16 +62,12 @@ test.each([
   await page.waitForTimeout(300)
   expect(await place(outline)).toBeLessThan(0.6)
 
-  await page.evaluate(id => {
-    location.hash = `#/o/${id}`
-  }, ids["The sea"])
+  await goTo(page, `/o/${ids["The sea"]}`)
   await titleField(page).waitFor()
   await page.locator(outline).getByText("A line").waitFor()
   expect(await place(outline)).toBeLessThan(0.5)
 
-  await page.evaluate(() => {
-    location.hash = "#/notes"
-  })
+  await goTo(page, "/notes")
   const panel = "[data-right-panel] [data-outline]"
   await page
     .getByRole("main")
@@ -78,7 +75,6 @@ test.each([
     .click({ modifiers: ["Shift"] })
   await page.locator(panel).getByText("A line").waitFor()
   expect(await place(panel)).toBeLessThan(0.5)
-  await device.close()
 })
 
 test("the line that is written in never moves, whatever comes or goes above it", async () => {
@@ -102,9 +98,7 @@ test("the line that is written in never moves, whatever comes or goes above it",
   await page.getByRole("button", { name: "Expand properties" }).click()
 
   const tomorrow = dayOf(Date.now() + 86_400_000)
-  await page.evaluate(day => {
-    location.hash = `#/journal/${day}`
-  }, tomorrow)
+  await goTo(page, `/journal/${tomorrow}`)
   const start = page.getByRole("button", { name: "Start writing" })
   const { y } = (await start.boundingBox())!
   await start.click()
@@ -112,9 +106,7 @@ test("the line that is written in never moves, whatever comes or goes above it",
   await page.keyboard.type("Pack")
   expect(Math.abs((await lineTop(page)) - y)).toBeLessThan(16)
 
-  await page.evaluate(() => {
-    location.hash = "#/journal"
-  })
+  await goTo(page, "/journal")
   await page.locator(`${outline} [data-block-text]`).first().click()
   await page.keyboard.type("First words")
   await waitUntilSaved(page)
@@ -180,8 +172,6 @@ test("the line that is written in never moves, whatever comes or goes above it",
     await page.waitForTimeout(300)
     expect(Math.abs((await lineTop(page)) - top), name).toBeLessThan(1)
   }
-
-  await device.close()
 })
 
 test("a key moves the line within its text, but not by what it changes above or beside that", async () => {
@@ -216,14 +206,11 @@ test("a key moves the line within its text, but not by what it changes above or 
   await page.locator("[data-right-panel]").waitFor()
   await page.waitForTimeout(300)
   expect(Math.abs((await row.boundingBox())!.y - y), "beside the panel").toBeLessThan(1)
-  await device.close()
 })
 
 test("whoever enters the line that is written in finds it at the top of the page", async () => {
   const lines = Array.from({ length: 10 }, (_, at) => `line ${at}`)
-  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
-  const { device, ids } = await openWithNotes(app, "Enter", [{ title: "Alpha", lines }], phone)
-  const page = await openNote(device, ids.Alpha)
+  const { page } = await showOnPhone([{ title: "Alpha", lines }])
   await page.locator(outline).getByText("line 9").tap()
   await page.locator(`${outline} [contenteditable]:focus`).waitFor()
   const before = await lineTop(page)
@@ -231,12 +218,10 @@ test("whoever enters the line that is written in finds it at the top of the page
   await page.locator(outline).getByText("line 0").waitFor({ state: "detached" })
   await page.waitForTimeout(300)
   expect(await lineTop(page)).toBeLessThan(before / 2)
-  await device.close()
 })
 
 test("what one puts in is in sight with the caret, and what one presses stays under the pointer", async () => {
-  const device = await app.openDevice("Hand")
-  const page = await openReady(device)
+  const { page } = await showNotes([{ title: "Alpha" }])
   const pictures = [await drawPicture(page, 900, 1600), await drawPicture(page, 1600, 900)]
   const sizes = [
     [360, 740],
@@ -246,12 +231,7 @@ test("what one puts in is in sight with the caret, and what one presses stays un
   ] as const
   for (const [index, [width, height]] of sizes.entries()) {
     await page.setViewportSize({ width, height })
-    await page.evaluate(
-      day => {
-        location.hash = `#/journal/${day}`
-      },
-      dayOf(Date.now() + (index + 1) * 86_400_000),
-    )
+    await goTo(page, `/journal/${dayOf(Date.now() + (index + 1) * 86_400_000)}`)
     await page.getByRole("button", { name: "Start writing" }).click()
     await page.locator(`${outline} [contenteditable]:focus`).waitFor()
     await page.keyboard.type("A chapter")
@@ -302,5 +282,4 @@ test("what one puts in is in sight with the caret, and what one presses stays un
       await page.keyboard.press("Enter")
     }
   }
-  await device.close()
 })
