@@ -2,8 +2,8 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { defaultDatabaseViews } from "#model/views/viewDefinitions.ts"
-import { collectErrors, openApp, openNote, openReady, outline, type TestApp } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { collectErrors, goTo, openApp, outline, type TestApp } from "./browser.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -16,10 +16,13 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
+const showNotes = shareDevice(() => app)
+
 test("a double click names a view, however slow it is, and a deleted one comes back", async () => {
-  const { device } = await openWithNotes(app, "Viewer", [{ title: "Soup" }])
-  const page = await openReady(device, "/notes", "[data-row]")
+  const { page } = await showNotes([{ title: "Soup" }])
   const errors = collectErrors(page)
+  await goTo(page, "/notes")
+  await page.locator("[data-row]").first().waitFor()
   const tab = page.locator("[data-notes-toolbar]").getByRole("tab").first()
   const name = page.getByRole("textbox", { name: "Name of the view" })
   for (const [pause, text] of [
@@ -43,23 +46,18 @@ test("a double click names a view, however slow it is, and a deleted one comes b
   await page.getByRole("button", { name: "Undo" }).click()
   await tab.getByText("Slow").waitFor()
   expect(errors).toEqual([])
-  await device.close()
 })
 
 test("a link to a related note goes where the caret is", async () => {
   const lines = ["Sailing across the northern ocean", "Navigation by compass and sextant"]
-  const { device, ids } = await openWithNotes(app, "Sailor", [
+  const { name, page } = await showNotes([
     { title: "Voyage", lines },
     { title: "Sextant", lines },
   ])
-  const page = await openNote(device, ids.Voyage)
   const errors = collectErrors(page)
   const texts = page.locator(`${outline} [data-block-text]`)
   await texts.first().waitFor()
-  await page
-    .getByRole("button", { name: /Sailor/ })
-    .first()
-    .click()
+  await page.getByRole("button", { name }).first().click()
   await page.getByRole("menuitem", { name: "Settings" }).click()
   await page.getByRole("button", { name: "Related notes" }).click()
   await page.getByRole("switch").click()
@@ -75,17 +73,17 @@ test("a link to a related note goes where the caret is", async () => {
   await page.keyboard.type(" in hand")
   await texts.getByText("ocean with Sextant in hand").waitFor()
   expect(errors).toEqual([])
-  await device.close()
 })
 
 test("a new line of a database leads to a note of that name, and a new note is written in at once", async () => {
   const database = { classIds: [classIds.book], filters: [], views: defaultDatabaseViews }
-  const { device, ids } = await openWithNotes(app, "Librarian", [
+  const { page, ids } = await showNotes([
     { title: "Dune" },
     { title: "Emma", classId: classIds.book },
     { title: "Shelf", classId: classIds.database, properties: { database } },
   ])
-  const page = await openReady(device, `/o/${ids.Shelf}`, "[data-row]")
+  await goTo(page, `/o/${ids.Shelf}`)
+  await page.locator("[data-row]").first().waitFor()
   await page.locator("[data-table-view]").getByRole("button", { name: "New" }).last().click()
   await page.keyboard.type("Dune")
   await page.keyboard.press("Enter")
@@ -99,22 +97,16 @@ test("a new line of a database leads to a note of that name, and a new note is w
   await page.getByRole("dialog").waitFor({ state: "detached" })
   await page.keyboard.type("Start with the fourth chapter")
   await page.locator(outline).getByText("Start with the fourth chapter").waitFor()
-  await device.close()
 })
 
 test("a title that exists makes nothing, says so with a way to it, and makes room for the next one", async () => {
   const database = { classIds: [classIds.page], views: defaultDatabaseViews, filters: [] }
-  const { device, ids } = await openWithNotes(app, "Namer", [
+  const { page, ids } = await showNotes([
     { title: "Pictures", lines: ["Lisbon"] },
     { title: "trips", classId: classIds.tag },
     { title: "Shelf", classId: classIds.database, properties: { database } },
   ])
-  const page = await openReady(device, `/o/${ids.trips}`, "[data-wall-new]")
   const errors = collectErrors(page)
-  const goTo = (place: string) =>
-    page.evaluate(hash => {
-      location.hash = hash
-    }, place)
   const notice = page
     .locator("[data-sonner-toast]")
     .filter({ hasText: "“Pictures” exists already." })
@@ -126,16 +118,16 @@ test("a title that exists makes nothing, says so with a way to it, and makes roo
 
   const doors = {
     Listed: async () => {
-      await goTo(`/notes?type=${classIds.page}`)
+      await goTo(page, `/notes?type=${classIds.page}`)
       await pressNew("New Page")
     },
     Shelved: async () => {
-      await goTo(`/o/${ids.Shelf}`)
+      await goTo(page, `/o/${ids.Shelf}`)
       await pressNew("New")
       await page.getByRole("dialog").waitFor()
     },
     Tagged: async () => {
-      await goTo(`/o/${ids.trips}`)
+      await goTo(page, `/o/${ids.trips}`)
       await page.locator("[data-wall-new]").click()
       await page.getByRole("menuitem", { name: "Idea" }).click()
     },
@@ -169,7 +161,6 @@ test("a title that exists makes nothing, says so with a way to it, and makes roo
   await notice.getByRole("button", { name: "Open" }).click()
   await page.locator(outline).getByText("Lisbon").waitFor()
   expect(errors).toEqual([])
-  await device.close()
 })
 
 test("a new line gets the type of its group, leads to a day that it is called like, and isn't left out without a word", async () => {
@@ -178,12 +169,12 @@ test("a new line gets the type of its group, leads to a day that it is called li
     filters: [],
     views: [{ ...defaultDatabaseViews[0]!, group: "class" }],
   }
-  const { device, ids } = await openWithNotes(app, "Collector", [
+  const { page, ids } = await showNotes([
     { title: "Emma", classId: classIds.book },
     { title: "Alien", classId: classIds.movie },
     { title: "Culture", classId: classIds.database, properties: { database } },
   ])
-  const page = await openReady(device, `/o/${ids.Culture}`, "[data-row]")
+  await goTo(page, `/o/${ids.Culture}`)
   const row = page.locator("[data-row]", { hasText: "Alien" })
   const newMovie = row.locator("xpath=following::button[normalize-space()='New'][1]")
   await newMovie.click()
@@ -210,26 +201,23 @@ test("a new line gets the type of its group, leads to a day that it is called li
   await page.keyboard.type("Contact")
   await page.keyboard.press("Enter")
   await page.getByText("“Contact” was made.").waitFor()
-  await device.close()
 })
 
 test("the search page draws only the names in sight", async () => {
   const notes = Array.from({ length: 300 }, (_, n) => ({ title: `Letter ${n}` }))
-  const { device } = await openWithNotes(app, "Writer", notes)
+  const { page } = await showNotes(notes)
   const found = "[data-search-page-object]"
-  const page = await openReady(device, "/search?q=letter", found)
+  await goTo(page, "/search?q=letter")
   await page.locator("[data-search-summary]").getByText("300 by name").waitFor()
   expect(await page.locator(found).count()).toBeLessThan(100)
-  await device.close()
 })
 
 test("links from more notes than are fetched at once are counted, and show as one goes down", async () => {
   const numbers = Array.from({ length: 75 }, (_, index) => index)
-  const { device, ids } = await openWithNotes(app, "Linker", [
+  const { page } = await showNotes([
     { title: "Hub" },
     ...numbers.map(n => ({ title: `Source ${n}`, lines: [`About ${n}`, { to: "Hub" }] })),
   ])
-  const page = await openNote(device, ids.Hub)
   const links = page.locator("[data-backlinks]")
   await links.locator('[data-count="75"]').waitFor()
   const more = links.getByRole("button", { name: /more/ })
@@ -244,5 +232,4 @@ test("links from more notes than are fetched at once are counted, and show as on
     await expect.poll(isShown).toBe(true)
   }
   expect(await sources.count()).toBe(75)
-  await device.close()
 })
