@@ -1,8 +1,10 @@
 import { readFileSync } from "node:fs"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   appDir,
+  linesWith,
   openApp,
   openPage,
   openReady,
@@ -11,7 +13,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { openWithNotes, seedNotes } from "./seedNotes.ts"
 
 let app: TestApp
 /** Files of a later build, by path. */
@@ -97,8 +99,7 @@ test("the application opens without its server, and what is written then arrives
   const page = await openPage(device)
   await waitUntilSaved(page)
   await writeLine(page, "Known before")
-  const other = await openPage(await app.openDevice("Otto", tall))
-  await other.getByText("Known before").waitFor()
+  await expect.poll(() => linesWith(app, "Known before")).toHaveLength(1)
   await waitForWorker(page)
   await page.close()
 
@@ -138,7 +139,7 @@ test("the application opens without its server, and what is written then arrives
   await nextDay.close()
 
   await app.server.restart()
-  await other.getByText("Written offline").waitFor()
+  await expect.poll(() => linesWith(app, "Written offline")).toHaveLength(1)
 })
 
 test("on a slow line, what is typed first goes into the note that was planned elsewhere", async () => {
@@ -148,11 +149,9 @@ test("on a slow line, what is typed first goes into the note that was planned el
   await evening.close()
   const tomorrow = Date.now() + 86_400_000
   const day = new Date(tomorrow).toLocaleDateString("sv", { timeZone: "Asia/Shanghai" })
-  const other = await openPage(await app.openDevice("Slow", tall), `/journal/${day}`)
-  await other.locator("[data-start-writing]").click()
-  await other.locator(outline).waitFor()
-  await other.keyboard.type("Planned")
-  await waitUntilSaved(other)
+  await seedNotes(app, "Slow", [
+    { title: day, classId: classIds.dailyNote, properties: { date: day }, lines: ["Planned"] },
+  ])
 
   await device.route("**/api/auth/powersync/token*", async route => {
     await new Promise(done => setTimeout(done, 2000))
