@@ -4,6 +4,7 @@ import { createAccount } from "../harness/testClient.ts"
 import type { Reply } from "../server/http/reply.ts"
 import {
   accessProblems,
+  linesWith,
   openApp,
   openPage,
   openReady,
@@ -306,8 +307,7 @@ describe("with notes on the device", () => {
     await signIn(device, app.server, "Cleo")
     await page.reload()
     await page.getByText("Written meanwhile").waitFor()
-    const second = await openPage(await app.openDevice("Cleo"))
-    await second.getByText("Written meanwhile").waitFor()
+    await expect.poll(() => linesWith(app, "Written meanwhile")).toHaveLength(1)
     await device.close()
   })
 
@@ -333,8 +333,7 @@ describe("with notes on the device", () => {
     await page.getByRole("button", { name: "Create account" }).click()
     await page.getByRole("button", { name: "Put them into this account" }).click()
     await page.getByText("Only on this device").waitFor()
-    const other = await openPage(await app.openDevice("Kim"))
-    await other.getByText("Only on this device").waitFor()
+    await expect.poll(() => linesWith(app, "Only on this device")).toHaveLength(1)
     await device.close()
   })
 
@@ -367,8 +366,7 @@ describe("with notes on the device", () => {
     await signOut()
     await page.getByText("Some edits are not uploaded yet.").waitFor()
     answer = () => null
-    const other = await openPage(await app.openDevice("Gus"))
-    await other.getByText("Of Gus").waitFor({ timeout: 40_000 })
+    await expect.poll(() => linesWith(app, "Of Gus")).toHaveLength(1)
     const beside = await openPage(device, "/search?q=hidden")
     await waitUntilSaved(beside)
     const tabs = () => page.evaluate(() => localStorage.getItem("plenk-os:main-tabs"))
