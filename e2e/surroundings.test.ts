@@ -4,8 +4,8 @@ import type { BrowserContextOptions, Page } from "playwright-core"
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { openProxy, type SmallProxy } from "../harness/proxy.ts"
 import {
+  linesWith,
   openApp,
-  openPage,
   openReady,
   outline,
   signIn,
@@ -62,10 +62,7 @@ test("a proxy that doesn't pass on the host keeps nobody from signing in and syn
   await signUp(page, "Nameless")
   await page.locator(outline).first().waitFor()
   await writeLine(page, "through the proxy")
-  const other = await openPage(
-    await app.openDevice(null, { storageState: await device.storageState() }),
-  )
-  await other.getByText("through the proxy").waitFor()
+  await expect.poll(() => linesWith(app, "through the proxy")).toHaveLength(1)
   await device.close()
 })
 
