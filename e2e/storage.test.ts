@@ -3,7 +3,9 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { defaultDatabaseViews } from "#model/views/viewDefinitions.ts"
 import {
+  linesWith,
   openApp,
+  openNote,
   openPage,
   openReady,
   outline,
@@ -13,7 +15,7 @@ import {
   writeLine,
 } from "./browser.ts"
 import { openOwnBrowser } from "./ownBrowser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { openWithNotes, shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -22,12 +24,12 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
+const showNotes = shareDevice(() => app)
+
 test("two tabs show each other's edits, also without the server", async () => {
-  const device = await app.openDevice("Tabs")
-  const one = await openPage(device)
-  await waitUntilSaved(one)
+  const { device, page: one, ids } = await showNotes([{ title: "Note" }])
   await writeLine(one, "From one")
-  const two = await openPage(device)
+  const two = await openNote(device, ids.Note)
   await two.getByText("From one").waitFor()
   await app.server.stop()
   await writeLine(two, "From two")
@@ -39,13 +41,11 @@ test("two tabs show each other's edits, also without the server", async () => {
   await one.keyboard.type(", changed")
   await two.getByText("From two, changed").waitFor({ timeout: 20_000 })
   await app.server.restart()
-  await device.close()
+  await two.close()
 })
 
 test("the notes open although the browser still has their file open for an ended tab", async () => {
-  const device = await app.openDevice("Ended")
-  const ended = await openPage(device)
-  await waitUntilSaved(ended)
+  const { device, page: ended } = await showNotes([{ title: "Note" }])
   await ended.goto("/app/licenses.txt")
   // Keeps the file from others without holding its lock, as a browser does for a moment.
   await ended.evaluate(async () => {
@@ -67,7 +67,7 @@ test("the notes open although the browser still has their file open for an ended
   // If the file can't be opened, the page reloads by itself.
   const start = () => performance.getEntriesByType("navigation")[0]?.toJSON().type
   expect(await page.evaluate(start)).toBe("navigate")
-  await device.close()
+  await ended.close()
 })
 
 test("a full disk is told, and what was written meanwhile is saved once there is room", async () => {
@@ -156,7 +156,7 @@ test("so it is in IndexedDB, where private windows have their notes", async () =
   await browser.send("Target.detachFromTarget", { sessionId })
   await page.reload()
   await page.getByText("Written on a full disk").waitFor()
-  await expect.poll(() => linesWith("Written on a full disk").length).toBe(1)
+  await expect.poll(() => linesWith(app, "Written on a full disk").length).toBe(1)
   await device.close()
 })
 
@@ -173,12 +173,11 @@ test.each([
 ])(
   "a new note that a full disk can't take keeps its title and text when its page %s",
   async (name, leave) => {
-    const device = await app.openDevice(`Title ${name}`)
-    const page = await openPage(device)
-    await waitUntilSaved(page)
+    const { device, page } = await showNotes([{ title: "Note" }])
+    const title = `Travel/Plan that ${name}`
     await fillDisk(page)
     await page.getByRole("button", { name: "New note" }).click()
-    await page.keyboard.type("Travel/My plan")
+    await page.keyboard.type(title)
     await page.keyboard.press("Enter")
     await page.keyboard.type("Typed at once", { delay: 15 })
     await page.getByText("couldn’t be created").waitFor()
@@ -194,9 +193,8 @@ test.each([
     await page.keyboard.type(", back")
     await leave(page)
     await page.close()
-    const next = await openPage(device, "/path?p=Travel%2FMy%20plan")
+    const next = await openPage(device, `/path?p=${encodeURIComponent(title)}`)
     await next.locator(outline).getByText("Typed at once and later, tried again, back").waitFor()
-    await device.close()
   },
 )
 
@@ -206,17 +204,6 @@ const shelf = {
   properties: {
     database: { classIds: [classIds.book], filters: [], views: defaultDatabaseViews },
   },
-}
-
-/** The lines on the server that contain the text, with the titles of their notes. */
-const linesWith = (text: string): [title: string, line: string][] => {
-  const rows = app.server
-    .store!.db.prepare(
-      `SELECT title, content FROM blocks JOIN objects ON objects.id = object_id
-       WHERE content LIKE ? AND blocks.deleted_at IS NULL ORDER BY blocks.created_at`,
-    )
-    .all(`%${text}%`) as { title: string; content: string }[]
-  return rows.map(({ title, content }) => [title, JSON.parse(content)[0].text])
 }
 
 test("what is typed before the caret stands is in its note when the page is closed at once", async () => {
@@ -254,16 +241,14 @@ test("what is typed before the caret stands is in its note when the page is clos
   }
   const page = await openPage(device)
   await expect
-    .poll(() => linesWith("For "))
+    .poll(() => linesWith(app, "For "))
     .toEqual(Object.keys(ways).map(title => [title, `For ${title}`]))
   await page.close()
   await device.close()
 })
 
 test("who begins a note while the one before is still opening writes each text in its own", async () => {
-  const { device, ids } = await openWithNotes(app, "Hasty", [{ title: "Garden" }])
-  const page = await openReady(device, `/o/${ids.Garden}`)
-  await waitUntilSaved(page)
+  const { device, page } = await showNotes([{ title: "Garden" }])
   const browser = await device.newCDPSession(page)
   await browser.send("Emulation.setCPUThrottlingRate", { rate: 4 })
   const titles = ["Apples", "Pears", "Plums", "Figs", "Dates", "Limes"]
@@ -277,9 +262,9 @@ test("who begins a note while the one before is still opening writes each text i
     if (index % 2) await page.locator(outline).getByText(`Words on ${title}`).waitFor()
   }
   await expect
-    .poll(() => linesWith("Words on "))
+    .poll(() => linesWith(app, "Words on "))
     .toEqual(titles.map(title => [title, `Words on ${title}`]))
-  await device.close()
+  await browser.send("Emulation.setCPUThrottlingRate", { rate: 1 })
 })
 
 test("who types on without a pause loses only the last moment in a crash", async () => {
