@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import {
   accessProblems,
   collectErrors,
+  goTo,
   openApp,
   openNote,
   openPage,
@@ -11,7 +12,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { openWithNotes, shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -20,6 +21,8 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
+const showNotes = shareDevice(() => app)
+
 const countOf = (page: Page) => page.locator("[data-graph-count]").textContent()
 
 const openGraph = async (page: Page) => {
@@ -27,6 +30,17 @@ const openGraph = async (page: Page) => {
   await page.locator("[data-graph-ready=true]").waitFor({ timeout: 40_000 })
   // The button in the hint would cover the notes.
   await page.getByRole("button", { name: "Got it" }).click()
+}
+
+/** Without the places of earlier notes, and with the hint for new users, as on a new device. */
+const goToGraph = async (page: Page) => {
+  await page.evaluate(() => {
+    for (const key of Object.keys(localStorage)) {
+      if (/^plenk-os:(graph-positions|hint)/.test(key)) localStorage.removeItem(key)
+    }
+  })
+  await goTo(page, "/graph")
+  await openGraph(page)
 }
 
 const chooseShape = async (page: Page, shape: string) => {
@@ -43,13 +57,9 @@ const places = async (page: Page, shape = ""): Promise<Record<string, readonly n
 }
 
 test("a link that is written appears in the graph, and a note opens from there", async () => {
-  const { device, ids } = await openWithNotes(app, "Mapper", [
-    { title: "Island" },
-    { title: "Bridge" },
-  ])
-  const graph = await openPage(device, "/graph")
+  const { device, page: graph, ids } = await showNotes([{ title: "Island" }, { title: "Bridge" }])
   const errors = collectErrors(graph)
-  await openGraph(graph)
+  await goToGraph(graph)
   const before = await countOf(graph)
   expect(before).toMatch(/notes · 0 links/)
 
@@ -79,18 +89,17 @@ test("a link that is written appears in the graph, and a note opens from there",
   await expect
     .poll(() => graph.workers().filter(worker => worker.url().includes("layoutWorker")))
     .toHaveLength(0)
+  await note.close()
   expect(errors).toEqual([])
-  await device.close()
 })
 
 test("the graph gains its depth, opens notes there and lies flat again", async () => {
-  const { device, ids } = await openWithNotes(app, "Diver", [
+  const { page, ids } = await showNotes([
     { title: "Reef", lines: ["full of corals", { to: "Shore" }] },
     { title: "Shore" },
   ])
-  const page = await openPage(device, "/graph")
   const errors = collectErrors(page)
-  await openGraph(page)
+  await goToGraph(page)
   await chooseShape(page, "3D")
   await page.locator("[data-graph-3d][data-graph-ready=true]").waitFor()
   expect(Object.keys(await places(page, ":3d"))).toContain(ids.Reef)
@@ -111,7 +120,6 @@ test("the graph gains its depth, opens notes there and lies flat again", async (
   await page.locator("[data-graph-3d]").waitFor({ state: "detached" })
   await page.locator("[data-graph-ready=true]").waitFor()
   expect(errors).toEqual([])
-  await device.close()
 })
 
 test("one flies into the graph from a note, by keys that do nothing else, and lands", async () => {
@@ -166,9 +174,8 @@ test("one flies into the graph from a note, by keys that do nothing else, and la
 })
 
 test("a flat graph can be drawn where the deep one can't", async () => {
-  const { device } = await openWithNotes(app, "Flatlander", [{ title: "Plain" }])
-  const page = await openPage(device, "/graph")
-  await openGraph(page)
+  const { page } = await showNotes([{ title: "Plain" }])
+  await goToGraph(page)
   await page.evaluate(`{
     const { getContext } = HTMLCanvasElement.prototype
     HTMLCanvasElement.prototype.getContext = function (type, ...rest) {
@@ -181,7 +188,6 @@ test("a flat graph can be drawn where the deep one can't", async () => {
   await page.evaluate("allowWebGL()")
   await chooseShape(page, "Classic")
   await page.locator("[data-graph-ready=true]:not([data-graph-3d])").waitFor()
-  await device.close()
 })
 
 test("two fingers zoom the graph", async () => {
