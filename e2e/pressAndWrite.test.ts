@@ -285,7 +285,8 @@ test("a double click on a link leaves the note that it opens as it is", async ()
 })
 
 test("whoever writes elsewhere by the time that a new note is made stays there", async () => {
-  const { page } = await showNotes([{ title: "Here" }])
+  const { device, ids } = await openWithNotes(app, `Maker ${Date.now()}`, [{ title: "Here" }])
+  const page = await openReady(device, `/o/${ids.Here}`)
   await waitUntilSaved(page)
   await page.keyboard.press("Control+k")
   await page.getByRole("dialog").getByRole("combobox").fill("Slow one")
