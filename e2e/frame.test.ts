@@ -491,7 +491,7 @@ describe("keys", () => {
   })
 
   test("press no button that a dialog has left the focus on, when nothing had it before", async () => {
-    const { page } = await openNotes()
+    const { page, ids } = await openNotes()
     await page.route(/\/SearchDialog-[^/]+\.js$/, async route => {
       await new Promise(resolve => setTimeout(resolve, 1000))
       await route.continue()
