@@ -19,7 +19,7 @@ test.each([
   ["a dialog", "Control+k"],
   ["the search bar", "Control+f"],
 ])("after %s one writes on at the same letters", async (name, key) => {
-  const lines = ["Dinner with Ada", "Table"]
+  const lines = ["Dinner with Ada", "Table", "Buy bread", "Buy apples"]
   const { device, ids } = await openWithNotes(app, `After ${name}`, [{ title: "Week", lines }])
   const store = app.server.store!
   /** Changes a line like another device of the same person. */
@@ -62,4 +62,14 @@ test.each([
   await page.waitForTimeout(300)
   await page.keyboard.type(" and peas")
   await text.getByText("Rice and peas").waitFor({ timeout: 5000 })
+
+  await text.getByText("Buy apples").click()
+  await page.keyboard.press(key)
+  await page.locator("input:focus").waitFor()
+  change(3, { deleted_at: new Date().toISOString() })
+  await text.getByText("Buy apples").waitFor({ state: "detached" })
+  await page.keyboard.press("Escape")
+  await page.waitForTimeout(300)
+  await page.keyboard.type(" and butter")
+  await text.getByText("Buy bread and butter").waitFor({ timeout: 5000 })
 })

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest"
+import type { BlockSpec } from "../blocks/block.ts"
 import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { textToContent } from "../content/contentText.ts"
 import type { CellPlace } from "../kinds/table.ts"
-import { outlineStore } from "./outlineStore.ts"
+import { outlineStore, setPane } from "./outlineStore.ts"
 import { keepPlace, moveOffsets } from "./places.ts"
 import type { ChangeSource } from "./stateStore.ts"
 
@@ -40,4 +41,31 @@ test("typed text moves only the places in its own line and cell", () => {
   const places = lines.map(line => keepPlace({ pane: "main", caret: 3, ...line }))
   moveOffsets({ id: "line" }, offset => offset + 2)
   expect(places.map(({ editing }) => editing.caret)).toEqual([5, 3, 3])
+})
+
+const line = (id: string, more?: Partial<BlockSpec>): BlockSpec => ({
+  id,
+  content: textToContent(id),
+  ...more,
+})
+const [bread, apples, milk] = [line("bread"), line("apples"), line("milk")]
+
+test.each([
+  ["above it", [bread, apples, milk], [bread, milk], "bread"],
+  ["below the first one", [apples, bread, milk], [bread, milk], "bread"],
+  [
+    "that is in sight",
+    [line("shop", { children: [bread] }), apples],
+    [line("shop", { children: [bread], collapsed: true })],
+    "shop",
+  ],
+  ["that stands for the only one", [apples], [line("new")], "new"],
+])("a place in a line that another device deletes goes to the line %s", (_, before, after, id) => {
+  const show = (specs: BlockSpec[]) =>
+    outlineStore.setState({ trees: new Map([["note", treeFromSpecs(specs, 0)]]) }, "database")
+  setPane("main", { objectId: "note", scope: null })
+  show(before)
+  const kept = keepPlace({ pane: "main", id: "apples", caret: 2 })
+  show(after)
+  expect(kept.editing).toEqual({ pane: "main", id, caret: id.length })
 })

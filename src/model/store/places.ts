@@ -3,11 +3,19 @@
  * loading. Every change of the text moves them, like the caret itself.
  */
 import type { Block } from "../blocks/block.ts"
-import { contentPlainText } from "../content/contentText.ts"
+import { isVisible, visibleBlockIds } from "../blocks/treeReading.ts"
+import { contentLength, contentPlainText } from "../content/contentText.ts"
 import { offsetAfter, textChange } from "../content/textChange.ts"
 import { type CellPlace, cellContentAt, movedCell, tableCellsOf } from "../kinds/table.ts"
+import { holdsCaret } from "../ops/blockContent.ts"
 import { captureCaret } from "./outlineHooks.ts"
-import { type CaretSnapshot, type EditingState, findBlock } from "./outlineState.ts"
+import {
+  type CaretSnapshot,
+  type EditingState,
+  findBlock,
+  type OutlineState,
+  resolvePane,
+} from "./outlineState.ts"
 import { outlineStore } from "./outlineStore.ts"
 
 /** A caret whose place is always the present one. */
@@ -71,6 +79,26 @@ const placeAfter = (
   return { ...place, ...(newCell && { cell: newCell }), caret: offsetAfter(change, caret, side) }
 }
 
+/** After another device has deleted the line, one writes on above it, as after a key that deletes lines. */
+const besideDeleted = (
+  place: EditingState,
+  state: OutlineState,
+  previous: OutlineState,
+): EditingState => {
+  const { pane } = place
+  const [before, after] = [resolvePane(previous, pane), resolvePane(state, pane)]
+  if (!before || !after) return place
+  const { tree, scope } = after
+  const takesWords = (id: string) => isVisible(tree, scope, id) && holdsCaret(tree.blocks.get(id)!)
+  const lines = visibleBlockIds(before.tree, scope)
+  const at = lines.indexOf(place.id)
+  // The pane may show another note by now.
+  if (at < 0) return place
+  const above = lines.slice(0, at).findLast(takesWords)
+  const id = above ?? visibleBlockIds(tree, scope).find(takesWords)
+  return id ? { pane, id, caret: contentLength(tree.blocks.get(id)!.content) } : place
+}
+
 // The editor says itself how typed text moves places.
 outlineStore.subscribe((state, previous, source) => {
   if (source === "editor" || state.trees === previous.trees) return
@@ -79,6 +107,7 @@ outlineStore.subscribe((state, previous, source) => {
   movePlaces(place => {
     const before = findBlock(previous.trees, place.id)?.block
     const after = findBlock(state.trees, place.id)?.block
+    if (before && !after && source === "database") return besideDeleted(place, state, previous)
     return before && after && before !== after ? placeAfter(place, before, after, side) : place
   })
 })
