@@ -4,7 +4,7 @@ import { type Block, type BlockTree, parseTreeKey, treeKey } from "../blocks/blo
 import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
 import type { OpResult } from "../ops/applyTreeOp.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import { caretBefore, keepCaret, restoreCaret } from "./historyCaret.ts"
+import { caretBefore, caretInSight, restoreCaret } from "./historyCaret.ts"
 import { captureCaret } from "./outlineHooks.ts"
 import type {
   HistoryDirection,
@@ -364,7 +364,7 @@ export const applyEntry = (
     ...(caret
       ? restoreCaret(caret, { panes: state.panes, trees }, entry.changes[0]!.key)
       : // After a redo the old caret would stand in front of the text that came back.
-        keepCaret({ ...state, trees, editing: undoing ? state.editing : null })),
+        caretInSight({ ...state, trees, editing: undoing ? state.editing : null })),
   }
 }
 

@@ -36,7 +36,7 @@ export const caretBefore = (
  * Keeps the caret where the user writes now, if that is still visible. For steps
  * without a caret of their own.
  */
-export const keepCaret = (
+export const caretInSight = (
   state: Pick<OutlineState, "panes" | "trees" | "editing">,
 ): Partial<OutlineState> => {
   const { editing } = state
