@@ -434,6 +434,10 @@ export const settledPlaces = (
   return new Map([...all].filter(isSettled).map(word => [word, countOf(word)]))
 }
 
+/** The server's latest version. Edits after a restore have later ones, and rows that come back don't. */
+export const latestVersion = (db: Store["db"]): number =>
+  db.prepare<[], number | null>("SELECT max(version) FROM versions").pluck().get() ?? 0
+
 /**
  * Words that appear more often than in `places`, although nobody has written them since the
  * restore.
@@ -442,15 +446,20 @@ export const returnedWords = (
   db: Store["db"],
   places: Places,
   writtenSince: ReadonlySet<string>,
+  restoredAt: number,
 ): Places => {
   const now = countWords(textIn(db, shown))
-  // Earlier versions that a user has restored, which the server writes.
-  const restored = textIn(db, [
-    `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id
-    WHERE text_client_id = '${restoringClient}'`,
-  ])
+  // Whoever writes in a returned line, or moves it, keeps all its words, also those that the upload lacks.
+  const kept = db
+    .prepare<[number], string>(
+      `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id
+      WHERE deleted_at IS NULL AND row_writers.version > ?`,
+    )
+    .pluck()
+    .all(restoredAt)
+    .join("\n")
   const hasReturned = ([word, count]: readonly [string, number]) =>
-    (now.get(word) ?? 0) > count && !writtenSince.has(word) && !restored.includes(word)
+    (now.get(word) ?? 0) > count && !writtenSince.has(word) && !kept.includes(word)
   return new Map([...places].filter(hasReturned))
 }
 
@@ -464,7 +473,7 @@ interface PastVersion {
 /** What happened to the block or object with the word, as far as the server knows. */
 export const serverAccount = ({ db }: Store, word: string): string => {
   const lines = ["What the server knows of it:"]
-  const sql = `SELECT 'blocks' AS name, id FROM blocks WHERE instr(content, @word) > 0
+  const sql = `SELECT 'blocks' AS name, id FROM blocks WHERE instr(content || ifnull(props, ''), @word) > 0
     UNION SELECT 'objects', id FROM objects WHERE instr(title || properties, @word) > 0
     UNION SELECT 'classes', id FROM object_classes WHERE instr(definition, @word) > 0
     UNION SELECT 'past', row_id FROM history_rows WHERE instr(before, @word) > 0`

@@ -82,7 +82,8 @@ const userActions = [
 const receivedTexts = [
   "SELECT data FROM ps_oplog WHERE row_type <> 'rejected_changes'",
   "SELECT data FROM ps_crud",
-  "SELECT content || ifnull(props, '') FROM blocks WHERE id NOT IN (SELECT row_id FROM ps_oplog)",
+  `SELECT content || ifnull(props, '') FROM blocks
+  WHERE id NOT IN (SELECT row_id FROM ps_oplog WHERE row_type = 'blocks')`,
 ]
 
 interface UploadedChange {

@@ -9,6 +9,7 @@ import {
   disagreement,
   failedPackages,
   filesOnlyOnServer,
+  latestVersion,
   lostWords,
   missingFiles,
   onlyOnServer,
@@ -92,6 +93,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
     }
     let wasRestored = false
     let places: ReturnType<typeof settledPlaces> = new Map()
+    let restoredAt = 0
     const lostFiles = new Set<string>()
     const restart = () => server.restart()
     /** Replaces the server's data by a somewhat older copy. */
@@ -121,7 +123,8 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       await goBack((db, copy) => {
         const lost = onlyOnServer(db, copy, devices, lives)
         lives.letGo(lost, "was lost with the server that alone had it")
-        places = settledPlaces(db, copy, devices, returnedWords(db, places, written))
+        places = settledPlaces(db, copy, devices, returnedWords(db, places, written, restoredAt))
+        restoredAt = latestVersion(db)
         written.clear()
         for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
       }, clockBehindMs)
@@ -159,7 +162,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       faults.push([`After ${settleMs / 1000} s of calm ${difference}`, ...accounts].join("\n"))
     }
     const lost = lostWords(store, lives)
-    const returned = returnedWords(store.db, places, written)
+    const returned = returnedWords(store.db, places, written, restoredAt)
     faults.push(
       ...unended.flat(),
       ...brokenRows(store),
