@@ -1,9 +1,9 @@
-import { mergeRow } from "#exchange/mergeRow.ts"
+import { mergeRow, recordOf } from "#exchange/mergeRow.ts"
 import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps, finish, type Steps } from "../fairness/groupCommit.ts"
 import { recordWriter, writerOf } from "../history/journal.ts"
-import { findStaleLinks, settleLinks } from "../links/redirects.ts"
+import { findStaleLinks, redirectTarget, settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { commitUpload } from "./commitUpload.ts"
@@ -81,13 +81,20 @@ const statements = perStore(({ db }) => {
   }
 })
 
+/** The day or period of a note. */
+const dateOf = ({ class_id, properties }: Row): string | undefined => {
+  const key = datedKeys.get(String(class_id))
+  const date = key && recordOf(properties)[key]
+  return typeof date === "string" ? date : undefined
+}
+
 /** The ids of the two oldest notes for the day or period of this one. */
 const notesOfDate = (store: Store, object: Row): string[] => {
   const classId = String(object.class_id)
-  const key = datedKeys.get(classId)
-  const date = key && JSON.parse(String(object.properties))[key]
-  if (typeof date !== "string") return []
-  return statements(store).ofDate[key!].all(String(object.space_id), classId, date)
+  const date = dateOf(object)
+  if (date === undefined) return []
+  const key = datedKeys.get(classId)!
+  return statements(store).ofDate[key].all(String(object.space_id), classId, date)
 }
 
 const watch = (store: Store, id: string, at: number): void => {
@@ -141,15 +148,34 @@ const joinBodies = (upload: Upload, from: string, to: string): void => {
   }
 }
 
-/** Merges title and properties. A title that is only the date gives way to one that somebody has written. */
-const joinHeads = (upload: Upload, from: Row, to: Row): void => {
-  const date = JSON.parse(String(to.properties))[datedKeys.get(String(to.class_id))!]
+/**
+ * Merges title and properties, and sets aside what gives way. A title that is only the date gives way to one
+ * that somebody has written.
+ */
+const joinHeads = (upload: Upload, from: Row, to: Row): Row => {
+  const date = dateOf(to) ?? null
   const mine = pickColumns(from, ["title", "properties"])
   const { row, aside: changes } = mergeRow<Row>({ title: date }, mine, to)
-  upload.rows.write("objects", row, "server")
-  if (Object.keys(changes).length === 0) return
-  const aside = { objectId: to.id, rowId: to.id, clientId: "", at: upload.now, changes }
-  setAside(upload.store, aside)
+  if (Object.keys(changes).length > 0) {
+    const aside = { objectId: to.id, rowId: to.id, clientId: "", at: upload.now, changes }
+    setAside(upload.store, aside)
+  }
+  return row
+}
+
+/**
+ * Sets aside again what gave way when a note was merged into the first one of its day, for a server that has
+ * lost the merge. The first note already has its latest state, so it takes nothing. False if the note wasn't
+ * merged into one of its day.
+ */
+export const repeatAside = (upload: Upload, from: Row): boolean => {
+  const { rows } = upload
+  const to = rows.read("objects", redirectTarget(rows, from.id) ?? "")
+  const date = dateOf(from)
+  if (!to || date === undefined || to.class_id !== from.class_id || dateOf(to) !== date)
+    return false
+  joinHeads(upload, from, to)
+  return true
 }
 
 function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
@@ -169,7 +195,7 @@ function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
   const upload = createUpload({ store, userId: "", clientId: "", now, spaces })
   const { rows } = upload
   joinBodies(upload, id, first)
-  joinHeads(upload, note, rows.read("objects", first)!)
+  rows.write("objects", joinHeads(upload, note, rows.read("objects", first)!), "server")
   rows.write("objects", { ...note, purged_at: now }, "server")
   const redirect = { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: first }
   rows.write("object_redirects", redirect, "server")

@@ -20,9 +20,16 @@ import { textOfLine } from "../history/withdrawnText.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
+import { repeatAside } from "./datedDuplicates.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
-import { isRowThere, namesOthersRows, pickColumns, type Upload } from "./uploadSession.ts"
+import {
+  isObjectThere,
+  isRowThere,
+  namesOthersRows,
+  pickColumns,
+  type Upload,
+} from "./uploadSession.ts"
 
 /**
  * The latest version of each row that devices have sent back. The row itself doesn't tell it, since the
@@ -162,6 +169,8 @@ export const createLostRows = (
   const told: RowOp[] = []
   /** By their ids, since a device can have changed a line several times. */
   const outdated = new Map<string, RowOp>()
+  /** The latest version that the device is known to have received before the loss. */
+  let latestKnown = 0
 
   const remove = (op: RowOp): Outcome => {
     const { table, id } = op
@@ -175,6 +184,20 @@ export const createLostRows = (
     return applyOp(upload, isNote ? { ...op, kind: "PATCH", values: { deleted_at: now } } : op)
   }
 
+  /**
+   * Keeps the title and properties of a merged note that are nowhere else: those that gave way in the merge,
+   * and those that somebody has written since the loss, like any late edit of a merged note.
+   */
+  const keepHead = (op: RowOp, note: Row): void => {
+    const { id, properties = null } = note
+    if (repeatAside(upload, note) || !areRows) return
+    if (!isRowEditedElsewhere(store, clientId, id, latestKnown)) return
+    const columns = ["title", "properties"]
+    const before = pickColumns(rowAtVersion(store, id, id, latestKnown) ?? { properties }, columns)
+    const values = pickColumns(note, columns)
+    applyOp(upload, { ...op, table: "objects", kind: "PATCH", before, values })
+  }
+
   /** A merged note is gone, whether the backup has it or not. */
   const redirect = (op: RowOp): Outcome => {
     const note = rows.read("objects", op.id)
@@ -184,6 +207,7 @@ export const createLostRows = (
     rows.write("objects", { ...known, purged_at: known.purged_at ?? now }, "server")
     const outcome = applyOp(upload, op)
     if (outcome.status === "rejected" && note) rows.write("objects", note, "server")
+    else if (isObjectThere(note)) keepHead(op, note)
     return outcome
   }
 
@@ -220,6 +244,7 @@ export const createLostRows = (
     apply: op => {
       if (namesOthersRows(upload, op)) return rejected("forbidden_space")
       if (areRows || op.version > 0) oldVersions.set(op.id, versionOf(op))
+      latestKnown = Math.max(latestKnown, versionOf(op))
       const outcome = apply(op)
       if (areRows && outcome.status !== "rejected") told.push(op)
       return outcome
