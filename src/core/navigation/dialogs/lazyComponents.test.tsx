@@ -124,9 +124,9 @@ test("what is typed before a dialog has loaded is for its field, and closing it 
   finishLoading()
   await act(() => loading)
   expect(document.activeElement).toBe(held)
-  held.value = "note"
   held.dispatchEvent(new CompositionEvent("compositionend", { bubbles: true }))
-  held.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }))
+  // Enter begins a new line in the field out of sight.
+  held.value = "note\n"
   const keys: string[] = []
   document.addEventListener("keydown", ({ key }) => keys.push(key), { once: true })
   await act(() => vi.waitFor(() => expect(keys).toEqual(["Enter"])))
