@@ -5,7 +5,7 @@ import { installLinkHandler } from "#core/navigation/links/textLinks.ts"
 import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isInText, keyOwner } from "#shared/lib/keyOwner.ts"
+import { keyOwner } from "#shared/lib/keyOwner.ts"
 import { isInside, type OverlayName, onOutsidePress } from "#shared/lib/overlays.ts"
 import { writeWherePressed } from "../pane/pressToWrite.ts"
 import { announceLine } from "./announceLine.ts"
@@ -95,9 +95,12 @@ const offerBlocks = (event: Event): void => {
  */
 const keepMiddlePaste = (event: MouseEvent): void => {
   const { button, target, type } = event
+  // A link inside a text can't be written in, and must open without a paste.
+  const isText =
+    target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"))
   // Firefox pastes after the click, and the same click opens links, which must still work.
   const isLink = type === "auxclick" && elementOf(target)?.closest("a[href]")
-  if (button === 1 && !isInText(target) && !isLink) event.preventDefault()
+  if (button === 1 && !isText && !isLink) event.preventDefault()
 }
 
 const installClipboard = (): (() => void) => {
