@@ -74,10 +74,13 @@ const freePlace = (page: Page, random: Random) =>
         "a, button, input, textarea, select, label, summary, [role=button], [role=link], [role=checkbox], [role=tab], [contenteditable], [data-block-text], [data-bullet], [data-property], [tabindex], nav, svg, img, canvas, .head-actions"
       const x = box.left + 2 + across! * (box.width - 18)
       const y = box.top + 2 + down! * (box.height - 4)
+      const isFree = (hit: Element | null) =>
+        hit?.closest("[data-scroll]") && !hit.closest(controls)?.closest("[data-scroll] *")
       const hit = document.elementFromPoint(x, y)
-      const control = hit?.closest(controls)
-      const isFree = hit?.closest("[data-scroll]") && !control?.closest("[data-scroll] *")
-      return isFree ? { x, y, hit: hit!.outerHTML.slice(0, 120) } : null
+      const notePress = ({ target }: Event) =>
+        Object.assign(globalThis, { wasFree: Boolean(isFree(target as Element)) })
+      addEventListener("pointerdown", notePress, { capture: true, once: true })
+      return isFree(hit) ? { x, y, hit: hit!.outerHTML.slice(0, 120) } : null
     },
     [random.next(), random.next()],
   )
@@ -89,6 +92,8 @@ const pressFree: Hand = async (page, random) => {
   const free = await freePlace(page, random)
   if (!free) return null
   await page.mouse.click(free.x, free.y)
+  // On a page that is still being drawn, a property can have come under the pointer.
+  if (!(await page.evaluate(() => (globalThis as { wasFree?: boolean }).wasFree))) return null
   return `${free.x},${free.y} on ${free.hit}`
 }
 

@@ -7,7 +7,7 @@
 import type { EditorView } from "prosemirror-view"
 import { journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
-import { getRouter } from "#core/navigation/routes/router.ts"
+import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath, zoomIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
@@ -103,12 +103,14 @@ export const isPageOf = (path: string, page: string | null): boolean => {
   return day !== null && [path, day, noteId].includes(page)
 }
 
+const isInMain = (): boolean => !isPanelPane(coming?.to?.pane ?? "main")
+
 /** Gives the caret up when the user opens another page, where the next letters belong. */
 const leaveWithPage = ({ location }: RouterState, before: RouterState): void => {
   const { pathname } = location
-  const isInMain = coming && !isPanelPane(coming.to?.pane ?? "main")
-  if (!isInMain || pathname === before.location.pathname) return
-  if (!isPageOf(pathname, coming!.page)) leaveComingCaret()
+  const isOther = pathname !== before.location.pathname && !isPageOf(pathname, coming?.page ?? null)
+  if (isOther && isInMain()) leaveComingCaret()
+  else arriveSoon()
 }
 
 // Arriving
@@ -134,6 +136,8 @@ const isInPopup = (element: EventTarget | null): boolean =>
 const arrive = (): void => {
   const { editing } = outlineStore.getState()
   if (!coming?.to || editing || isInPopup(document.activeElement)) return
+  // The page before still stands there, and can't take the focus.
+  if (isInMain() && isNoteOnItsWay(getRouter().state)) return
   const { field, page, to } = coming
   const { pane, caret = "end" } = to
   const shown = resolvePane(outlineStore.getState(), pane)

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from "vitest"
 import { createRouter, type Route, type Router, readAddress } from "./createRouter.ts"
+import { isNoteOnItsWay } from "./router.ts"
 
 const Screen = () => null
 const shown = (router: Router) => router.state.shown
@@ -70,4 +71,16 @@ test("the place before stays until the next is prepared, unless the user has gon
   await slower
   expect(shown(router)?.pathname).toBe("/slower")
   expect(seen).toEqual(["/slower"])
+})
+
+test("the shown note takes presses again when the user comes back before another one is there", async () => {
+  let isSlow = false
+  const prepare: Route["prepare"] = () => (isSlow ? new Promise(() => {}) : undefined)
+  const router = createRouter({ "/o/$objectId": { screen: Screen, prepare }, $: {} })
+  await router.navigate({ href: "/o/shown" })
+  isSlow = true
+  void router.navigate({ href: "/o/other" })
+  expect(isNoteOnItsWay(router.state)).toBe(true)
+  void router.navigate({ href: "/o/shown" })
+  expect(isNoteOnItsWay(router.state)).toBe(false)
 })

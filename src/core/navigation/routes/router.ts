@@ -60,7 +60,7 @@ export const zoomPane = (pane: string, blockId: string | null): void => {
  * no empty one flashes, but takes no presses: they are meant for the new note.
  */
 export const isNoteOnItsWay = ({ location, shown }: RouterState): boolean =>
-  location !== shown && isObjectPath(location.pathname)
+  location.pathname !== shown?.pathname && isObjectPath(location.pathname)
 
 // For components
 
