@@ -102,6 +102,34 @@ test("on a new device one goes on behind what the day holds, also when its text 
   network.close()
 })
 
+test.each(["below the line", "on the line"])(
+  "who presses %s that stands in for a text on its way writes behind that",
+  async place => {
+    const network = await openNetwork(app.server.port)
+    const notes = [{ title: "Garden" }, { title: "Sea", lines: ["Waves"] }]
+    const options = { baseURL: network.url }
+    const { device, ids } = await openWithNotes(app, `Below ${Date.now()}`, notes, options)
+    const page = await openReady(device, `/o/${ids.Garden}`)
+    await waitUntilSaved(page)
+    network.muteSockets()
+    await goTo(page, `/o/${ids.Sea}`)
+    await expect.poll(() => titleField(page).inputValue()).toBe("Sea")
+    const texts = page.locator(`${outline} [data-block-text]`)
+    // An empty line stands in for the text.
+    if (place === "on the line") await texts.first().click()
+    else {
+      await texts.first().waitFor()
+      await page.mouse.click(900, 650)
+    }
+    await page.keyboard.type("two maps", { delay: 60 })
+    network.cut()
+    network.restore()
+    await expect.poll(() => texts.allInnerTexts()).toEqual(["Waves", "two maps"])
+    await device.close()
+    network.close()
+  },
+)
+
 test.each([
   ["ends there without any further event", true],
   ["comes back", false],

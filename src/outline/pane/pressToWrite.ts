@@ -11,7 +11,7 @@ import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { expectCaret, isCaretComing } from "#editor/surface/comingCaret.ts"
-import { writeAtEnd } from "#editor/surface/endOfText.ts"
+import { isFirstTextLoading, writeAtEnd } from "#editor/surface/endOfText.ts"
 import { existingNote } from "#editor/surface/typedText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
@@ -131,7 +131,9 @@ const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): 
   const pane = readAttribute(text, "pane")
   // For a day without a note: presses the button that makes one.
   const start = page.querySelector<HTMLElement>("[data-start-writing=day]:enabled")
-  if (pane && isPaneDrawn(pane)) writeAt(page, pane, event)
+  const note = pane && resolvePane(outlineStore.getState(), pane)?.objectId
+  const isTextThere = note && !isFirstTextLoading(note)
+  if (isTextThere && isPaneDrawn(pane)) writeAt(page, pane, event)
   // The caret is on its way already.
   else if (isCaretComing()) return
   else if (start) start.click()
