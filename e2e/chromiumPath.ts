@@ -1,11 +1,13 @@
 // @ts-expect-error: a plain script without types
 import { chromiumHint, findChromium, findHeadlessShell } from "../scripts/findBrowsers.mjs"
 
+const isTest = Boolean(process.env.VITEST)
+
 /**
  * The browser for tests and measurements. Tests run in the headless shell if it is there, unless they
  * need the whole browser; measurements run in the browser that people have.
  */
-export const chromiumPath = (isWholeBrowser = !process.env.VITEST): string => {
+export const chromiumPath = (isWholeBrowser = !isTest): string => {
   const path: string | null = (!isWholeBrowser && findHeadlessShell()) || findChromium()
   if (!path) throw new Error(chromiumHint)
   return path
@@ -32,4 +34,14 @@ const unusedFeatures = [
   "ThirdPartyStoragePartitioning",
 ]
 
-export const chromiumArgs = [`--disable-features=${unusedFeatures.join()}`]
+/** Tests open hundreds of pages for a few seconds each, so that fast code and more processes don't pay. */
+const forShortLives = [
+  "--js-flags=--liftoff-only --no-maglev --no-opt --single-threaded-gc",
+  "--in-process-gpu",
+  "--enable-features=NetworkServiceInProcess2",
+]
+
+export const chromiumArgs = [
+  `--disable-features=${unusedFeatures.join()}`,
+  ...(isTest ? forShortLives : []),
+]
