@@ -14,19 +14,17 @@ export const isFirstTextLoading = (objectId: string): boolean => {
 }
 
 /**
- * Puts the caret at the end of the text. While the text is being loaded, this only works if somebody is
+ * Puts the caret at the end of the text. Returns false while the text is being loaded, unless somebody is
  * writing there already.
  */
-export const writeAtEnd = (shownPane: string, caret: CaretRequest = "end"): void => {
+export const writeAtEnd = (shownPane: string, caret: CaretRequest = "end"): boolean => {
   const state = outlineStore.getState()
   const pane = paneToWriteIn(state, shownPane)
   const shown = resolvePane(state, pane)
-  if (!shown || (isFirstTextLoading(shown.objectId) && state.editing?.pane !== pane)) return
+  if (!shown || (isFirstTextLoading(shown.objectId) && state.editing?.pane !== pane)) return false
   const { tree, scope } = shown
   const last = lastEmptyTailBlock(tree, scope)
-  if (!last) {
-    dispatchAndFocus({ type: "appendBlock" }, null, pane)
-    return
-  }
-  setEditing({ id: last, caret, pane })
+  if (last) setEditing({ id: last, caret, pane })
+  else dispatchAndFocus({ type: "appendBlock" }, null, pane)
+  return true
 }

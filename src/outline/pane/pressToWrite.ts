@@ -11,7 +11,7 @@ import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { expectCaret, isCaretComing } from "#editor/surface/comingCaret.ts"
-import { isFirstTextLoading, writeAtEnd } from "#editor/surface/endOfText.ts"
+import { writeAtEnd } from "#editor/surface/endOfText.ts"
 import { existingNote } from "#editor/surface/typedText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
@@ -76,28 +76,6 @@ const middleOfWords = ({ row }: Line): number => {
   return (left + right) / 2
 }
 
-const writeAt = (page: Element, base: string, event: MouseEvent): void => {
-  const { clientX, clientY } = event
-  const lines = linesOf(page, base)
-  const nearest = lines.reduce<Line | null>(
-    (best, line) => (best && distanceTo(best, clientY) <= distanceTo(line, clientY) ? best : line),
-    null,
-  )
-  if (!nearest || !lines.some(({ box }) => box.bottom > clientY)) {
-    writeAtEnd(base)
-    return
-  }
-  const { id, pane, row, enter } = nearest
-  if (enter) {
-    enter(id)
-    return
-  }
-  const isBefore = clientX < middleOfWords(nearest)
-  const cell = cellOf([...row.querySelectorAll("[data-cell]")].at(isBefore ? 0 : -1))
-  const caret = caretAt(page, nearest, event, isBefore ? "start" : "end")
-  setEditing({ id, pane, caret, ...(cell && { cell }) })
-}
-
 /** The note that the page shows or is loading. */
 const noteOf = (page: Element): { readonly id: string; readonly pane: string } | null => {
   if (page.matches(attributeSelector("scroll"))) {
@@ -119,6 +97,28 @@ const awaitText = (page: Element, expectNote: () => void): void => {
   expectCaret(document.body, existingNote(note.id), { label: translate("blockMenu.text"), to })
 }
 
+const writeAt = (page: Element, base: string, event: MouseEvent, expectNote: () => void): void => {
+  const { clientX, clientY } = event
+  const lines = linesOf(page, base)
+  const nearest = lines.reduce<Line | null>(
+    (best, line) => (best && distanceTo(best, clientY) <= distanceTo(line, clientY) ? best : line),
+    null,
+  )
+  if (!nearest || !lines.some(({ box }) => box.bottom > clientY)) {
+    if (!writeAtEnd(base) && !isCaretComing()) awaitText(page, expectNote)
+    return
+  }
+  const { id, pane, row, enter } = nearest
+  if (enter) {
+    enter(id)
+    return
+  }
+  const isBefore = clientX < middleOfWords(nearest)
+  const cell = cellOf([...row.querySelectorAll("[data-cell]")].at(isBefore ? 0 : -1))
+  const caret = caretAt(page, nearest, event, isBefore ? "start" : "end")
+  setEditing({ id, pane, caret, ...(cell && { cell }) })
+}
+
 const showsOldNote = (page: Element): boolean =>
   page.matches(attributeSelector("scroll")) && isNoteOnItsWay(getRouter().state)
 
@@ -131,9 +131,7 @@ const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): 
   const pane = readAttribute(text, "pane")
   // For a day without a note: presses the button that makes one.
   const start = page.querySelector<HTMLElement>("[data-start-writing=day]:enabled")
-  const note = pane && resolvePane(outlineStore.getState(), pane)?.objectId
-  const isTextThere = note && !isFirstTextLoading(note)
-  if (isTextThere && isPaneDrawn(pane)) writeAt(page, pane, event)
+  if (pane && isPaneDrawn(pane)) writeAt(page, pane, event, expectNote)
   // The caret is on its way already.
   else if (isCaretComing()) return
   else if (start) start.click()
