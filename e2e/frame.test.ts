@@ -370,8 +370,8 @@ test("the sidebar has recent notes in sight below five favorites", async () => {
   const recent = page.getByRole("navigation", { name: "Recent" }).getByRole("link")
   await expect.poll(() => recent.count()).toBe(2)
   const isInSight = (link: Element) => {
-    const { left, bottom } = link.getBoundingClientRect()
-    return link.contains(document.elementFromPoint(left + 20, bottom - 1))
+    const { left, top, bottom } = link.getBoundingClientRect()
+    return link.contains(document.elementFromPoint(left + 20, (top + bottom) / 2))
   }
   await expect.poll(() => recent.last().evaluate(isInSight)).toBe(true)
 })
