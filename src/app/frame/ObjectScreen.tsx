@@ -115,10 +115,6 @@ export const ObjectScreen = () => {
       current === objectId && panes.get("main")?.objectId === objectId && trees.has(objectId),
   )
   const zoomPart = useOutlineStore(({ trees }) => partOfBlock(trees, objectId, zoomId))
-  // After a merge on another device, the line can arrive in the note a moment after the address.
-  const isZoomGone = useOutlineStore(
-    state => zoomId && !zoomPart && livingNote(state, { blockId: zoomId }) !== objectId,
-  )
 
   useEffect(() => {
     if (leadsElsewhere) void getRouter().load()
@@ -133,8 +129,8 @@ export const ObjectScreen = () => {
       scope: zoomPart && zoomId ? zoomId : null,
       ...(zoomPart && zoomPart !== "notes" && { part: zoomPart }),
     })
-    if (isZoomGone) navigateToHref(objectPath(objectId), true)
-  }, [isReady, objectId, zoomId, zoomPart, isZoomGone])
+    if (zoomId && !zoomPart) navigateToHref(objectPath(objectId), true)
+  }, [isReady, objectId, zoomId, zoomPart])
 
   // `place` is listed, so that following the same link again shows the block again.
   useLayoutEffect(() => {
