@@ -1,4 +1,4 @@
-import { type MouseEvent, type RefObject, useRef, useState } from "react"
+import { type MouseEvent, type RefObject, useEffect, useRef, useState } from "react"
 import { type BeforePopup, currentHand, tellHand } from "#model/store/hand.ts"
 import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
@@ -32,8 +32,13 @@ const wayBack = (before: BeforePopup | null): (() => void) | null => {
   return isHere ? () => resumeWriting(caret) : wayBack(under)
 }
 
+interface FocusMemoryProps {
+  readonly into: RefObject<BeforePopup | null>
+  readonly onGone?: () => void
+}
+
 /** Remembers the focus as the popup is drawn, before anything in the popup takes it. */
-const FocusMemory = ({ into }: { into: RefObject<BeforePopup | null> }) => {
+const FocusMemory = ({ into, onGone }: FocusMemoryProps) => {
   useState(() => {
     const { activeElement, body } = document
     const element = activeElement === body ? null : activeElement
@@ -49,7 +54,21 @@ const FocusMemory = ({ into }: { into: RefObject<BeforePopup | null> }) => {
     into.current = currentHand().popups.at(-1)!
   })
   useClosingByBack()
+  const gone = useRef(onGone)
+  gone.current = onGone
+  useEffect(
+    () => () => {
+      // A press beside the popup is about to move the focus itself.
+      if (window.event?.type !== "pointerdown") queueMicrotask(() => gone.current?.())
+    },
+    [],
+  )
   return null
+}
+
+const isFocusTaken = (): boolean => {
+  const { activeElement, body } = document
+  return activeElement !== null && activeElement !== body
 }
 
 /**
@@ -59,23 +78,34 @@ const FocusMemory = ({ into }: { into: RefObject<BeforePopup | null> }) => {
  */
 export const useFocusReturn = (own?: (event: Event) => void, toButton = true) => {
   const before = useRef<BeforePopup | null>(null)
+  const given = useRef<Event | null>(null)
+  const giveBack = (event: Event): void => {
+    tellHand({ type: "popupGone", before: before.current })
+    own?.(event)
+    if (event.defaultPrevented) return
+    const taken = isFocusTaken()
+    const goBack = wayBack(before.current)
+    const line = document.querySelector<HTMLElement>(attributeSelector("selectionHead"))
+    if (toButton && !taken && !goBack && !line) return
+    event.preventDefault()
+    if (taken) return
+    goBack?.()
+    // Another line may be selected by now, or the same one was drawn anew.
+    if (!isFocusTaken()) line?.focus({ preventScroll: true })
+  }
+  /** Radix only does it in a later task, and letters that are typed before that would be lost. */
+  const giveBackAtOnce = (): void => {
+    given.current = new Event("popupgone", { cancelable: true })
+    giveBack(given.current)
+  }
   return {
     /** To be drawn inside the popup. */
-    memory: <FocusMemory into={before} />,
+    memory: <FocusMemory into={before} onGone={giveBackAtOnce} />,
     onCloseAutoFocus: (event: Event): void => {
-      tellHand({ type: "popupGone", before: before.current })
-      own?.(event)
-      if (event.defaultPrevented) return
-      const { activeElement, body } = document
-      const taken = activeElement !== null && activeElement !== body
-      const goBack = wayBack(before.current)
-      const line = document.querySelector<HTMLElement>(attributeSelector("selectionHead"))
-      if (toButton && !taken && !goBack && !line) return
-      event.preventDefault()
-      if (taken) return
-      goBack?.()
-      // Another line may be selected by now, or the same one was drawn anew.
-      if (document.activeElement === body) line?.focus({ preventScroll: true })
+      const { current } = given
+      given.current = null
+      if (!current) giveBack(event)
+      else if (current.defaultPrevented || isFocusTaken()) event.preventDefault()
     },
   }
 }
