@@ -40,7 +40,7 @@ test("a property made under a title has its values on every device, and says who
   const isWanted = new Promise<void>(resolve => {
     load = resolve
   })
-  await device.route(/\/PropertyPanel-[^/]+\.js$/, async route => {
+  await device.route(/\/later-[^/]+\.js$/, async route => {
     await isWanted
     await route.continue()
   })
