@@ -18,6 +18,6 @@ export default defineConfig({
     expect: { poll: { timeout: 45_000 } },
     sequence: { sequencer: slowFirst(path => slow.test(path)) },
     // Each drives a browser, which needs more than one core. More of them only starve each other.
-    maxWorkers: 4,
+    maxWorkers: "75%",
   },
 })
