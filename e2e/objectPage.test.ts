@@ -197,7 +197,8 @@ test("a part is begun with a press, and its drawer stays closed once closed", as
   await page.keyboard.press("Control+Alt+,")
   await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
   await page.keyboard.type("s")
-  await page.getByRole("button", { name: "Collapse agency" }).click()
+  // A press at the same place could still belong to the double click.
+  await page.getByRole("button", { name: "Collapse agency" }).click({ position: { x: 20, y: 15 } })
   await page.getByRole("button", { name: "Expand agency" }).getByText("Water the seeds").waitFor()
   await waitUntilSaved(page)
   await page.reload()
