@@ -231,7 +231,7 @@ export const collectErrors = (page: Page): string[] => {
   page.on("pageerror", error => errors.push(String(error.stack ?? error)))
   page.on("console", message => {
     // The sync client logs a lost connection as an error, though it reconnects by itself.
-    const isCutLine = message.text().includes("Socket closed unexpectedly")
+    const isCutLine = /Socket closed unexpectedly|Failed to connect WebSocket/.test(message.text())
     if (message.type() === "error" && !isCutLine) errors.push(message.text())
   })
   return errors

@@ -356,12 +356,15 @@ test("the sidebar has recent notes in sight below five favorites", async () => {
   const five = ["One", "Two", "Three", "Four", "Five"].map(title => ({ title }))
   const window = { viewport: { width: 1440, height: 900 } }
   const { device, ids } = await openWithNotes(app, "favorites", five, window)
+  const { store } = app.server
+  store!.transaction(() => {
+    const { space_id = "" } = store!.readRow("objects", ids.One!)!
+    const value = JSON.stringify(Object.values(ids))
+    const version = store!.nextVersion(String(space_id))
+    const setting = { id: crypto.randomUUID(), space_id, key: "favorites", item: "", value }
+    store!.writeRow("space_settings", { ...setting, version })
+  })
   const page = await openNote(device, ids.One)
-  await waitUntilSaved(page)
-  await page.evaluate(favorites => {
-    const { __outline } = globalThis as unknown as { __outline: DebugStore }
-    __outline.setState({ favorites })
-  }, Object.values(ids))
   await page
     .getByRole("navigation", { name: "Favorites" })
     .getByRole("link", { name: "Two" })
