@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core"
-import { afterAll, beforeAll, describe, test } from "vitest"
+import { afterAll, beforeAll, describe, type TestContext, test } from "vitest"
 import { openDesktopShell, openPhoneShell, type PhoneSystem } from "../harness/shell/testShell.ts"
 import type { OutlineState } from "../src/model/store/outlineState.ts"
 import type { NativeMenuItem } from "../src/shared/lib/shellMessages.ts"
@@ -34,7 +34,9 @@ const notes: readonly SeededNote[] = [
   { title: "Beta", classId: conceptClass, lines: ["a pear tree"] },
 ]
 
-const phone = { viewport: { width: 412, height: 892 }, hasTouch: true }
+/** Otherwise a device could be closed after another test that runs at the same time. */
+const stayOpen = { isShared: true }
+const phone = { viewport: { width: 412, height: 892 }, hasTouch: true, ...stayOpen }
 
 const openNotes = async (name: string, system: PhoneSystem = "android", route = "Alpha") => {
   const { device, ids } = await openWithNotes(app, name, notes, phone)
@@ -43,6 +45,28 @@ const openNotes = async (name: string, system: PhoneSystem = "android", route = 
   await shell.page.locator("[data-first-sync]").waitFor({ state: "detached" })
   await shell.page.locator(`${outline} [data-block-text]`).first().waitFor()
   return { shell, page: shell.page, ids: ids as { Alpha: string; Beta: string }, errors }
+}
+
+/**
+ * For tests that run one after the other: the function shows Alpha in a shell that they share. After a
+ * failed test, the next one gets a new shell.
+ */
+const shareShell = (group: string, system?: PhoneSystem) => {
+  let count = 0
+  let shared: (Awaited<ReturnType<typeof openNotes>> & { readonly name: string }) | undefined
+  return async ({ onTestFailed }: Pick<TestContext, "onTestFailed">) => {
+    onTestFailed(() => {
+      shared = undefined
+    })
+    if (shared) {
+      await shared.shell.call("open", { route: `/o/${shared.ids.Alpha}` })
+      await shared.page.locator(`${outline} [data-wiki-link]`).getByText("Beta").waitFor()
+    } else {
+      const name = `${group}-${count++}`
+      shared = { ...(await openNotes(name, system)), name }
+    }
+    return shared
+  }
 }
 
 /** The lines of the note in the main pane. */
@@ -79,8 +103,7 @@ type Rows = { readonly total: number; readonly rows: readonly Summary[] }
 
 const titles = (rows: readonly { readonly title: string }[]) => rows.map(({ title }) => title)
 
-// Each test has its own device, which takes a while to open. So several run at once, the longest
-// first.
+// Devices take a while to open. So several run at once, the longest first, and some tests share one.
 
 /** All calls except the last, which signs out. */
 const callNames =
@@ -154,44 +177,10 @@ test.concurrent("nothing that a shell should never say harms the page", async ({
 })
 
 describe.concurrent.each<PhoneSystem>(["android", "ios"])("the shell for %s", system => {
-  test("is told what the page shows", async ({ expect }) => {
-    const { shell, page, ids } = await openNotes(`told-${system}`, system)
-    await shell.hear("sync")
-    const types = shell.heard.map(({ type }) => type)
-    const first = ["opening", "ready", "readingMode", "shown", "timeZone", "sync", "diag"]
-    expect(types).toEqual(expect.arrayContaining(first))
-    expect(types.indexOf("opening")).toBeLessThan(types.indexOf("ready"))
-    expect(shell.heard).toContainEqual({ type: "shown", objectId: ids.Alpha })
-    expect(shell.heard).toContainEqual({ type: "timeZone", zone: null })
-    const synced = () => shell.heard.findLast(({ type }) => type === "sync")?.summary
-    await expect.poll(synced, { timeout: 20_000 }).toMatchObject({
-      kind: "synced",
-      pending: 0,
-      rejected: 0,
-      view: { state: "synced", tone: "normal", title: expect.any(String), rejected: null },
-    })
+  const openShared = shareShell(system, system)
 
-    const routes = () => shell.heard.flatMap(({ type, route }) => (type === "route" ? route : []))
-    const alpha = `/o/${ids.Alpha}`
-    const beta = `/o/${ids.Beta}`
-    const link = page.locator(`${outline} [data-wiki-link]`)
-    expect(await shell.hear("route", () => link.click())).toMatchObject({ route: beta })
-    expect(await shell.hear("route", () => page.goBack())).toMatchObject({ route: alpha })
-    // Pages that the shell opens itself aren't reported, and don't suppress later reports.
-    await shell.hear("shown", () => shell.call("open", { route: beta }))
-    await shell.call("open", { route: beta })
-    expect(pathOf(page)).toBe(beta)
-    await shell.hear("route", () => page.goBack())
-    expect(routes()).toEqual([beta, alpha, alpha])
-    // A day of the journal and the note of that day count as the same page.
-    const { objectId } = await shell.call<{ objectId: string }>("capture", { text: "here" })
-    const lead = (hash: string) => page.evaluate(hash => void (location.hash = hash), hash)
-    await shell.hear("route", () => lead("/journal"))
-    expect(await shell.heardDuring("route", () => lead(`/o/${objectId}`))).toEqual([])
-  })
-
-  test("writes, formats and moves lines", async ({ expect }) => {
-    const { shell, page, errors } = await openNotes(`writes-${system}`, system)
+  test.sequential("writes, formats and moves lines", async ({ expect, onTestFailed }) => {
+    const { shell, page, errors } = await openShared({ onTestFailed })
     const first = page.locator(`${outline} [data-block-text]`).first()
     expect(await shell.hear("editing", () => first.tap())).toMatchObject({ on: true })
     await page.keyboard.press("End")
@@ -234,183 +223,230 @@ describe.concurrent.each<PhoneSystem>(["android", "ios"])("the shell for %s", sy
     expect(await shell.call("saveNow")).toMatchObject({ saved: true })
     expect(errors).toEqual([])
   })
+
+  test.sequential("is told what the page shows", async ({ expect, onTestFailed }) => {
+    const { shell, page, ids } = await openShared({ onTestFailed })
+    await shell.hear("sync")
+    const types = shell.heard.map(({ type }) => type)
+    const first = ["opening", "ready", "readingMode", "shown", "timeZone", "sync", "diag"]
+    expect(types).toEqual(expect.arrayContaining(first))
+    expect(types.indexOf("opening")).toBeLessThan(types.indexOf("ready"))
+    expect(shell.heard).toContainEqual({ type: "shown", objectId: ids.Alpha })
+    expect(shell.heard).toContainEqual({ type: "timeZone", zone: null })
+    const synced = () => shell.heard.findLast(({ type }) => type === "sync")?.summary
+    await expect.poll(synced, { timeout: 20_000 }).toMatchObject({
+      kind: "synced",
+      pending: 0,
+      rejected: 0,
+      view: { state: "synced", tone: "normal", title: expect.any(String), rejected: null },
+    })
+
+    const routes = () => shell.heard.flatMap(({ type, route }) => (type === "route" ? route : []))
+    const alpha = `/o/${ids.Alpha}`
+    const beta = `/o/${ids.Beta}`
+    const link = page.locator(`${outline} [data-wiki-link]`)
+    expect(await shell.hear("route", () => link.click())).toMatchObject({ route: beta })
+    expect(await shell.hear("route", () => page.goBack())).toMatchObject({ route: alpha })
+    // Pages that the shell opens itself aren't reported, and don't suppress later reports.
+    await shell.hear("shown", () => shell.call("open", { route: beta }))
+    await shell.call("open", { route: beta })
+    expect(pathOf(page)).toBe(beta)
+    await shell.hear("route", () => page.goBack())
+    expect(routes()).toEqual([beta, alpha, alpha])
+    // A day of the journal and the note of that day count as the same page.
+    const { objectId } = await shell.call<{ objectId: string }>("capture", { text: "here" })
+    const lead = (hash: string) => page.evaluate(hash => void (location.hash = hash), hash)
+    await shell.hear("route", () => lead("/journal"))
+    expect(await shell.heardDuring("route", () => lead(`/o/${objectId}`))).toEqual([])
+  })
+
+  test.sequential("hears once that the page is too old, and says how far it is with a new one", async ({
+    expect,
+    onTestFailed,
+  }) => {
+    const { shell, page } = await openShared({ onTestFailed })
+    await page.context().setExtraHTTPHeaders({ [oldPage]: "1" })
+    await shell.hear("outdated", () => shell.call("search", { query: "pear" }))
+    const again = () => shell.call("search", { query: "apple" })
+    expect(await shell.heardDuring("outdated", again)).toEqual([])
+    const stage = page.locator("[data-client-outdated]")
+    const tell = (state: string) =>
+      page.evaluate(state => {
+        const hooks = globalThis as never as { morviUpgradeState(state: string): void }
+        hooks.morviUpgradeState(state)
+      }, state)
+    for (const state of ["done", "waiting", "checking"]) await tell(state)
+    await expect.poll(() => stage.getAttribute("data-outdated-stage")).toBe("downloading")
+  })
 })
 
-test.concurrent("a shell draws lists, searches and makes notes and tasks", async ({ expect }) => {
-  const { shell, page, ids, errors } = await openNotes("lists")
-  const { call } = shell
-  const newest = await call<Rows>("notes")
-  expect(titles(newest.rows)).toEqual(expect.arrayContaining(["Alpha", "Beta"]))
-  expect(await call("me")).toMatchObject({
-    me: { displayName: "lists" },
-    count: newest.total,
+describe.concurrent("a shell", () => {
+  const openShared = shareShell("lists")
+
+  test.sequential("draws lists, searches and makes notes and tasks", async ({
+    expect,
+    onTestFailed,
+  }) => {
+    const { name, shell, page, ids, errors } = await openShared({ onTestFailed })
+    const { call } = shell
+    const newest = await call<Rows>("notes")
+    expect(titles(newest.rows)).toEqual(expect.arrayContaining(["Alpha", "Beta"]))
+    expect(await call("me")).toMatchObject({
+      me: { displayName: name },
+      count: newest.total,
+    })
+    expect(await call("notes", { kind: "concept" })).toMatchObject({
+      total: 1,
+      rows: [{ id: ids.Beta, kind: "concept", typeIcon: "lightbulb", tags: [], maturity: null }],
+    })
+    expect(await call("notes", { classId: conceptClass, limit: 0 })).toEqual({ total: 1, rows: [] })
+
+    expect(await call("isFavorite", { id: ids.Beta })).toBe(false)
+    await shell.hear("changed", async () => {
+      expect(await call("toggleFavorite", { id: ids.Beta })).toBe(true)
+    })
+    expect(titles(await call("favorites"))).toEqual(["Beta"])
+    expect(titles(await call("recent", { mode: "viewed" }))).toEqual(["Alpha"])
+    expect(titles(await call("recent", { mode: "modified" }))).toContain("Beta")
+    expect(await call("types")).toContainEqual(
+      expect.objectContaining({ id: conceptClass, kind: "concept", label: "Concept", count: 1 }),
+    )
+
+    const found = await call<{ objects: Summary[]; blocks: object[]; create: object }>("search", {
+      query: " pear ",
+    })
+    expect(found.objects).toEqual([])
+    expect(found.blocks).toContainEqual({
+      id: expect.any(String),
+      objectId: ids.Beta,
+      title: "Beta",
+      text: "a pear tree",
+    })
+    expect(found.create).toMatchObject({ title: "pear", classId: conceptClass })
+    expect(await call("search", { query: "beta", scope: "title" })).toMatchObject({
+      objects: [{ id: ids.Beta }],
+      blocks: [],
+      create: null,
+    })
+
+    expect(await call("createOptions", { title: "2024-05-01" })).toMatchObject({
+      types: [{ id: "RootDailyNote" }],
+      more: [],
+      existing: null,
+    })
+    const created = await call<{ objectId: string }>("createNote", { title: "Gamma" })
+    expect(created).toEqual({ objectId: expect.any(String), created: true })
+    expect(await call("createNote", { title: "Gamma" })).toEqual({ ...created, created: false })
+    expect(await call("createNote", { title: " " })).toEqual({ error: expect.any(String) })
+    const day = await call<{ objectId: string }>("createNote", {
+      title: "2024-05-01",
+      classId: conceptClass,
+    })
+    expect(await call("openDay", { date: "2024-05-01" })).toEqual({ objectId: day.objectId })
+    expect(pathOf(page)).toBe(`/o/${day.objectId}`)
+    expect(await call("openDay", { date: "2024-05-02" })).toEqual({ objectId: null })
+    expect(pathOf(page)).toBe("/journal/2024-05-02")
+    expect(await call("week", { date: "2024-05-01" })).toBe("w2418")
+
+    const text = "Water the plants tomorrow 9:00 !1"
+    expect(await call("taskPreview", { text })).toMatchObject({
+      title: "Water the plants",
+      chips: [{ kind: "time" }, { kind: "quadrant" }],
+    })
+    const { objectId: taskId } = await call<{ objectId: string }>("createTask", { text })
+    expect(await call("createTask", { text: "water the plants" })).toMatchObject({
+      conflict: { id: taskId, kind: "task" },
+    })
+    expect(await call("createTask", { text: "tomorrow" })).toEqual({ conflict: null })
+
+    const { objectId: todayId } = await call<{ objectId: string }>("capture", {
+      text: "milk\n \nbread",
+    })
+    expect(pathOf(page)).toBe("/journal/2024-05-02")
+    await call("openDay", { date: today() })
+    await expect.poll(() => linesOf(page)).toEqual(expect.arrayContaining(["milk", "bread"]))
+    await expect
+      .poll(() => call("calendar", { from: "2024-01-01", to: today() }))
+      .toMatchObject({ today: today(), days: expect.arrayContaining([today()]) })
+    expect(await call("pageInfo", { id: todayId })).toMatchObject({
+      date: today(),
+      canMerge: false,
+    })
+
+    expect(await call("wengu")).toMatchObject({ date: today(), goal: { iterated: 5, created: 10 } })
+    const heat = await call<{ levels: string }>("widgetHeat")
+    expect(heat).toMatchObject({ date: today(), timeZone: null })
+    expect(heat.levels).toMatch(/^[0-3]{365,371}$/)
+    expect(errors).toEqual([])
   })
-  expect(await call("notes", { kind: "concept" })).toMatchObject({
-    total: 1,
-    rows: [{ id: ids.Beta, kind: "concept", typeIcon: "lightbulb", tags: [], maturity: null }],
+
+  test.sequential("has the menu of a page, and signs out", async ({ expect, onTestFailed }) => {
+    const { shell, page, ids, errors } = await openShared({ onTestFailed })
+    const id = ids.Alpha
+    const call = <Answer>(name: string, args: object = {}) =>
+      shell.call<Answer>(name, { id, ...args })
+    expect(await call("pageInfo")).toMatchObject({
+      title: "Alpha",
+      deleted: false,
+      canTemplate: true,
+      canMerge: true,
+      canTidy: true,
+      hasParts: true,
+      hasCover: false,
+      layout: "outline",
+      ownLayout: null,
+      favorite: false,
+      wordCount: expect.stringContaining("5"),
+    })
+    expect(await call("pageConflicts")).toBe(0)
+    expect(await call("pageMarkdown")).toMatch(
+      /^# Alpha\n.*- one apple\n- two pears\n- \[\[Beta\]\]/s,
+    )
+
+    await call("pageLayout", { layout: "document" })
+    expect(await call("pageInfo")).toMatchObject({ layout: "document", ownLayout: "document" })
+    await call("pageLayout")
+    expect(await call("pageInfo")).toMatchObject({ layout: "outline", ownLayout: null })
+
+    expect(await call("pageAddCover")).toBe(true)
+    expect(await call("pageInfo")).toMatchObject({ hasCover: true })
+    expect(await call("pageRemoveCover")).toBe(true)
+    expect(await call("pageInfo")).toMatchObject({ hasCover: false })
+
+    const dialogs = page.getByRole("dialog")
+    for (const name of ["pageTemplate", "pageMerge", "pageHistory", "pageIcon"]) {
+      expect(await call(name)).toBeNull()
+      await dialogs.first().waitFor()
+      await page.keyboard.press("Escape")
+      await dialogs.first().waitFor({ state: "detached" })
+    }
+    await call("pageIcon")
+    await dialogs.getByRole("gridcell").first().click()
+    await expect.poll(() => call("pageInfo")).toMatchObject({ hasIcon: true })
+    await call("pageTidy")
+
+    await call("pagePart", { part: "agency" })
+    await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
+    const turned = await shell.hear("readingMode", () => shell.call("setReadingMode", { on: true }))
+    expect(turned.on).toBe(true)
+    await toast(page, "Reading mode is on")
+    expect(await page.locator("[contenteditable]:focus").count()).toBe(0)
+    expect(await shell.call("setReadingMode", { on: "yes" })).toEqual({ on: false })
+    await shell.call("setTheme", { mode: "dark" })
+    await page.locator("html.dark").waitFor()
+    await shell.call("notice", { text: "Sent to the printer" })
+    await toast(page, "Sent to the printer")
+
+    await call("pageTrash")
+    expect(await call("pageInfo")).toMatchObject({ deleted: true, canMerge: false })
+    await expect.poll(() => shell.call("signOut")).toEqual({ signedOut: true, pending: 0 })
+    expect(errors).toEqual([])
+    // The shell reloads the page itself.
+    expect(await page.locator("main").count()).toBe(1)
+    await page.reload()
+    await page.locator("[data-login]").waitFor()
+    expect(await shell.hear("gate")).toEqual({ type: "gate", gate: "login" })
   })
-  expect(await call("notes", { classId: conceptClass, limit: 0 })).toEqual({ total: 1, rows: [] })
-
-  expect(await call("isFavorite", { id: ids.Beta })).toBe(false)
-  await shell.hear("changed", async () => {
-    expect(await call("toggleFavorite", { id: ids.Beta })).toBe(true)
-  })
-  expect(titles(await call("favorites"))).toEqual(["Beta"])
-  expect(titles(await call("recent", { mode: "viewed" }))).toEqual(["Alpha"])
-  expect(titles(await call("recent", { mode: "modified" }))).toContain("Beta")
-  expect(await call("types")).toContainEqual(
-    expect.objectContaining({ id: conceptClass, kind: "concept", label: "Concept", count: 1 }),
-  )
-
-  const found = await call<{ objects: Summary[]; blocks: object[]; create: object }>("search", {
-    query: " pear ",
-  })
-  expect(found.objects).toEqual([])
-  expect(found.blocks).toContainEqual({
-    id: expect.any(String),
-    objectId: ids.Beta,
-    title: "Beta",
-    text: "a pear tree",
-  })
-  expect(found.create).toMatchObject({ title: "pear", classId: conceptClass })
-  expect(await call("search", { query: "beta", scope: "title" })).toMatchObject({
-    objects: [{ id: ids.Beta }],
-    blocks: [],
-    create: null,
-  })
-
-  expect(await call("createOptions", { title: "2024-05-01" })).toMatchObject({
-    types: [{ id: "RootDailyNote" }],
-    more: [],
-    existing: null,
-  })
-  const created = await call<{ objectId: string }>("createNote", { title: "Gamma" })
-  expect(created).toEqual({ objectId: expect.any(String), created: true })
-  expect(await call("createNote", { title: "Gamma" })).toEqual({ ...created, created: false })
-  expect(await call("createNote", { title: " " })).toEqual({ error: expect.any(String) })
-  const day = await call<{ objectId: string }>("createNote", {
-    title: "2024-05-01",
-    classId: conceptClass,
-  })
-  expect(await call("openDay", { date: "2024-05-01" })).toEqual({ objectId: day.objectId })
-  expect(pathOf(page)).toBe(`/o/${day.objectId}`)
-  expect(await call("openDay", { date: "2024-05-02" })).toEqual({ objectId: null })
-  expect(pathOf(page)).toBe("/journal/2024-05-02")
-  expect(await call("week", { date: "2024-05-01" })).toBe("w2418")
-
-  const text = "Water the plants tomorrow 9:00 !1"
-  expect(await call("taskPreview", { text })).toMatchObject({
-    title: "Water the plants",
-    chips: [{ kind: "time" }, { kind: "quadrant" }],
-  })
-  const { objectId: taskId } = await call<{ objectId: string }>("createTask", { text })
-  expect(await call("createTask", { text: "water the plants" })).toMatchObject({
-    conflict: { id: taskId, kind: "task" },
-  })
-  expect(await call("createTask", { text: "tomorrow" })).toEqual({ conflict: null })
-
-  const { objectId: todayId } = await call<{ objectId: string }>("capture", {
-    text: "milk\n \nbread",
-  })
-  expect(pathOf(page)).toBe("/journal/2024-05-02")
-  await call("openDay", { date: today() })
-  await expect.poll(() => linesOf(page)).toEqual(expect.arrayContaining(["milk", "bread"]))
-  await expect
-    .poll(() => call("calendar", { from: "2024-01-01", to: today() }))
-    .toMatchObject({ today: today(), days: expect.arrayContaining([today()]) })
-  expect(await call("pageInfo", { id: todayId })).toMatchObject({ date: today(), canMerge: false })
-
-  expect(await call("wengu")).toMatchObject({ date: today(), goal: { iterated: 5, created: 10 } })
-  const heat = await call<{ levels: string }>("widgetHeat")
-  expect(heat).toMatchObject({ date: today(), timeZone: null })
-  expect(heat.levels).toMatch(/^[0-3]{365,371}$/)
-  expect(errors).toEqual([])
-})
-
-test.concurrent("a shell has the menu of a page, and signs out", async ({ expect }) => {
-  const { shell, page, ids, errors } = await openNotes("menu")
-  const id = ids.Alpha
-  const call = <Answer>(name: string, args: object = {}) =>
-    shell.call<Answer>(name, { id, ...args })
-  expect(await call("pageInfo")).toMatchObject({
-    title: "Alpha",
-    deleted: false,
-    canTemplate: true,
-    canMerge: true,
-    canTidy: true,
-    hasParts: true,
-    hasCover: false,
-    layout: "outline",
-    ownLayout: null,
-    favorite: false,
-    wordCount: expect.stringContaining("5"),
-  })
-  expect(await call("pageConflicts")).toBe(0)
-  expect(await call("pageMarkdown")).toMatch(
-    /^# Alpha\n.*- one apple\n- two pears\n- \[\[Beta\]\]/s,
-  )
-
-  await call("pageLayout", { layout: "document" })
-  expect(await call("pageInfo")).toMatchObject({ layout: "document", ownLayout: "document" })
-  await call("pageLayout")
-  expect(await call("pageInfo")).toMatchObject({ layout: "outline", ownLayout: null })
-
-  expect(await call("pageAddCover")).toBe(true)
-  expect(await call("pageInfo")).toMatchObject({ hasCover: true })
-  expect(await call("pageRemoveCover")).toBe(true)
-  expect(await call("pageInfo")).toMatchObject({ hasCover: false })
-
-  const dialogs = page.getByRole("dialog")
-  for (const name of ["pageTemplate", "pageMerge", "pageHistory", "pageIcon"]) {
-    expect(await call(name)).toBeNull()
-    await dialogs.first().waitFor()
-    await page.keyboard.press("Escape")
-    await dialogs.first().waitFor({ state: "detached" })
-  }
-  await call("pageIcon")
-  await dialogs.getByRole("gridcell").first().click()
-  await expect.poll(() => call("pageInfo")).toMatchObject({ hasIcon: true })
-  await call("pageTidy")
-
-  await call("pagePart", { part: "agency" })
-  await page.locator('[data-part="agency"] [contenteditable]:focus').waitFor()
-  const turned = await shell.hear("readingMode", () => shell.call("setReadingMode", { on: true }))
-  expect(turned.on).toBe(true)
-  await toast(page, "Reading mode is on")
-  expect(await page.locator("[contenteditable]:focus").count()).toBe(0)
-  expect(await shell.call("setReadingMode", { on: "yes" })).toEqual({ on: false })
-  await shell.call("setTheme", { mode: "dark" })
-  await page.locator("html.dark").waitFor()
-  await shell.call("notice", { text: "Sent to the printer" })
-  await toast(page, "Sent to the printer")
-
-  await call("pageTrash")
-  expect(await call("pageInfo")).toMatchObject({ deleted: true, canMerge: false })
-  await expect.poll(() => shell.call("signOut")).toEqual({ signedOut: true, pending: 0 })
-  expect(errors).toEqual([])
-  // The shell reloads the page itself.
-  expect(await page.locator("main").count()).toBe(1)
-  await page.reload()
-  await page.locator("[data-login]").waitFor()
-  expect(await shell.hear("gate")).toEqual({ type: "gate", gate: "login" })
-})
-
-test.concurrent("a shell hears once that the page is too old, and says how far it is with a new one", async ({
-  expect,
-}) => {
-  const { shell, page } = await openNotes("outdated")
-  await page.context().setExtraHTTPHeaders({ [oldPage]: "1" })
-  await shell.hear("outdated", () => shell.call("search", { query: "pear" }))
-  const again = () => shell.call("search", { query: "apple" })
-  expect(await shell.heardDuring("outdated", again)).toEqual([])
-  const stage = page.locator("[data-client-outdated]")
-  const tell = (state: string) =>
-    page.evaluate(state => {
-      const hooks = globalThis as never as { morviUpgradeState(state: string): void }
-      hooks.morviUpgradeState(state)
-    }, state)
-  for (const state of ["done", "waiting", "checking"]) await tell(state)
-  await expect.poll(() => stage.getAttribute("data-outdated-stage")).toBe("downloading")
 })
 
 test.concurrent("neither frames nor what was pasted speak as a shell", async ({ expect }) => {
@@ -474,7 +510,7 @@ test.concurrent("neither frames nor what was pasted speak as a shell", async ({ 
 
 describe.concurrent("the desktop application", () => {
   const open = async (name: string, answers = {}) => {
-    const { device, ids } = await openWithNotes(app, name, notes)
+    const { device, ids } = await openWithNotes(app, name, notes, stayOpen)
     const window = await openDesktopShell(device, `/app/?debug#/o/${ids.Alpha}`, answers)
     await window.page.locator("[data-first-sync]").waitFor({ state: "detached" })
     await window.page.locator(`${outline} [data-block-text]`).first().waitFor()
@@ -573,7 +609,7 @@ describe.concurrent("the desktop application", () => {
 })
 
 test.concurrent("a browser loads nothing of it", async ({ expect }) => {
-  const { device, ids } = await openWithNotes(app, "browser", notes)
+  const { device, ids } = await openWithNotes(app, "browser", notes, stayOpen)
   const loaded: string[] = []
   device.on("request", request => loaded.push(request.url()))
   const page = await openNote(device, ids.Alpha)
