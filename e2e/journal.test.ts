@@ -11,7 +11,7 @@ import {
   type TestApp,
   waitUntilSaved,
 } from "./browser.ts"
-import { shareDevice } from "./seedNotes.ts"
+import { shareDevice, shareTwoDevices } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -35,13 +35,25 @@ const tall = { viewport: { width: 1280, height: 1000 } }
 
 const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
 const showOnPhone = shareDevice(() => app, phone)
+const showNotes = shareDevice(() => app)
+const showOnTwo = shareTwoDevices(() => app, tall)
 
 /** Waits for the notes, as the title of a day appears before them. */
 const notesRead = (page: Page) => page.locator("main [role=status]").waitFor({ state: "detached" })
 
-/** Opens the journal with a clock that can be set forward, as on a device that wakes up. */
-const openJournal = async (device: BrowserContext, route = "/journal"): Promise<Page> => {
-  await device.addInitScript(`{
+/** Opens the journal of a new device. */
+const openJournal = async (device: BrowserContext): Promise<Page> => {
+  const page = await openPage(device)
+  await page.locator("main h1").waitFor()
+  await notesRead(page)
+  // Waits until the overlay has faded out, since it catches all keys.
+  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  return page
+}
+
+/** Leads to today's note, with a clock that can be set forward, as on a device that wakes up. */
+const goToToday = async (page: Page): Promise<void> => {
+  await page.evaluate(`{
     const RealDate = Date
     let ahead = 0
     globalThis.Date = class extends RealDate {
@@ -54,15 +66,14 @@ const openJournal = async (device: BrowserContext, route = "/journal"): Promise<
     globalThis.setClockForward = ms => {
       ahead += ms
     }
+    undefined
   }`)
-  const page = await openPage(device, route)
-  await page.locator("main h1").waitFor()
-  await notesRead(page)
-  // Waits until the overlay has faded out, since it catches all keys.
-  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
-  return page
+  await goTo(page, "/journal")
+  await waitForDay(page, today)
+  await page.locator(outline).waitFor()
 }
 
+/** The page keeps its clock, so later tests can't share it. */
 const setClockForward = (page: Page, ms: number) =>
   page.evaluate(by => {
     const { setClockForward } = globalThis as unknown as { setClockForward(ms: number): void }
@@ -238,13 +249,16 @@ test("a finger folds a branch on a tablet", async () => {
 })
 
 test("the keyboard of a phone covers neither the line that is written nor the end", async () => {
-  const page = await openJournal(await app.openDevice("Keyboard", phone))
+  const { page } = await showOnPhone([{ title: "Garden" }])
+  await goTo(page, "/journal")
+  await waitForDay(page, today)
+  await page.locator(outline).waitFor()
   await write(page, "0")
   for (let line = 1; line < 16; line++) {
     await page.keyboard.press("Enter")
     await page.keyboard.type(`${line}`)
   }
-  // Simulated, since browsers in tests have no on-screen keyboard.
+  // Simulated, since browsers in tests have no on-screen keyboard. Later tests can't share the page.
   const visible = 500
   const openKeyboard = (height: number) =>
     page.evaluate(shown => {
@@ -278,8 +292,8 @@ test("the keyboard of a phone covers neither the line that is written nor the en
 })
 
 test("another day gets its note only when asked for, with the keyboard alone", async () => {
-  const device = await app.openDevice("Keys")
-  const page = await openJournal(device, "/journal/2026-01-31")
+  const { page } = await showNotes([{ title: "Garden" }])
+  await goTo(page, "/journal/2026-01-31")
   await waitForDay(page, "2026-01-31")
   // From a 31st, the next month must be February and not March.
   await page.getByRole("button", { name: "January 2026" }).press("Enter")
@@ -318,45 +332,17 @@ test("another day gets its note only when asked for, with the keyboard alone", a
 
   await page.reload()
   await page.getByText("typed at once").waitFor()
-  await device.close()
-})
-
-test("a day that two devices began offline is one note with the words of both", async () => {
-  const tomorrow = dayFromNow(1)
-  const devices = [await app.openDevice("Two"), await app.openDevice("Two")]
-  const pages: Page[] = []
-  for (const device of devices) {
-    const page = await openJournal(device)
-    await page.locator(outline).waitFor()
-    await waitUntilSaved(page)
-    pages.push(page)
-  }
-  for (const [index, page] of pages.entries()) {
-    await devices[index]!.setOffline(true)
-    await setClockForward(page, dayMs)
-    await waitForDay(page, tomorrow)
-    await page.locator(outline).waitFor()
-    await write(page, `device ${index + 1}`)
-    await waitUntilSaved(page)
-  }
-  for (const device of devices) await device.setOffline(false)
-  for (const page of pages) {
-    await page.getByText("device 1").waitFor()
-    await page.getByText("device 2").waitFor()
-    expect(await notesOf(page, tomorrow)).toHaveLength(1)
-  }
-  for (const device of devices) await device.close()
 })
 
 test("two notes of one day become one, around the caret of whoever writes in it", async () => {
   const day = "2026-03-01"
-  const devices = [await app.openDevice("Pair", tall), await app.openDevice("Pair", tall)] as const
-  const pages: Page[] = []
-  for (const device of devices) {
-    const page = await openJournal(device, `/journal/${day}`)
+  const devices = await showOnTwo([{ title: "Garden" }])
+  const pages = devices.map(({ page }) => page)
+  for (const { device, page } of devices) {
+    await goTo(page, `/journal/${day}`)
+    await waitForDay(page, day)
     await waitUntilSaved(page)
     await device.setOffline(true)
-    pages.push(page)
   }
   // Waits for the connection that the tabs share, which may still be offline for a while.
   await Promise.all(pages.map(page => page.getByRole("button", { name: "Start writing" }).click()))
@@ -364,7 +350,7 @@ test("two notes of one day become one, around the caret of whoever writes in it"
     await page.locator(`${outline} [contenteditable]:focus`).waitFor()
     await page.keyboard.type(`writer ${index + 1}`)
     await waitUntilSaved(page)
-    await devices[index]!.setOffline(false)
+    await devices[index]!.device.setOffline(false)
     const { store } = app.server
     const isThere = store!.db.prepare("SELECT 1 FROM blocks WHERE content LIKE ?")
     await expect.poll(() => isThere.get(`%writer ${index + 1}%`)).toBeTruthy()
@@ -380,13 +366,34 @@ test("two notes of one day become one, around the caret of whoever writes in it"
   await second.keyboard.type(" goes on")
   await first.locator(outline).getByText("writer 2 goes on").waitFor()
   for (const page of pages) expect(await notesOf(page, day)).toHaveLength(1)
-  for (const device of devices) await device.close()
+})
+
+test("a day that two devices began offline is one note with the words of both", async () => {
+  const tomorrow = dayFromNow(1)
+  const devices = await showOnTwo([{ title: "Garden" }])
+  for (const { page } of devices) {
+    await goToToday(page)
+    await waitUntilSaved(page)
+  }
+  for (const [index, { device, page }] of devices.entries()) {
+    await device.setOffline(true)
+    await setClockForward(page, dayMs)
+    await waitForDay(page, tomorrow)
+    await page.locator(outline).waitFor()
+    await write(page, `device ${index + 1}`)
+    await waitUntilSaved(page)
+  }
+  for (const { device } of devices) await device.setOffline(false)
+  for (const { page } of devices) {
+    await page.getByText("device 1").waitFor()
+    await page.getByText("device 2").waitFor()
+    expect(await notesOf(page, tomorrow)).toHaveLength(1)
+  }
 })
 
 test("a page left open shows the new day; whoever writes at midnight stays in the note", async () => {
-  const device = await app.openDevice("Midnight")
-  const page = await openJournal(device)
-  await page.locator(outline).waitFor()
+  const { page } = await showNotes([{ title: "Garden" }])
+  await goToToday(page)
   await setClockForward(page, dayMs)
   await waitForDay(page, dayFromNow(1))
   await page.locator(outline).waitFor()
@@ -404,5 +411,4 @@ test("a page left open shows the new day; whoever writes at midnight stays in th
   expect(new URL(page.url()).hash).toMatch(/^#\/o\//)
   await page.getByRole("button", { name: "Today", exact: true }).click()
   await waitForDay(page, dayFromNow(2))
-  await device.close()
 })

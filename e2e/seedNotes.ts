@@ -186,3 +186,29 @@ export const shareDevice = (
     return shared
   }
 }
+
+/** Like `shareDevice`, with a second device of the account that shows the same note. */
+export const shareTwoDevices = (
+  app: () => TestApp,
+  options: Parameters<TestApp["openDevice"]>[1] = {},
+) => {
+  type Opened = Pick<SharedDevice, "name" | "device" | "page">
+  const showNotes = shareDevice(app, options)
+  let other: Opened | undefined
+
+  return async (notes: readonly SeededNote[]): Promise<readonly [Opened, Opened]> => {
+    const first = await showNotes(notes)
+    const { name, ids } = first
+    const id = ids[notes[0]!.title]
+    if (other?.name === name) {
+      await waitForNotes(other.page, ids)
+      await goTo(other.page, `/o/${id}`)
+    } else {
+      await other?.device.close()
+      const device = await app().openDevice(name, { ...options, isShared: true })
+      other = { name, device, page: await openNote(device, id) }
+    }
+    await other.page.locator(`${outline} [data-block-text]:not(:empty)`).first().waitFor()
+    return [first, other]
+  }
+}
