@@ -2,8 +2,16 @@
 import type { Locator, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
-import { openApp, openNote, openReady, outline, type TestApp, waitUntilSaved } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import {
+  goTo,
+  openApp,
+  openNote,
+  openReady,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+} from "./browser.ts"
+import { seedNotes, shareDevice, waitForNotes } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -11,6 +19,8 @@ beforeAll(async () => {
   app = await openApp()
 })
 afterAll(() => app.close())
+
+const showNotes = shareDevice(() => app)
 
 const recipes = newCustomClass("b1f6a7de-6f0e-4b1c-9d0e-0f1f9c7c3a11", "Recipe", 1)
 
@@ -25,11 +35,13 @@ const endHidden = async (page: Page) => {
 }
 
 test("a task and an option that are being typed outlive a page that ends while hidden", async () => {
-  const notes = [{ title: "Soup", classId: recipes.id }]
-  const { device, ids } = await openWithNotes(app, "Phone", notes, {}, [recipes])
+  const { name, device, page: first } = await showNotes([{ title: "Recipes" }])
+  const notes = [{ title: "Soup", classId: recipes.id, lines: ["Leek"] }]
+  const ids = await seedNotes(app, name, notes, [recipes])
+  await waitForNotes(first, ids)
   const open = async () => {
     const page = await openNote(device, ids.Soup)
-    await page.locator(outline).getByText("A line").waitFor()
+    await page.locator(outline).getByText("Leek").waitFor()
     return page
   }
   const quickAdd = async (page: Page) => {
@@ -40,7 +52,8 @@ test("a task and an option that are being typed outlive a page that ends while h
   }
   const newOption = (page: Page) => page.getByRole("textbox", { name: "New option" })
 
-  const first = await open()
+  await goTo(first, `/o/${ids.Soup}`)
+  await first.locator(outline).getByText("Leek").waitFor()
   await first.getByRole("button", { name: "Expand properties" }).click()
   await first.getByRole("button", { name: "Add property" }).click()
   await first.keyboard.type("Course")
@@ -62,7 +75,6 @@ test("a task and an option that are being typed outlive a page that ends while h
   await third.getByRole("button", { name: "Property “Course”" }).click()
   await third.getByRole("menuitem", { name: "Edit property" }).click()
   await expect.poll(() => newOption(third).inputValue()).toBe("Start")
-  await device.close()
 })
 
 type Open = (page: Page) => Promise<Locator>
@@ -99,21 +111,19 @@ test.each<[string, string, Open, "stored" | "in the field"]>([
   ["A new task", "/tasks", fieldBehind("New task", "New task"), "stored"],
   ["A new tag", "/notes?type=RootTag", fieldBehind("New tag", "New tag"), "in the field"],
   ["A new note", "/notes", fieldBehind(/^New note/, "Title of the new note"), "in the field"],
-])("%s that is being typed outlives its field", async (_name, place, open, kept) => {
-  const { device, ids } = await openWithNotes(app, `Left ${place}`, [{ title: "Soup" }])
+])("%s that is being typed outlives its field", async (what, place, open, kept) => {
+  const shared = await showNotes([{ title: "Soup" }])
+  const { device, ids } = shared
   const route = place || `/o/${ids.Soup}`
-  let page = await openReady(device, route, "main")
+  let { page } = shared
+  await goTo(page, route)
   await waitUntilSaved(page)
-  const goTo = (hash: string) =>
-    page.evaluate(to => {
-      location.hash = to
-    }, hash)
   const ways: Readonly<Record<string, () => Promise<unknown>>> = {
     Anise: () => page.mouse.click(1180, 620),
     Basil: async () => {
-      await goTo("/trash")
+      await goTo(page, "/trash")
       await page.getByRole("heading", { name: "Trash" }).waitFor()
-      await goTo(route)
+      await goTo(page, route)
     },
     Curry: () => page.reload(),
     Dill: async () => {
@@ -121,7 +131,10 @@ test.each<[string, string, Open, "stored" | "in the field"]>([
       page = await openReady(device, route, "main")
     },
   }
-  for (const [text, leave] of Object.entries(ways)) {
+  // The device may still know the texts of the test before.
+  const textWith = (word: string) => `${what} like ${word}`
+  for (const [word, leave] of Object.entries(ways)) {
+    const text = textWith(word)
     await (await open(page)).fill(text)
     await leave()
     await waitUntilSaved(page)
@@ -129,10 +142,9 @@ test.each<[string, string, Open, "stored" | "in the field"]>([
     else await expect.poll(async () => (await open(page)).inputValue()).toBe(text)
   }
   const field = await open(page)
-  await field.fill("Elder")
+  await field.fill(textWith("Elder"))
   await field.press("Escape")
   await field.waitFor({ state: "detached" })
   expect(await (await open(page)).inputValue()).toBe("")
-  expect(await isStored(page, "Elder")).toBe(false)
-  await device.close()
+  expect(await isStored(page, textWith("Elder"))).toBe(false)
 })
