@@ -4,8 +4,16 @@
  */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { openApp, openReady, outline, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import {
+  goTo,
+  openApp,
+  openNote,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -13,6 +21,8 @@ beforeAll(async () => {
   app = await openApp()
 })
 afterAll(() => app.close())
+
+const showNotes = shareDevice(() => app, { permissions: ["clipboard-read", "clipboard-write"] })
 
 /** Delays a file of the application. Answers a function that lets it through. */
 const holdCode = async (page: Page, file: string): Promise<() => Promise<void>> => {
@@ -27,16 +37,18 @@ const holdCode = async (page: Page, file: string): Promise<() => Promise<void>> 
   return async () => release()
 }
 
-const goTo = (page: Page, place: string) =>
-  page.evaluate(hash => {
-    location.hash = hash
-  }, place)
+/** Leads from a note that has this line to the day. */
+const leaveForDay = async (page: Page, line: string) => {
+  await goTo(page, "/journal")
+  await page.locator(outline).getByText(line).waitFor({ state: "detached" })
+  await page.locator(outline).waitFor()
+}
 
 const lines = (page: Page) => page.locator(`${outline} [data-block-text]`).allInnerTexts()
 
 test("what is typed before the application is there stays with the address that it was typed at", async () => {
-  const { device, ids } = await openWithNotes(app, "Quick", [{ title: "Garden", lines: ["Soil"] }])
-  const page = await openReady(device)
+  const { page, ids } = await showNotes([{ title: "Garden", lines: ["Soil"] }])
+  await leaveForDay(page, "Soil")
   await waitUntilSaved(page)
   for (const words of ["for today", ""]) {
     const letThrough = await holdCode(page, "*.js")
@@ -56,8 +68,8 @@ test("what is typed before the application is there stays with the address that 
 })
 
 test("whoever searches before the text is there again keeps the search, and then writes on", async () => {
-  const { device } = await openWithNotes(app, "Seeker", [{ title: "Garden" }])
-  const page = await openReady(device)
+  const { page } = await showNotes([{ title: "Garden" }])
+  await leaveForDay(page, "A line")
   await writeLine(page, "fix ")
   await waitUntilSaved(page)
   // Without its worker, the page can't read any notes.
@@ -81,10 +93,8 @@ test("whoever searches before the text is there again keeps the search, and then
 })
 
 test("a paste on a slow line goes to where the caret was, whatever one does meanwhile", async () => {
-  const permissions = ["clipboard-read", "clipboard-write"]
   const notes = [{ title: "Garden", lines: ["Soil"] }, { title: "Aside" }]
-  const { device, ids } = await openWithNotes(app, "Paster", notes, { permissions })
-  const page = await openReady(device, `/o/${ids.Garden}`)
+  const { page, ids } = await showNotes(notes)
   const copy = () => page.evaluate(() => navigator.clipboard.writeText("**and** seeds"))
   await copy()
   const begin = async () => {
@@ -124,12 +134,10 @@ test("whoever writes in a note that another device merges away goes on in the li
     { title: "Garden", lines: ["Soil"] },
     { title: "Yard", lines: ["Gate"] },
   ]
-  const name = `Merger ${Date.now()}`
-  const { device, ids } = await openWithNotes(app, name, notes)
-  const here = await openReady(device, `/o/${ids.Garden}`)
+  const { name, page: here, ids } = await showNotes(notes)
   await writeLine(here, "Sun and ")
   await waitUntilSaved(here)
-  const there = await openReady(await app.openDevice(name), `/o/${ids.Garden}`)
+  const there = await openNote(await app.openDevice(name), ids.Garden)
   await there.locator(outline).getByText("Sun and").waitFor()
   await there.getByRole("button", { name: "More", exact: true }).click()
   await there.getByRole("menuitem", { name: "Merge with another note" }).click()
