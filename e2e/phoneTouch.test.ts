@@ -8,7 +8,7 @@ import {
   type TestApp,
   waitUntilSaved,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { openWithNotes, shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 beforeAll(async () => {
@@ -17,6 +17,7 @@ beforeAll(async () => {
 afterAll(() => app.close())
 
 const phone = { viewport: { width: 393, height: 852 }, hasTouch: true, isMobile: true }
+const showOnPhone = shareDevice(() => app, phone)
 
 interface Point {
   readonly x: number
@@ -112,12 +113,11 @@ test("in Safari, which tells nothing of a long press, it opens the menu of a lin
 
 test("a swipe that begins at the edge of a picture or of a column scrolls the page", async () => {
   const lines = Array.from({ length: 30 }, (_, at) => `line ${at}`)
-  const { device, ids } = await openWithNotes(app, "Swipe", [{ title: "Alpha", lines }], phone)
+  const { device, page } = await showOnPhone([{ title: "Alpha", lines }])
   const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="200"><rect width="300" height="200"/></svg>`
-  await device.route("https://e.com/a.png", route =>
+  await page.route("https://e.com/a.png", route =>
     route.fulfill({ contentType: "image/svg+xml", body: picture }),
   )
-  const page = await openNote(device, ids.Alpha)
   await page.locator(`${outline} [data-block-text]`).getByText("line 3", { exact: true }).tap()
   await page.evaluate(() => {
     const clipboardData = new DataTransfer()
@@ -145,13 +145,11 @@ test("a swipe that begins at the edge of a picture or of a column scrolls the pa
     await expect.poll(async () => (await part.boundingBox())!.y).toBeLessThan(y - 50)
     expect((await part.boundingBox())!.width).toBe(width)
   }
-  await device.close()
 })
 
 test("a phone that is turned on its side shows the lines that were being read", async () => {
   const lines = Array.from({ length: 200 }, (_, at) => `line ${at} ${"and more ".repeat(at % 30)}`)
-  const { device, ids } = await openWithNotes(app, "Turn", [{ title: "Alpha", lines }], phone)
-  const page = await openNote(device, ids.Alpha)
+  const { page } = await showOnPhone([{ title: "Alpha", lines }])
   await waitUntilSaved(page)
   const row = page.locator(`${outline} [data-block-text]`).getByText("line 90 ")
   await row.evaluate(element => element.scrollIntoView({ block: "start" }))
@@ -167,13 +165,10 @@ test("a phone that is turned on its side shows the lines that were being read", 
     await expect.poll(isRead).toBe(true)
     await page.waitForTimeout(600)
   }
-  await device.close()
 })
 
 test("a tap beside a popup closes it and nothing else, and going back leaves none behind", async () => {
-  const notes = [{ title: "Alpha", classId: classIds.task }]
-  const { device, ids } = await openWithNotes(app, "Beside", notes, phone)
-  const page = await openNote(device, ids.Alpha)
+  const { page } = await showOnPhone([{ title: "Alpha", classId: classIds.task }])
   const errors = collectErrors(page)
   await waitUntilSaved(page)
   const box = page.locator("main").getByRole("checkbox").first()
@@ -212,5 +207,4 @@ test("a tap beside a popup closes it and nothing else, and going back leaves non
   await page.getByRole("dialog").waitFor({ state: "detached" })
   await box.waitFor()
   expect(errors).toEqual([])
-  await device.close()
 })
