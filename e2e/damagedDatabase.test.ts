@@ -54,6 +54,9 @@ const damages: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   "first page in IndexedDB": page => page.evaluate(damageInIndexedDb),
 }
 
+/** Its texts are counted on the whole server, where those of a failed try remain. */
+const nameOfTry = (name: string): string => `${name} ${crypto.randomUUID().slice(0, 8)}`
+
 const openWithLine = async (device: BrowserContext, text: string): Promise<Page> => {
   const page = await openPage(device)
   await waitUntilSaved(page)
@@ -64,9 +67,10 @@ const openWithLine = async (device: BrowserContext, text: string): Promise<Page>
 
 test.each(Object.keys(damages))(
   "notes and unsent changes come back without the server when the database is damaged: %s",
-  async name => {
+  async damage => {
+    const name = nameOfTry(damage)
     const device = await app.openDevice(name)
-    if (name.endsWith("IndexedDB")) {
+    if (damage.endsWith("IndexedDB")) {
       await device.addInitScript(() => localStorage.setItem("plenk-os:in-indexed-db", "all"))
     }
     const [sent, unsent] = [`Sent, ${name}`, `Not sent, ${name}`]
@@ -75,7 +79,7 @@ test.each(Object.keys(damages))(
     await writeLine(page, unsent)
     await waitUntilSaved(page)
     await page.goto("/app/licenses.txt")
-    await damages[name]!(page)
+    await damages[damage]!(page)
 
     await page.goto("/app/?debug#/journal")
     await page.getByText("Your notes on this device were repaired").waitFor()
@@ -92,8 +96,15 @@ test.each(Object.keys(damages))(
 )
 
 test("two open tabs keep all words when one of them finds the database damaged", async () => {
-  const device = await app.openDevice("Two tabs")
-  const other = await openWithLine(device, "Before")
+  const name = nameOfTry("Two tabs")
+  const [before, found, inOther, later] = [
+    `Before, ${name}`,
+    `Where it is found, ${name}`,
+    `In the other tab, ${name}`,
+    `Later, ${name}`,
+  ] as const
+  const device = await app.openDevice(name)
+  const other = await openWithLine(device, before)
   const finds = await openPage(device)
   await waitUntilSaved(finds)
   for (const worker of finds.workers()) {
@@ -102,15 +113,15 @@ test("two open tabs keep all words when one of them finds the database damaged",
       return part.byteLength
     }`)
   }
-  await writeLine(finds, "Where it is found")
+  await writeLine(finds, found)
   await finds.getByText("is damaged").waitFor()
-  await writeLine(other, "In the other tab")
+  await writeLine(other, inOther)
   await other.getByText("is damaged").waitFor()
   await finds.getByRole("button", { name: "Reload" }).click()
   await finds.getByText("were repaired").waitFor()
-  await writeLine(other, "Later")
+  await writeLine(other, later)
   await other.getByRole("button", { name: "Reload" }).click()
-  for (const text of ["Before", "Where it is found", "In the other tab", "Later"]) {
+  for (const text of [before, found, inOther, later]) {
     await finds.getByText(text, { exact: true }).waitFor()
     await other.getByText(text, { exact: true }).waitFor()
     await expect.poll(() => countOnServer(text)).toBe(1)
