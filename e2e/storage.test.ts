@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { defaultDatabaseViews } from "#model/views/viewDefinitions.ts"
 import {
+  goTo,
   linesWith,
   openApp,
   openNote,
@@ -15,7 +16,7 @@ import {
   writeLine,
 } from "./browser.ts"
 import { openOwnBrowser } from "./ownBrowser.ts"
-import { openWithNotes, shareDevice } from "./seedNotes.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -25,6 +26,8 @@ beforeAll(async () => {
 afterAll(() => app.close())
 
 const showNotes = shareDevice(() => app)
+/** Where the room on the disk can be limited. */
+const showInPrivate = shareDevice(() => app, { isPrivate: true })
 
 test("two tabs show each other's edits, also without the server", async () => {
   const { device, page: one, ids } = await showNotes([{ title: "Note" }])
@@ -70,10 +73,26 @@ test("the notes open although the browser still has their file open for an ended
   await ended.close()
 })
 
-test("a full disk is told, and what was written meanwhile is saved once there is room", async () => {
-  const device = await app.openDevice("Full", { isPrivate: true })
-  const page = await openPage(device)
+test("what is typed for a day that a full disk can't take is there once it can", async () => {
+  const { device, page } = await showInPrivate([{ title: "Note" }])
   await waitUntilSaved(page)
+  await goTo(page, "/journal/2031-05-06")
+  const start = page.getByRole("button", { name: "Start writing" })
+  await start.waitFor()
+  const browser = await device.newCDPSession(page)
+  const { origin } = new URL(app.server.url)
+  await browser.send("Storage.overrideQuotaForOrigin", { origin, quotaSize: 1000 })
+  await start.click()
+  await page.keyboard.type("Typed at once", { delay: 15 })
+  await page.getByText("couldn’t be created").waitFor()
+  await page.keyboard.type(" and later")
+  await browser.send("Storage.overrideQuotaForOrigin", { origin })
+  await start.click()
+  await page.locator(outline).getByText("Typed at once and later").waitFor()
+})
+
+test("a full disk is told, and what was written meanwhile is saved once there is room", async () => {
+  const { device, page } = await showInPrivate([{ title: "Note" }])
   await writeLine(page, "Before")
   await waitUntilSaved(page)
   const browser = await device.newCDPSession(page)
@@ -92,29 +111,6 @@ test("a full disk is told, and what was written meanwhile is saved once there is
   await waitUntilSaved(page)
   await page.reload()
   await page.getByText("Written on a full disk").waitFor()
-  await device.close()
-})
-
-test("what is typed for a day that a full disk can't take is there once it can", async () => {
-  const device = await app.openDevice("Draft", { isPrivate: true })
-  const page = await openPage(device)
-  await waitUntilSaved(page)
-  await page.evaluate(() => {
-    location.hash = "#/journal/2031-05-06"
-  })
-  const start = page.getByRole("button", { name: "Start writing" })
-  await start.waitFor()
-  const browser = await device.newCDPSession(page)
-  const { origin } = new URL(app.server.url)
-  await browser.send("Storage.overrideQuotaForOrigin", { origin, quotaSize: 1000 })
-  await start.click()
-  await page.keyboard.type("Typed at once", { delay: 15 })
-  await page.getByText("couldn’t be created").waitFor()
-  await page.keyboard.type(" and later")
-  await browser.send("Storage.overrideQuotaForOrigin", { origin })
-  await start.click()
-  await page.locator(outline).getByText("Typed at once and later").waitFor()
-  await device.close()
 })
 
 /** Makes all writes fail, even those that only replace something. */
@@ -207,7 +203,7 @@ const shelf = {
 }
 
 test("what is typed before the caret stands is in its note when the page is closed at once", async () => {
-  const { device, ids } = await openWithNotes(app, "Leaving", [{ title: "Garden" }, shelf])
+  const { name: person, device, page: first, ids } = await showNotes([{ title: "Garden" }, shelf])
   const start = (page: Page, name = "Start writing") => page.getByRole("button", { name }).click()
   /** For each note, the page to open first and how to begin the note. */
   const ways: Record<string, readonly [route: string, begin: (page: Page) => Promise<void>]> = {
@@ -232,23 +228,23 @@ test("what is typed before the caret stands is in its note when the page is clos
       },
     ],
   }
+  let page = first
+  await goTo(page, "/journal")
   for (const [title, [route, begin]] of Object.entries(ways)) {
-    const page = await openReady(device, route, "main button")
+    if (page.isClosed()) page = await openReady(device, route, "main button")
     await waitUntilSaved(page)
     await begin(page)
-    await page.keyboard.insertText(`For ${title}`)
+    await page.keyboard.insertText(`${person} on ${title}`)
     await page.close()
   }
-  const page = await openPage(device)
+  await openPage(device)
   await expect
-    .poll(() => linesWith(app, "For "))
-    .toEqual(Object.keys(ways).map(title => [title, `For ${title}`]))
-  await page.close()
-  await device.close()
+    .poll(() => linesWith(app, `${person} on `))
+    .toEqual(Object.keys(ways).map(title => [title, `${person} on ${title}`]))
 })
 
 test("who begins a note while the one before is still opening writes each text in its own", async () => {
-  const { device, page } = await showNotes([{ title: "Garden" }])
+  const { name, device, page } = await showNotes([{ title: "Garden" }])
   const browser = await device.newCDPSession(page)
   await browser.send("Emulation.setCPUThrottlingRate", { rate: 4 })
   const titles = ["Apples", "Pears", "Plums", "Figs", "Dates", "Limes"]
@@ -257,19 +253,20 @@ test("who begins a note while the one before is still opening writes each text i
     await page.getByRole("dialog").waitFor()
     await page.keyboard.type(title)
     await page.getByRole("option", { name: `New Concept “${title}”` }).click()
-    await page.keyboard.type(`Words on ${title}`)
+    await page.keyboard.type(`${name} likes ${title}`)
     // Waits for every second note before the next one is begun.
-    if (index % 2) await page.locator(outline).getByText(`Words on ${title}`).waitFor()
+    if (index % 2) await page.locator(outline).getByText(`${name} likes ${title}`).waitFor()
   }
   await expect
-    .poll(() => linesWith(app, "Words on "))
-    .toEqual(titles.map(title => [title, `Words on ${title}`]))
+    .poll(() => linesWith(app, `${name} likes `))
+    .toEqual(titles.map(title => [title, `${name} likes ${title}`]))
   await browser.send("Emulation.setCPUThrottlingRate", { rate: 1 })
 })
 
 test("who types on without a pause loses only the last moment in a crash", async () => {
   const browser = await openOwnBrowser(app.server, { locale: "en-US" })
-  await signIn(browser.context, app.server, "Crash")
+  const name = `Crash ${crypto.randomUUID()}`
+  await signIn(browser.context, app.server, name)
   const page = await openPage(browser.context)
   await waitUntilSaved(page)
   await writeLine(page, "Typed:")
@@ -282,7 +279,7 @@ test("who types on without a pause loses only the last moment in a crash", async
   const crashedAt = Date.now()
   await browser.crash()
 
-  await signIn(browser.context, app.server, "Crash")
+  await signIn(browser.context, app.server, name)
   const next = await openPage(browser.context)
   const [, ...kept] = (await next.getByText("Typed:").innerText()).trim().split(" ")
   // At most a second of typing may be lost, and the time of a write on a busy machine.
