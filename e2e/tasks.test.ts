@@ -33,10 +33,16 @@ const boxOf = (page: Page, place: string, title: string) =>
 const card = "[data-day-tasks] [data-task-row]"
 const block = `${outline} [data-kind=task]`
 
+const goToJournal = async (page: Page) => {
+  await goTo(page, "/journal")
+  // It has a field for the day's new tasks.
+  await page.locator("[data-wengu]").waitFor()
+}
+
 test("a task written in a note is the same one everywhere, and goes and comes with its block", async () => {
-  const device = await app.openDevice("Tasks")
-  const page = await openReady(device)
+  const { name, page } = await showNotes([{ title: "Plans" }])
   const errors = collectErrors(page)
+  await goToJournal(page)
   await writeLine(page, "/task")
   await page.keyboard.press("Enter")
   await page.keyboard.type("Call the dentist")
@@ -48,7 +54,7 @@ test("a task written in a note is the same one everywhere, and goes and comes wi
   await page.getByRole("button", { name: "1 done today" }).click()
   await expect.poll(() => boxOf(page, card, "Call the dentist").isChecked()).toBe(true)
 
-  const other = await app.openDevice("Tasks")
+  const other = await app.openDevice(name)
   const there = await openReady(other, "/tasks?s=all", "[data-task-row]")
   const [here, away] = [
     boxOf(page, block, "Call the dentist"),
@@ -107,15 +113,15 @@ test("the palette makes a task of the line that is written in", async () => {
 })
 
 test("a task that is still being typed when the page is closed is on the lists afterwards", async () => {
-  const device = await app.openDevice("Closing")
-  const page = await openReady(device)
+  const { page } = await showNotes([{ title: "Plans" }])
   const errors = collectErrors(page)
+  await goToJournal(page)
   // The code that creates tasks is loaded when the page is idle.
   await writeLine(page, "/task")
   await page.keyboard.press("Enter")
-  await page.keyboard.type("Call the dentist")
+  await page.keyboard.type("Book a table")
   await page.keyboard.press("Enter")
-  await rowIn(page, card, "Call the dentist").waitFor()
+  await rowIn(page, card, "Book a table").waitFor()
   await page.keyboard.type("Renew the passport")
   await page.reload()
   await rowIn(page, card, "Renew the passport").waitFor()
