@@ -6,7 +6,6 @@ import {
   goTo,
   openApp,
   openNote,
-  openPage,
   type TestApp,
   titleField,
   waitUntilSaved,
@@ -191,10 +190,10 @@ test("a flat graph can be drawn where the deep one can't", async () => {
 })
 
 test("two fingers zoom the graph", async () => {
-  const notes = [{ title: "Star" }]
-  const { device } = await openWithNotes(app, "Pincher", notes, { hasTouch: true })
-  const page = await openPage(device, "/graph")
-  await openGraph(page)
+  const { device, page } = await showNotes([{ title: "Star" }])
+  const devtools = await device.newCDPSession(page)
+  await devtools.send("Emulation.setTouchEmulationEnabled", { enabled: true })
+  await goToGraph(page)
   // Waits until the notes have stopped moving.
   await places(page)
   // A found note moves to the middle of the picture.
@@ -215,7 +214,6 @@ test("two fingers zoom the graph", async () => {
   const { x, y, width, height } = (await graph.boundingBox())!
   const fingers = (distance: number) =>
     [-distance, distance].map(aside => ({ x: x + width / 2 + aside, y: y + height / 2 }))
-  const devtools = await device.newCDPSession(page)
   const touch = (
     type: "touchStart" | "touchMove" | "touchEnd",
     touchPoints: ReturnType<typeof fingers>,
@@ -224,5 +222,5 @@ test("two fingers zoom the graph", async () => {
   for (const distance of [100, 180]) await touch("touchMove", fingers(distance))
   await touch("touchEnd", [])
   await expect.poll(() => isOnNote(20)).toBe(true)
-  await device.close()
+  await devtools.detach()
 })
