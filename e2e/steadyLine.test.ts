@@ -175,8 +175,9 @@ test("the line that is written in never moves, whatever comes or goes above it",
 })
 
 test("a key moves the line within its text, but not by what it changes above or beside that", async () => {
-  const device = await app.openDevice("Keys", { viewport: { width: 1280, height: 720 } })
-  const page = await openReady(device)
+  const { page } = await showNotes([{ title: "Alpha" }])
+  await goTo(page, "/journal")
+  await page.locator("[data-wengu]").waitFor()
   await page.locator(`${outline} [data-block-text]`).first().click()
   await page.keyboard.insertText("The river carries sand and mud to the sea. ".repeat(8))
   await page.keyboard.press("Enter")
