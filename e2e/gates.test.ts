@@ -1,5 +1,14 @@
-import type { BrowserContext } from "playwright-core"
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest"
+import type { BrowserContext, Disposable, Page } from "playwright-core"
+import {
+  afterAll,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFailed,
+  onTestFinished,
+  test,
+} from "vitest"
 import { createAccount } from "../harness/testClient.ts"
 import type { Reply } from "../server/http/reply.ts"
 import {
@@ -48,15 +57,41 @@ const knownAccount = (confirmedDaysAgo: number) => ({
   confirmedAt: Date.now() - confirmedDaysAgo * dayMs,
 })
 
-const openWithStorage = async (
-  device: Awaited<ReturnType<TestApp["openDevice"]>>,
-  values: Readonly<Record<string, unknown>>,
-) => {
-  await device.addInitScript(stored => {
-    for (const [key, value] of Object.entries(stored)) localStorage[key] ??= JSON.stringify(value)
-  }, values)
-  return openPage(device)
+/** The browser of an earlier test, without anything that the application has stored there. */
+let emptied: BrowserContext | undefined
+
+/** Closes its pages, and removes all that they have stored and what the test has set. */
+const empty = async (device: BrowserContext) => {
+  const blank = await device.newPage()
+  await Promise.all(device.pages().map(page => page !== blank && page.close()))
+  await device.unrouteAll({ behavior: "ignoreErrors" })
+  await device.clearCookies()
+  const browser = await device.newCDPSession(blank)
+  const { url: origin } = app.server
+  await browser.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" })
 }
+
+/** A device on which nobody was before. Emptying a browser is quicker than starting one. */
+const openEmpty = async (name: string | null = "Ann"): Promise<BrowserContext> => {
+  const device = emptied ?? (await app.openDevice(null, { isShared: true, colorScheme: "light" }))
+  emptied = undefined
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === "fail") return device.close()
+    await empty(device)
+    emptied = device
+  })
+  if (name !== null) await signIn(device, app.server, name)
+  return device
+}
+
+const forThisTest = (script: Disposable) => onTestFinished(() => script.dispose())
+
+const storeBefore = async (device: BrowserContext, values: Readonly<Record<string, unknown>>) =>
+  forThisTest(
+    await device.addInitScript(stored => {
+      for (const [key, value] of Object.entries(stored)) localStorage[key] ??= JSON.stringify(value)
+    }, values),
+  )
 
 /** Delays requests to the path until the returned function is called. */
 const holdRequests = async (device: BrowserContext, path: string) => {
@@ -73,23 +108,24 @@ const holdRequests = async (device: BrowserContext, path: string) => {
 
 describe("before the notes open", () => {
   test("a dark theme of one's own is there before anything runs", async () => {
-    const device = await app.openDevice(null, { colorScheme: "light" })
-    await device.addInitScript(() => {
+    const device = await openEmpty(null)
+    const script = await device.addInitScript(() => {
       localStorage.setItem("plenk-os:color-theme", "user-night")
       const css = ":root[data-theme='user-night'] { --sidebar: rgb(10 15 20) }"
       const defs = [{ id: "user-night", name: "Night", schemes: ["dark"], fonts: false }]
       localStorage.setItem("plenk-os:user-themes", JSON.stringify({ css, defs }))
     })
+    forThisTest(script)
     await device.route("**/*.js", route => route.abort())
     const page = await openPage(device)
     const color = await page.evaluate(() => getComputedStyle(document.body).backgroundColor)
     expect(color).toBe("rgb(10, 15, 20)")
-    await device.close()
   })
 
   test("whoever is signed out signs in and comes back to new notes", async () => {
-    const device = await app.openDevice(null)
-    const page = await openWithStorage(device, { "plenk-os:last-me": knownAccount(1) })
+    const device = await openEmpty(null)
+    await storeBefore(device, { "plenk-os:last-me": knownAccount(1) })
+    const page = await openPage(device)
     await page.locator("[data-login]").waitFor()
     const stored = await page.evaluate(() => {
       const { morviBooted } = document.documentElement.dataset
@@ -118,15 +154,15 @@ describe("before the notes open", () => {
     await page.locator(outline).waitFor()
     expect(new URL(page.url()).pathname).toBe("/app/")
     expect(await page.getByLabel("Password", { exact: true }).count()).toBe(0)
-    await device.close()
   })
 
   test("a link to a note opens it after the sign-in, which speaks the chosen language", async () => {
     const ids = await seedNotes(app, "Follower", [{ title: "Linked" }])
-    const device = await app.openDevice(null)
-    await device.addInitScript(() => {
+    const device = await openEmpty(null)
+    const script = await device.addInitScript(() => {
       localStorage["plenk-os:language"] ??= "zh-TW"
     })
+    forThisTest(script)
     const page = await openPage(device, `/o/${ids.Linked}`)
     await page.locator("[data-login] button").click()
     await page.getByLabel("名字").fill("Follower")
@@ -135,15 +171,12 @@ describe("before the notes open", () => {
     await page.locator(outline).getByText("A line").waitFor()
     await page.waitForTimeout(500)
     expect(new URL(page.url()).hash).toBe(`#/o/${ids.Linked}`)
-    await device.close()
   })
 
   test("a line that breaks right after a sign-in opens nobody else's notes", async () => {
     await createAccount(app.server, "Ann")
-    const device = await app.openDevice(null)
-    await device.addInitScript(account => {
-      localStorage["plenk-os:last-me"] ??= JSON.stringify(account)
-    }, knownAccount(1))
+    const device = await openEmpty(null)
+    await storeBefore(device, { "plenk-os:last-me": knownAccount(1) })
     const page = await device.newPage()
     await page.goto("/app/sign-in")
     await page.getByLabel("Name").fill("Ann")
@@ -151,11 +184,10 @@ describe("before the notes open", () => {
     answer = path => (path === "/api/auth/me" ? unreachable : null)
     await page.keyboard.press("Enter")
     await page.getByRole("heading", { name: "Can’t reach the server" }).waitFor()
-    await device.close()
   })
 
   test("Back to the sign-in card leads whoever is signed in to the notes", async () => {
-    const device = await app.openDevice(null)
+    const device = await openEmpty(null)
     const page = await openPage(device)
     await page.locator("[data-login]").waitFor()
     await signIn(device, app.server, "Ann")
@@ -164,13 +196,12 @@ describe("before the notes open", () => {
       dispatchEvent(new PageTransitionEvent("pageshow", { persisted: true })),
     )
     await waitUntilSaved(page)
-    await device.close()
   })
 
   test("a page that the browser runs ahead opens its notes once it shows", async () => {
-    const device = await app.openDevice("Ann")
+    const device = await openEmpty("Ann")
     // Simulated, since browsers don't open pages in advance during tests.
-    await device.addInitScript(() => {
+    const script = await device.addInitScript(() => {
       let isAhead = true
       Object.defineProperty(document, "prerendering", { get: () => isAhead })
       addEventListener("focusin", () => {
@@ -178,13 +209,13 @@ describe("before the notes open", () => {
         document.dispatchEvent(new Event("prerenderingchange"))
       })
     })
+    forThisTest(script)
     const page = await openPage(device)
     await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
     await page.waitForTimeout(500)
     expect(await page.locator(outline).count()).toBe(0)
     await page.evaluate(() => dispatchEvent(new Event("focusin")))
     await waitUntilSaved(page)
-    await device.close()
   })
 
   test.for([
@@ -193,7 +224,7 @@ describe("before the notes open", () => {
   ] as const)(
     "what is typed right after a sign-in, before the first download, is there %s",
     async ([end, name]) => {
-      const device = await app.openDevice(name)
+      const device = await openEmpty(name)
       const goOn = await holdRequests(device, "/api/auth/powersync/token")
       const page = await openPage(device)
       await page.getByRole("button", { name: "New note" }).first().click()
@@ -204,7 +235,6 @@ describe("before the notes open", () => {
       goOn()
       await page.locator(outline).getByText("Its first line").waitFor()
       expect(await titleField(page).inputValue()).toBe("Written at once")
-      await device.close()
     },
   )
 
@@ -216,27 +246,26 @@ describe("before the notes open", () => {
       "Connect once to confirm your account",
     ],
   ] as const)("without the server, when %s", async ([, stored, title]) => {
-    const device = await app.openDevice()
+    const device = await openEmpty()
     answer = path => (path.startsWith("/api/") ? unreachable : null)
-    const page = await openWithStorage(device, stored)
+    await storeBefore(device, stored)
+    const page = await openPage(device)
     await page.getByRole("heading", { name: title }).waitFor()
     answer = () => null
     await page.getByRole("button", { name: "Try again" }).click()
     await waitUntilSaved(page)
-    await device.close()
   })
 
   test("an account that may not come in yet is asked to sign in", async () => {
-    const device = await app.openDevice()
+    const device = await openEmpty()
     const user = { id: "5f0c", displayName: "Ann" }
     answer = path => (path === "/api/auth/me" ? json(200, { access: "invited", user }) : null)
     const page = await openPage(device)
     await page.locator('[data-gate="invited"] [data-login]').waitFor()
-    await device.close()
   })
 
   test("a client that the server refuses can only reload", async () => {
-    const device = await app.openDevice()
+    const device = await openEmpty()
     answer = path => (path.startsWith("/api/") ? json(426, { minBuild: 900 }) : null)
     const page = await openPage(device)
     const dialog = page.locator('[data-client-outdated="web"]')
@@ -248,12 +277,11 @@ describe("before the notes open", () => {
     answer = () => null
     await page.getByRole("button", { name: "Save and reload" }).click()
     await waitUntilSaved(page)
-    await device.close()
   })
 })
 
 test("a first sync without a connection can be left", async () => {
-  const device = await app.openDevice("Fay")
+  const device = await openEmpty("Fay")
   answer = path => (path === "/api/auth/powersync/token" ? unreachable : null)
   const page = await openPage(device)
   await page.locator('[data-first-sync="offline"]').waitFor()
@@ -261,7 +289,6 @@ test("a first sync without a connection can be left", async () => {
   await page.getByRole("button", { name: "Sign out" }).click()
   await page.locator("[data-login]").waitFor()
   expect(await page.locator("[data-kept-copy]").count()).toBe(0)
-  await device.close()
 })
 
 describe("when the database does not open", () => {
@@ -293,24 +320,6 @@ describe("when the database does not open", () => {
 describe("with notes on the device", () => {
   const isUpload = (path: string) => path === "/api/sync/upload"
 
-  test("an expired session keeps what is written until the person is back", async () => {
-    const device = await app.openDevice("Cleo")
-    // Today's note is only created once the server has said that there is none yet.
-    const page = await openReady(device)
-    await waitUntilSaved(page)
-    await page.evaluate(() => fetch("/api/auth/logout", { method: "POST" }))
-    await writeLine(page, "Written meanwhile")
-    await page.getByText(/Your sign-in has expired\. \d edits? /).waitFor()
-    await page.getByRole("button", { name: "Sign in", exact: true }).click()
-    await page.getByText("This device holds the notes of Cleo").waitFor()
-
-    await signIn(device, app.server, "Cleo")
-    await page.reload()
-    await page.getByText("Written meanwhile").waitFor()
-    await expect.poll(() => linesWith(app, "Written meanwhile")).toHaveLength(1)
-    await device.close()
-  })
-
   test("the owner of a lost account makes it anew, and the notes of the device go on there", async () => {
     const restore = await app.server.backUp()
     const device = await app.openDevice("Kim")
@@ -337,10 +346,38 @@ describe("with notes on the device", () => {
     await device.close()
   })
 
-  test("an application that can't draw itself saves and starts again", async () => {
-    const device = await app.openDevice("Cora")
-    const page = await openPage(device)
+  /** The open page that the test before has left, and whose notes it shows. */
+  let left: { readonly page: Page; readonly name: string } | undefined
+
+  const openNotesOf = async (name: string): Promise<Page> => {
+    const page =
+      left?.name === name
+        ? left.page
+        : await openReady(await app.openDevice(name, { isShared: true }))
+    left = undefined
+    onTestFailed(() => page.context().close())
+    // Today's note is only created once the server has said that there is none yet.
     await waitUntilSaved(page)
+    return page
+  }
+
+  test("an expired session keeps what is written until the person is back", async () => {
+    const page = await openNotesOf("Gus")
+    await page.evaluate(() => fetch("/api/auth/logout", { method: "POST" }))
+    await writeLine(page, "Written meanwhile")
+    await page.getByText(/Your sign-in has expired\. \d edits? /).waitFor()
+    await page.getByRole("button", { name: "Sign in", exact: true }).click()
+    await page.getByText("This device holds the notes of Gus").waitFor()
+
+    await signIn(page.context(), app.server, "Gus")
+    await page.reload()
+    await page.getByText("Written meanwhile").waitFor()
+    await expect.poll(() => linesWith(app, "Written meanwhile")).toHaveLength(1)
+    left = { page, name: "Gus" }
+  })
+
+  test("an application that can't draw itself saves and starts again", async () => {
+    const page = await openNotesOf("Gus")
     await page.evaluate(() => {
       const { __outline } = globalThis as unknown as {
         __outline: { setState(state: object): void }
@@ -349,14 +386,14 @@ describe("with notes on the device", () => {
     })
     await page.locator("[data-app-crashed]").waitFor()
     await page.getByRole("button", { name: "Save and reload" }).click()
+    await page.locator(outline).first().waitFor()
     await waitUntilSaved(page)
-    await device.close()
+    left = { page, name: "Gus" }
   })
 
   test("signing out waits for what is not uploaded, and leaves nothing behind", async () => {
-    const device = await app.openDevice("Gus")
-    const page = await openPage(device)
-    await waitUntilSaved(page)
+    const page = await openNotesOf("Gus")
+    const device = page.context()
     answer = path => (isUpload(path) ? unreachable : null)
     await writeLine(page, "Of Gus")
     const signOut = async () => {
@@ -376,7 +413,7 @@ describe("with notes on the device", () => {
     await beside.locator("[data-login]").waitFor()
     expect(await page.locator("[data-kept-copy], [data-owner-hint]").count()).toBe(0)
 
-    await signIn(device, app.server, "Hal")
+    await signIn(device, app.server, "Dora")
     await page.reload()
     await waitUntilSaved(page)
     expect(await page.getByText("Of Gus").count()).toBe(0)
@@ -384,13 +421,13 @@ describe("with notes on the device", () => {
     await waitUntilSaved(beside)
     expect(await tabs()).not.toContain("hidden")
     expect(beside.url()).not.toContain("hidden")
-    await device.close()
+    await beside.close()
+    left = { page, name: "Dora" }
   })
 
   test("another account's unsent changes are given up only when told so", async () => {
-    const device = await app.openDevice("Dora")
-    const page = await openPage(device)
-    await waitUntilSaved(page)
+    const page = await openNotesOf("Dora")
+    const device = page.context()
     const refuseUploads = (path: string) => (isUpload(path) ? unreachable : null)
     answer = refuseUploads
     await writeLine(page, "Never uploaded")
