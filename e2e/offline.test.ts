@@ -4,16 +4,17 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   appDir,
+  goTo,
   linesWith,
   openApp,
+  openNote,
   openPage,
-  openReady,
   outline,
   type TestApp,
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
-import { openWithNotes, seedNotes } from "./seedNotes.ts"
+import { openWithNotes, seedNotes, shareDevice, shareTwoDevices } from "./seedNotes.ts"
 
 let app: TestApp
 /** Files of a later build, by path. */
@@ -41,11 +42,13 @@ const waitForWorker = (page: Page) =>
  * High enough to show the lines of a day below its cards, since lines out of sight aren't drawn.
  */
 const tall = { viewport: { width: 1280, height: 1000 } }
+const showOnTwo = shareTwoDevices(() => app, tall)
+/** For a device that stores a copy of the application. */
 const withCopy = { ...tall, serviceWorkers: "allow" } as const
+const showWithCopy = shareDevice(() => app, withCopy)
 
 test("notes reach the other device at once", async () => {
-  const first = await openPage(await app.openDevice("Live", tall))
-  const second = await openPage(await app.openDevice("Live", tall))
+  const [{ page: first }, { page: second }] = await showOnTwo([{ title: "Diary" }])
   await waitUntilSaved(first)
   await waitUntilSaved(second)
   await writeLine(first, "From one")
@@ -55,9 +58,8 @@ test("notes reach the other device at once", async () => {
 })
 
 test("words that get a line of their own take the caret along, and an input method ends first", async () => {
-  const { device, ids } = await openWithNotes(app, "Ida", [{ title: "Diary", lines: ["Morning"] }])
-  const laptop = await openPage(device, `/o/${ids.Diary}`)
-  const phone = await openPage(await app.openDevice("Ida"), `/o/${ids.Diary}`)
+  const devices = await showOnTwo([{ title: "Diary", lines: ["Morning"] }])
+  const [{ device, page: laptop }, { page: phone }] = devices
   const textsOf = (page: Page) => page.locator(`${outline} [data-block-text]`)
   await writeLine(laptop, "")
   await waitUntilSaved(laptop)
@@ -94,9 +96,59 @@ test("words that get a line of their own take the caret along, and an input meth
   }
 })
 
-test("the application opens without its server, and what is written then arrives later", async () => {
-  const device = await app.openDevice("Otto", withCopy)
+test("on a slow line, what is typed first goes into the note that was planned elsewhere", async () => {
+  const devices = await showOnTwo([{ title: "Diary" }])
+  const [{ name, device, page: evening }] = devices
+  await waitUntilSaved(evening)
+  await evening.close()
+  const tomorrow = Date.now() + 86_400_000
+  const day = new Date(tomorrow).toLocaleDateString("sv", { timeZone: "Asia/Shanghai" })
+  await seedNotes(app, name, [
+    { title: day, classId: classIds.dailyNote, properties: { date: day }, lines: ["Planned"] },
+  ])
+
+  await device.route("**/api/auth/powersync/token*", async route => {
+    await new Promise(done => setTimeout(done, 2000))
+    await route.continue()
+  })
+  const morning = await device.newPage()
+  await morning.clock.install({ time: tomorrow })
+  await morning.goto("/app/?debug#/journal")
+  await morning.locator("[data-start-writing]").waitFor()
+  await morning.keyboard.type("Begun at once")
+  await morning.locator(outline).getByText("Begun at once").waitFor()
+  await morning.locator(outline).getByText("Planned").waitFor()
+  // No later test needs the two devices.
+  for (const { device } of devices) await device.close()
+})
+
+test("what is typed for a day that has no note yet stays out of the one that is opened next", async () => {
+  // The first test on this device, since it needs one that has no note of today.
+  const { device, page: first, ids } = await showWithCopy([{ title: "Elsewhere" }])
+  await waitUntilSaved(first)
+  await waitForWorker(first)
+  await first.close()
+  // Without the server, the day's note isn't created for a while.
+  await app.server.stop()
   const page = await openPage(device)
+  await page.locator("[data-start-writing]").waitFor()
+  await page.keyboard.type("call mom")
+  await page.evaluate(`location.hash = "#/o/${ids.Elsewhere}"`)
+  await page.getByText("A line").waitFor()
+  const box = (await page.locator("[data-scroll]").boundingBox())!
+  await page.mouse.click(box.x + box.width / 2, box.y + box.height - 60)
+  await page.keyboard.type("of this one")
+  await page.locator(outline).getByText("of this one", { exact: true }).waitFor()
+  await page.getByRole("link", { name: "Journal", exact: true }).click()
+  await page.locator(outline).getByText("call mom", { exact: true }).waitFor()
+  await app.server.restart()
+})
+
+test("the application opens without its server, and what is written then arrives later", async () => {
+  const { device, page } = await showWithCopy([{ title: "Diary" }])
+  await goTo(page, "/journal")
+  await page.getByRole("heading", { level: 1, name: /^[\d-]+$/ }).waitFor()
+  await page.locator(outline).waitFor()
   await waitUntilSaved(page)
   await writeLine(page, "Known before")
   await expect.poll(() => linesWith(app, "Known before")).toHaveLength(1)
@@ -142,38 +194,13 @@ test("the application opens without its server, and what is written then arrives
   await expect.poll(() => linesWith(app, "Written offline")).toHaveLength(1)
 })
 
-test("on a slow line, what is typed first goes into the note that was planned elsewhere", async () => {
-  const device = await app.openDevice("Slow", tall)
-  const evening = await openPage(device)
-  await waitUntilSaved(evening)
-  await evening.close()
-  const tomorrow = Date.now() + 86_400_000
-  const day = new Date(tomorrow).toLocaleDateString("sv", { timeZone: "Asia/Shanghai" })
-  await seedNotes(app, "Slow", [
-    { title: day, classId: classIds.dailyNote, properties: { date: day }, lines: ["Planned"] },
-  ])
-
-  await device.route("**/api/auth/powersync/token*", async route => {
-    await new Promise(done => setTimeout(done, 2000))
-    await route.continue()
-  })
-  const morning = await device.newPage()
-  await morning.clock.install({ time: tomorrow })
-  await morning.goto("/app/?debug#/journal")
-  await morning.locator("[data-start-writing]").waitFor()
-  await morning.keyboard.type("Begun at once")
-  await morning.locator(outline).getByText("Begun at once").waitFor()
-  await morning.locator(outline).getByText("Planned").waitFor()
-  await device.close()
-})
-
 test("a note that isn't here says so until it is, whatever is written in it", async () => {
   const notes = [
     { title: "Near", lines: ["Near line"] },
     { title: "Far", lines: ["Far line"] },
   ]
-  const { device, ids } = await openWithNotes(app, "Far", notes, { serviceWorkers: "allow" })
-  const page = await openReady(device, `/o/${ids.Near}`)
+  const { device, ids } = await openWithNotes(app, "Far", notes, withCopy)
+  const page = await openNote(device, ids.Near)
   await page.getByText("Near line").waitFor()
   await waitUntilSaved(page)
   await page.keyboard.press("k")
@@ -182,8 +209,8 @@ test("a note that isn't here says so until it is, whatever is written in it", as
   await waitForWorker(page)
   await app.server.stop()
   await device.setOffline(true)
-  const goTo = (title: string) => page.evaluate(`location.hash = "#/o/${ids[title]}"`)
-  await goTo("Far")
+  const show = (title: string) => goTo(page, `/o/${ids[title]}`)
+  await show("Far")
   const notice = page.locator("[data-offline-uncached-notice]")
   await notice.waitFor()
   await structure.getByText("This note has not reached this device yet").waitFor()
@@ -191,20 +218,20 @@ test("a note that isn't here says so until it is, whatever is written in it", as
   await waitUntilSaved(page)
   // Longer than the two seconds after which the notes on the device are counted again.
   await page.waitForTimeout(2500)
-  await goTo("Near")
+  await show("Near")
   await page.getByText("Near line").waitFor()
   expect(await notice.count()).toBe(0)
-  await goTo("Far")
+  await show("Far")
   await page.getByText("Written meanwhile").waitFor()
   await notice.waitFor()
   await page.reload()
   await page.getByText("Written meanwhile").waitFor()
   await notice.waitFor()
-  await goTo("Near")
+  await show("Near")
   await page.getByText("Near line").waitFor()
   await page.waitForTimeout(2500)
   expect(await notice.count()).toBe(0)
-  await goTo("Far")
+  await show("Far")
 
   await app.server.restart()
   await device.setOffline(false)
@@ -213,34 +240,8 @@ test("a note that isn't here says so until it is, whatever is written in it", as
   await device.close()
 })
 
-test("what is typed for a day that has no note yet stays out of the one that is opened next", async () => {
-  const notes = [{ title: "Elsewhere", lines: ["A line"] }]
-  const { device, ids } = await openWithNotes(app, "Vera", notes, withCopy)
-  const first = await openPage(device, `/o/${ids.Elsewhere}`)
-  await first.getByText("A line").waitFor()
-  await waitUntilSaved(first)
-  await waitForWorker(first)
-  await first.close()
-  // Without the server, the day's note isn't created for a while.
-  await app.server.stop()
-  const page = await openPage(device)
-  await page.locator("[data-start-writing]").waitFor()
-  await page.keyboard.type("call mom")
-  await page.evaluate(`location.hash = "#/o/${ids.Elsewhere}"`)
-  await page.getByText("A line").waitFor()
-  const box = (await page.locator("[data-scroll]").boundingBox())!
-  await page.mouse.click(box.x + box.width / 2, box.y + box.height - 60)
-  await page.keyboard.type("of this one")
-  await page.locator(outline).getByText("of this one", { exact: true }).waitFor()
-  await page.getByRole("link", { name: "Journal", exact: true }).click()
-  await page.locator(outline).getByText("call mom", { exact: true }).waitFor()
-  await app.server.restart()
-  await device.close()
-})
-
 test("a new build is offered and loses nothing that was just written", async () => {
-  const device = await app.openDevice("Uma", withCopy)
-  const page = await openPage(device)
+  const { page } = await showWithCopy([{ title: "Diary" }])
   await waitUntilSaved(page)
   await waitForWorker(page)
   const built = (name: string) => readFileSync(`${appDir}/${name}`, "utf8")
