@@ -4,13 +4,13 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import {
   collectErrors,
   openApp,
-  openNote,
   outline,
+  reloadReady,
   type TestApp,
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -19,6 +19,8 @@ beforeAll(async () => {
 })
 
 afterAll(() => app?.close())
+
+const showNotes = shareDevice(() => app)
 
 /** With the formats that spreadsheets and this application write to the clipboard. */
 const paste = (page: Page, flavors: Readonly<Record<string, string>>) =>
@@ -40,8 +42,7 @@ test("a table, tabs and an embedded note are written in where they stand", async
     { title: "Garden", lines: ["Beans"] },
     { title: "Week", lines: ["Start"] },
   ]
-  const { device, ids } = await openWithNotes(app, "Tom", notes)
-  const page = await openNote(device, ids.Week)
+  const { page, ids } = await showNotes(notes, "Week")
   const errors = collectErrors(page)
   await writeLine(page, "")
 
@@ -90,16 +91,16 @@ test("a table, tabs and an embedded note are written in where they stand", async
 })
 
 test("what one types while new tabs still load is in them", async () => {
-  const { device, ids } = await openWithNotes(app, "Una", [{ title: "Week", lines: ["Start"] }])
+  const { page } = await showNotes([{ title: "Week", lines: ["Start"] }])
   let letThrough = () => {}
   const held = new Promise<void>(resolve => {
     letThrough = resolve
   })
-  await device.route(/\/TabsBlock-/, async route => {
+  await page.route(/\/TabsBlock-/, async route => {
     await held
     await route.continue()
   })
-  const page = await openNote(device, ids.Week)
+  await reloadReady(page)
   await writeLine(page, "")
   await insert(page, "tabs")
   await page.keyboard.type("in the first")
@@ -109,8 +110,7 @@ test("what one types while new tabs still load is in them", async () => {
 })
 
 test("lines around and under tabs go into the open one, whatever is known of their folds", async () => {
-  const { device, ids } = await openWithNotes(app, "Uwe", [{ title: "Week", lines: ["Start"] }])
-  const page = await openNote(device, ids.Week)
+  const { page, ids } = await showNotes([{ title: "Week", lines: ["Start"] }])
   await writeLine(page, "")
   const tab = (name: string, line: string) => ({
     kind: "tab",
@@ -159,8 +159,7 @@ test("lines around and under tabs go into the open one, whatever is known of the
 })
 
 test("text selected in a cell is indented with its table, and one goes on writing in the cell", async () => {
-  const { device, ids } = await openWithNotes(app, "Ulf", [{ title: "Week", lines: ["Start"] }])
-  const page = await openNote(device, ids.Week)
+  const { page } = await showNotes([{ title: "Week", lines: ["Start"] }])
   await writeLine(page, "")
   await insert(page, "table")
   await page.locator('[data-cell="0:0"] .ProseMirror').waitFor()
