@@ -91,6 +91,7 @@ test("what is typed for a day that a full disk can't take is there once it can",
   await page.locator(outline).getByText("Typed at once and later").waitFor()
 })
 
+// After the test above, since the long text may leave room in the database that the day would fit into.
 test("a full disk is told, and what was written meanwhile is saved once there is room", async () => {
   const { device, page } = await showInPrivate([{ title: "Note" }])
   await writeLine(page, "Before")

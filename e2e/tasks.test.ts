@@ -35,7 +35,6 @@ const block = `${outline} [data-kind=task]`
 
 const goToJournal = async (page: Page) => {
   await goTo(page, "/journal")
-  // It has a field for the day's new tasks.
   await page.locator("[data-wengu]").waitFor()
 }
 
