@@ -1,7 +1,7 @@
 import type { Locator } from "playwright-core"
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { openNetwork } from "../harness/network.ts"
+import { type Network, openNetwork } from "../harness/network.ts"
 import {
   goTo,
   openApp,
@@ -15,17 +15,29 @@ import {
 import { openWithNotes, shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
+let network: Network
 beforeAll(async () => {
   app = await openApp()
+  network = await openNetwork(app.server.port)
 })
-afterAll(() => app.close())
+beforeEach(() => network.restore())
+afterAll(async () => {
+  await app.close()
+  network.close()
+})
 
 const showNotes = shareDevice(() => app)
 
+/** On a device whose network can fail. */
+const showOnNetwork = shareDevice(() => app, {
+  get baseURL() {
+    return network.url
+  },
+})
+
 test("what is typed while the page loads on an old phone's processor is written", async () => {
-  // A new account, so that a repeated test begins with an empty day.
-  const { device, ids } = await openWithNotes(app, `Slow ${Date.now()}`, [{ title: "Garden" }])
-  const page = await openReady(device)
+  // The first test on this device, so that the day is empty.
+  const { device, page, ids } = await showNotes([{ title: "Garden" }])
   await waitUntilSaved(page)
   const devtools = await device.newCDPSession(page)
   const slowDown = (rate: number) => devtools.send("Emulation.setCPUThrottlingRate", { rate })
@@ -80,11 +92,8 @@ test("on a new device one goes on behind what the day holds, also when its text 
   const today = new Date(Date.now() + 8 * 3_600_000).toISOString().slice(0, 10)
   const day = { title: today, classId: classIds.dailyNote, properties: { date: today } }
   const lines = ["Morning walk", "Coffee"]
-  const network = await openNetwork(app.server.port)
-  const notes = [{ ...day, lines }, { title: "Garden" }]
-  const options = { baseURL: network.url }
-  const { device, ids } = await openWithNotes(app, `Later ${Date.now()}`, notes, options)
-  const page = await openReady(device, `/o/${ids.Garden}`)
+  // The first test on this device: only a new one doesn't have the day yet.
+  const { page } = await showOnNetwork([{ ...day, lines }, { title: "Garden" }], "Garden")
   await waitUntilSaved(page)
   network.muteSockets()
   await goTo(page, "/journal")
@@ -98,18 +107,13 @@ test("on a new device one goes on behind what the day holds, also when its text 
   await texts.getByText("Coffee").waitFor()
   await page.keyboard.type("fix the sink", { delay: 60 })
   await expect.poll(() => texts.allInnerTexts()).toEqual([...lines, "fix the sink"])
-  await device.close()
-  network.close()
 })
 
 test.each(["below the line", "on the line"])(
   "who presses %s that stands in for a text on its way writes behind that",
   async place => {
-    const network = await openNetwork(app.server.port)
     const notes = [{ title: "Garden" }, { title: "Sea", lines: ["Waves"] }]
-    const options = { baseURL: network.url }
-    const { device, ids } = await openWithNotes(app, `Below ${Date.now()}`, notes, options)
-    const page = await openReady(device, `/o/${ids.Garden}`)
+    const { page, ids } = await showOnNetwork(notes)
     await waitUntilSaved(page)
     network.muteSockets()
     await goTo(page, `/o/${ids.Sea}`)
@@ -125,8 +129,6 @@ test.each(["below the line", "on the line"])(
     network.cut()
     network.restore()
     await expect.poll(() => texts.allInnerTexts()).toEqual(["Waves", "two maps"])
-    await device.close()
-    network.close()
   },
 )
 
@@ -136,11 +138,8 @@ test.each([
 ])(
   "what is typed for a text that is late stands there once when the page is hidden and %s",
   async (_, ends) => {
-    const network = await openNetwork(app.server.port)
     const notes = [{ title: "Garden" }, { title: "Late", lines: ["First line"] }]
-    const options = { baseURL: network.url }
-    const { device, ids } = await openWithNotes(app, `Hidden ${Date.now()}`, notes, options)
-    const page = await openReady(device, `/o/${ids.Garden}`)
+    const { device, page, ids } = await showOnNetwork(notes)
     await waitUntilSaved(page)
     network.muteSockets()
     await goTo(page, `/o/${ids.Late}`)
@@ -165,8 +164,6 @@ test.each([
     await waitUntilSaved(next)
     await next.reload()
     await expect.poll(() => texts.allInnerTexts()).toEqual(["First line", "dad had a map"])
-    await device.close()
-    network.close()
   },
 )
 
