@@ -4,6 +4,7 @@ import type { BrowserContextOptions, Page } from "playwright-core"
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { openProxy, type SmallProxy } from "../harness/proxy.ts"
 import {
+  goTo,
   linesWith,
   openApp,
   openReady,
@@ -13,21 +14,32 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 let proxy: SmallProxy
 
 beforeAll(async () => {
   app = await openApp({ publicHosts: ["notes.example"] })
-})
-beforeEach(async () => {
   proxy = await openProxy(app.server.port)
-  return () => proxy.close()
 })
-afterAll(() => app.close())
+beforeEach(() => {
+  const limit = Number.POSITIVE_INFINITY
+  Object.assign(proxy, { limit, tellsHost: true, keepsCookies: true, page: null })
+})
+afterAll(async () => {
+  await app.close()
+  proxy.close()
+})
 
 const openBehindProxy = (name: string | null, options: BrowserContextOptions = {}) =>
   app.openDevice(name, { baseURL: proxy.url, ...options })
+
+const showBehindProxy = shareDevice(() => app, {
+  get baseURL() {
+    return proxy.url
+  },
+})
 
 const shoot = async (page: Page, name: string) => {
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` })
@@ -78,8 +90,11 @@ test("without cookies the sign-in card says what is wrong", async () => {
 
 test("a photo that a proxy refuses says so, holds up no sign-out, and goes on once it may", async () => {
   proxy.limit = 1_000_000
-  const device = await openBehindProxy("Photographer")
-  const page = await openReady(device)
+  const { name, device, page } = await showBehindProxy([{ title: "Holiday" }])
+  await goTo(page, "/journal")
+  await page.locator(outline).getByText("A line").waitFor({ state: "detached" })
+  await page.locator(outline).first().waitFor()
+  await waitUntilSaved(page)
   await page.locator(`${outline} [data-block-text]`).last().click()
   const photo = await page.evaluateHandle(async () => {
     const canvas = Object.assign(document.createElement("canvas"), { width: 900, height: 700 })
@@ -110,17 +125,16 @@ test("a photo that a proxy refuses says so, holds up no sign-out, and goes on on
   await message.waitFor({ state: "detached" })
   await writeLine(page, "Beside it")
   await shoot(page, "photo")
-  await page.getByRole("button", { name: "Account menu of Photographer" }).click()
+  await page.getByRole("button", { name: `Account menu of ${name}` }).click()
   await page.getByRole("menuitem", { name: "Sign out" }).click()
   await page.locator("[data-login] [data-kept-copy]").waitFor()
 
   proxy.limit = Number.POSITIVE_INFINITY
-  await signIn(device, app.server, "Photographer")
+  await signIn(device, app.server, name)
   await page.reload()
-  const other = await openReady(await app.openDevice("Photographer"))
+  const other = await openReady(await app.openDevice(name))
   await other.locator(`${outline} img`).waitFor()
   await status.waitFor({ state: "detached" })
-  await device.close()
 })
 
 test("a hotel's sign-in page is taken for no part of the application", async () => {
@@ -156,8 +170,7 @@ test("a hotel's sign-in page is taken for no part of the application", async () 
 })
 
 test("a screen that isn't here yet opens once the server can be reached again", async () => {
-  const device = await openBehindProxy("Passenger")
-  const page = await openReady(device)
+  const { page } = await showBehindProxy([{ title: "Journey" }])
   proxy.page = "<h1>Welcome to our train</h1>"
   await page.evaluate('location.hash = "#/graph"')
   const notice = page.locator("[data-module-load-error]")
@@ -166,7 +179,6 @@ test("a screen that isn't here yet opens once the server can be reached again", 
   proxy.page = null
   await notice.getByRole("button", { name: "Retry" }).click()
   await page.locator("canvas").first().waitFor()
-  await device.close()
 })
 
 test.each([
