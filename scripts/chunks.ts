@@ -33,9 +33,9 @@ const firstFiles = {
   noteSections: inApp("startup/noteSections.ts"),
 } as const
 
-/** These keep files of their own, since people may need them in the first second. */
+/** These keep files of their own, since a page may need them in its first second. */
 const neededSoon =
-  /\/(?:FirstSyncScreen|WhatsNewItem|Toaster|SearchDialog|NewNoteForm|NoteMenuList|FindBar|QuickAdd)\.tsx$/
+  /\/(?:FirstSyncScreen|WhatsNewItem|Toaster|NoteMenuList|SearchDialog|NewNoteForm|FindBar|QuickAdd|ImageBlock|TableBlock|TabsBlock)\.tsx$/
 
 /** In characters of code. Larger components keep files of their own. */
 const largestPart = 120_000
