@@ -3,7 +3,7 @@ import { slowFirst } from "./scripts/slowFirst.ts"
 
 /** These take longest, though some are short. */
 const slow =
-  /(collections|frame|gates|offline|pressAndWrite|randomPresses|storage|strayKeys|writing)\.test\.ts$/
+  /(damagedDatabase|dayOfUse|firstHour|frame|gates|journal|offline|pressAndWrite|randomPresses|storage|strayKeys|surroundings)\.test\.ts$/
 
 /** Browser tests against the built application; `npm test` builds it and names the browser. */
 export default defineConfig({

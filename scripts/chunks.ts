@@ -33,9 +33,12 @@ const firstFiles = {
   noteSections: inApp("startup/noteSections.ts"),
 } as const
 
-/** These keep files of their own, since a page may need them in its first second. */
+/**
+ * These keep files of their own, since a page may need them in its first second: the menus and panels of
+ * the frame, what keys open, and what notes often have in them.
+ */
 const neededSoon =
-  /\/(?:FirstSyncScreen|WhatsNewItem|Toaster|NoteMenuList|SearchDialog|NewNoteForm|FindBar|QuickAdd|ImageBlock|TableBlock|TabsBlock)\.tsx$/
+  /\/app\/frame\/|\/(?:FirstSyncScreen|Toaster|SearchDialog|NewNoteForm|FindBar|QuickAdd|ImageBlock|TableBlock|TabsBlock)\.tsx$/
 
 /** In characters of code. Larger components keep files of their own. */
 const largestPart = 120_000
