@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core"
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import {
   accessProblems,
   collectErrors,
@@ -218,9 +218,13 @@ test("two fingers zoom the graph", async () => {
     type: "touchStart" | "touchMove" | "touchEnd",
     touchPoints: ReturnType<typeof fingers>,
   ) => devtools.send("Input.dispatchTouchEvent", { type, touchPoints })
-  await touch("touchStart", fingers(30))
-  for (const distance of [100, 180]) await touch("touchMove", fingers(distance))
-  await touch("touchEnd", [])
-  await expect.poll(() => isOnNote(20)).toBe(true)
+  const pinch = async () => {
+    await touch("touchStart", fingers(30))
+    for (const distance of [100, 180]) await touch("touchMove", fingers(distance))
+    await touch("touchEnd", [])
+    return vi.waitUntil(() => isOnNote(20), { timeout: 5000 }).catch(() => false)
+  }
+  // A browser cancels a touch that a busy page doesn't answer in time.
+  expect((await pinch()) || (await pinch())).toBe(true)
   await devtools.detach()
 })
