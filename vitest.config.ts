@@ -12,7 +12,7 @@ export default defineConfig({
     // Most of them wait: for the server, the database or another device.
     maxWorkers: 2 * availableParallelism(),
     env: { TZ: "Asia/Shanghai" },
-    setupFiles: "harness/patience.ts",
+    setupFiles: ["harness/ownCores.ts", "harness/patience.ts"],
     expect: { poll: { timeout: 30_000 } },
     sequence: { sequencer: slowFirst(path => slow.test(path)) },
     // Many others may be at work on the machine.

@@ -3,7 +3,7 @@ import { slowFirst } from "./scripts/slowFirst.ts"
 
 /** These take longest, though some are short. */
 const slow =
-  /(damagedDatabase|dayOfUse|firstHour|frame|gates|journal|offline|pressAndWrite|randomPresses|storage|strayKeys|surroundings)\.test\.ts$/
+  /(damagedDatabase|dayOfUse|firstHour|frame|gates|graph|journal|offline|pressAndWrite|randomPresses|shell|steadyLine|storage|strayKeys|surroundings)\.test\.ts$/
 
 /** Browser tests against the built application; `npm test` builds it and names the browser. */
 export default defineConfig({
@@ -15,9 +15,11 @@ export default defineConfig({
     hookTimeout: 120_000,
     // A busy machine can miss a moment; a fault comes again. The report names what was repeated.
     retry: 1,
+    // Loading the server and Playwright once more for each file takes seconds.
+    isolate: false,
     expect: { poll: { timeout: 45_000 } },
     sequence: { sequencer: slowFirst(path => slow.test(path)) },
-    // Each drives a browser, which needs more than one core. More of them only starve each other.
-    maxWorkers: "75%",
+    maxWorkers: "100%",
+    setupFiles: "harness/ownCores.ts",
   },
 })

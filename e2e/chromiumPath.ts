@@ -36,7 +36,8 @@ const unusedFeatures = [
 
 /** Tests open hundreds of pages for a few seconds each, so that fast code and more processes don't pay. */
 const forShortLives = [
-  "--js-flags=--liftoff-only --no-maglev --no-opt --single-threaded-gc",
+  // Playwright asks for positions in the code, for which whole files would be read once more.
+  "--js-flags=--liftoff-only --no-maglev --no-opt --single-threaded-gc --no-enable-lazy-source-positions",
   "--in-process-gpu",
   "--enable-features=NetworkServiceInProcess2",
 ]
