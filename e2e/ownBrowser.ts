@@ -14,7 +14,7 @@ export interface OwnBrowser {
   /** Errors on its pages, except for requests that failed without a network. */
   readonly faults: string[]
   /** Elements that have moved although the user had done nothing. */
-  readonly jumps: readonly string[]
+  readonly jumps: string[]
   setOffline(isOffline: boolean): Promise<void>
   /** Closes the browser normally, and starts it again. */
   restart(): Promise<void>

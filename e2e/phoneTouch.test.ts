@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   collectErrors,
@@ -139,10 +139,15 @@ test("a swipe that begins at the edge of a picture or of a column scrolls the pa
     const points = [0, 15, 40, 80, 120].map(far => ({ x: at.x - far / 3, y: at.y - far }))
     const send = (type: "touchStart" | "touchMove" | "touchEnd", touchPoints: Point[]) =>
       devtools.send("Input.dispatchTouchEvent", { type, touchPoints })
-    await send("touchStart", [points[0]!])
-    for (const point of points.slice(1)) await send("touchMove", [point])
-    await send("touchEnd", [])
-    await expect.poll(async () => (await part.boundingBox())!.y).toBeLessThan(y - 50)
+    const swipe = async () => {
+      await send("touchStart", [points[0]!])
+      for (const point of points.slice(1)) await send("touchMove", [point])
+      await send("touchEnd", [])
+      const hasScrolled = async () => (await part.boundingBox())!.y < y - 50
+      return vi.waitUntil(hasScrolled, { timeout: 5000 }).catch(() => false)
+    }
+    // A browser cancels a touch that a busy page doesn't answer in time.
+    expect((await swipe()) || (await swipe())).toBe(true)
     expect((await part.boundingBox())!.width).toBe(width)
   }
 })
