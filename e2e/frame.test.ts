@@ -479,7 +479,8 @@ describe("keys", () => {
   test("are text again after a popup, which leaves the page where it is", async () => {
     const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}`)
     const { page } = await showNotes([{ title: "Long", lines }])
-    const last = mainColumn(page).locator("[data-block-text]").last()
+    // A long note shows its first lines before the others.
+    const last = mainColumn(page).locator("[data-block-text]").filter({ hasText: "Line 79" })
     await last.click()
     await page.keyboard.press("End")
     await heading(mainColumn(page), "Long").hover()
