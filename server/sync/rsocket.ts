@@ -2,8 +2,8 @@ import type { RawData, WebSocket } from "ws"
 
 /**
  * Estimates how much a connection carries, by the time until the device has received each message.
- * Messages are made as long as that allows: on a slow connection something still arrives every moment, and
- * a fast one isn't held up by many small messages.
+ * A slow connection gets short messages, so that something arrives every moment. A fast one gets long
+ * messages, since many small ones would hold it up.
  */
 export interface LinePace {
   /** The best length for a message, in bytes. */

@@ -6,7 +6,7 @@ import { loadPart } from "#data/bodies/bodyLoading.ts"
 import { createTitled } from "#data/objects/byTitle.ts"
 import type { UnfinishedText } from "#data/saving/textRecords.ts"
 import { keepWhileHidden, watchUnfinishedTexts } from "#data/saving/unfinishedTexts.ts"
-import { writeLeftText } from "#editor/surface/typedText.ts"
+import { writeUnwrittenText } from "#editor/surface/typedText.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
@@ -59,6 +59,6 @@ export const watchUnfinishedTasks = (): void => {
     taskLine: finishLine,
     field: returnText,
     firstWords: writeFirstWords,
-    typedText: writeLeftText,
+    typedText: writeUnwrittenText,
   })
 }

@@ -14,7 +14,12 @@ import {
   type PropertyDefinition,
 } from "#model/objects/propertyKinds.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
-import { listedClassIds, type ValueFilter, type ViewFilter } from "#model/views/viewDefinitions.ts"
+import {
+  listedClassIds,
+  type PropertyField,
+  type ValueFilter,
+  type ViewFilter,
+} from "#model/views/viewDefinitions.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import {
   CommandEmpty,
@@ -59,20 +64,16 @@ const thisNote = (): FilterValueOption => {
 
 const neverLinked: readonly string[] = [classIds.tag, classIds.template]
 
-const optionsOf = (
-  { field, values }: ValueFilter,
-  properties: readonly PropertyDefinition[],
-  objects: Objects,
-): FilterValueOption[] => {
-  if (field === "links") {
-    return objectOptions(
-      objects,
-      values,
-      ({ objectClassId }) => !neverLinked.includes(objectClassId),
-    )
-  }
-  if (field === "class") {
-    return listedClassIds().map(id => ({
+type FixedField = Exclude<ValueFilter["field"], PropertyField>
+
+/** The values of the fields that aren't properties. */
+const fixedOptions: Readonly<
+  Record<FixedField, (objects: Objects, chosen: readonly string[]) => FilterValueOption[]>
+> = {
+  links: (objects, chosen) =>
+    objectOptions(objects, chosen, ({ objectClassId }) => !neverLinked.includes(objectClassId)),
+  class: () =>
+    listedClassIds().map(id => ({
       value: id,
       text: classLabel(id),
       node: (
@@ -81,16 +82,27 @@ const optionsOf = (
           {classLabel(id)}
         </>
       ),
-    }))
-  }
-  if (field === "tag") {
-    return objectOptions(
+    })),
+  tag: (objects, chosen) =>
+    objectOptions(
       objects,
-      values,
+      chosen,
       ({ objectClassId }) => objectClassId === classIds.tag,
       title => `#${title}`,
-    )
-  }
+    ),
+  // Its words are typed.
+  title: () => [],
+}
+
+const isFixedField = (field: ValueFilter["field"]): field is FixedField =>
+  Object.hasOwn(fixedOptions, field)
+
+const optionsOf = (
+  { field, values }: ValueFilter,
+  properties: readonly PropertyDefinition[],
+  objects: Objects,
+): FilterValueOption[] => {
+  if (isFixedField(field)) return fixedOptions[field](objects, values)
   const property = propertyOfField(field, properties)
   if (!property) return []
   switch (kindInfo(property.kind).value) {

@@ -25,6 +25,7 @@ import { aliasesOf } from "#model/titles/objectNames.ts"
 import type {
   DateField,
   PropertyField,
+  ValueFilter,
   ViewFilter,
   ViewSort,
 } from "#model/views/viewDefinitions.ts"
@@ -119,6 +120,7 @@ const fields = {
   },
 } satisfies Record<Fixed<ViewFilter["field"]>, ViewField> &
   Record<DateField, Required<Pick<ViewField, "days">>> &
+  Record<Exclude<Fixed<ValueFilter["field"]>, "links">, Required<Pick<ViewField, "values">>> &
   Record<Exclude<Fixed<ViewSort["field"]>, "title">, Required<Pick<ViewField, "sort">>>
 
 export const viewFields: Readonly<Record<keyof typeof fields, ViewField>> = fields

@@ -1,7 +1,7 @@
 /**
  * Records the unfinished text of fields while their page is hidden, since phones end hidden pages
- * without any event. The next page then finishes the text as leaving the field would have done. If
- * the user comes back instead, no other device has seen half a title.
+ * without any event. The next page then finishes the text as leaving the field would have done. The text
+ * isn't synced before, so that no other device sees half a title.
  */
 import { outlineStore, whenNotesRead } from "#model/store/outlineStore.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"

@@ -1,4 +1,4 @@
-/** Finds the place in a block's content of a link on the page, or of the one at the caret. */
+/** Finds where a link stands in its block's content: a link that was pressed, or the link at the caret. */
 import type { Node } from "prosemirror-model"
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"

@@ -107,18 +107,18 @@ interface TypedText {
 const unwritten = new Set<TypedText>()
 
 /** What the next page needs to write the text. */
-export interface LeftText {
+export interface UnwrittenText {
   readonly objectId: string
   readonly part: ObjectPart | undefined
   readonly text: string
 }
 
-/** For a page that is hidden: the next one writes the text if this one ends without notice. */
+/** A hidden page can end without notice. The next page then writes this text. */
 export const unfinishedText = ({ text, note, onKept }: TypedText): UnfinishedText | null => {
   // Words from the first field have a record of their own.
   if (!text || onKept) return null
   try {
-    const data: LeftText = { objectId: note.idNow(), part: note.part, text }
+    const data: UnwrittenText = { objectId: note.idNow(), part: note.part, text }
     return { kind: "typedText", data }
   } catch {
     // The notes are still being read.
@@ -127,7 +127,7 @@ export const unfinishedText = ({ text, note, onKept }: TypedText): UnfinishedTex
 }
 keepWhileHidden(() => [...unwritten].flatMap(typed => unfinishedText(typed) ?? []))
 
-export const writeLeftText = ({ objectId, part, text }: LeftText): Promise<void> =>
+export const writeUnwrittenText = ({ objectId, part, text }: UnwrittenText): Promise<void> =>
   writeBeforeLoading(objectId, text, part)
 
 const keepElsewhere = ({ text, note: { keep }, onKept }: TypedText): boolean => {

@@ -126,7 +126,7 @@ export const isOpenableHref = (href: unknown): href is string => {
   const isWritten = href.slice(0, start.length).toLowerCase() === start
   if (!scheme || !isWritten || refusedSchemes.has(scheme)) return false
   if (scheme === "file") return fileLinkProblem(href) === null
-  // Applications have schemes of their own, such as the one of the links that this one copies.
+  // Links to other applications have schemes of their own, such as `things://`.
   return plainSchemes.has(scheme)
     ? href.length > start.length
     : /^\/\/\S/.test(href.slice(start.length))

@@ -1,6 +1,6 @@
 /**
- * What classes, properties and options are called. The built-in ones are stored with names of their
- * own; as long as a name is that one, people see it in their language.
+ * What classes, properties and options are called. Built-in ones are stored with one name for all
+ * languages. People see it in their own language until somebody renames it.
  */
 import { relativeDayLabel } from "../dates/dayLabels.ts"
 import type { Language } from "../i18n/languages.ts"
@@ -41,8 +41,8 @@ const classKeys: Readonly<Record<BuiltinClassId, MessageKey>> = {
 type Named = { readonly id: string; readonly name: string }
 
 /**
- * Texts for built-in things by their ids. One whose name is no longer `name` was
- * renamed, and keeps the user's.
+ * Texts for built-in things by their ids. If the stored name is no longer `name`, a user has renamed the
+ * thing, and the user's name is shown.
  */
 type BuiltinTexts = ReadonlyMap<string, { readonly name: string; readonly key: MessageKey }>
 
