@@ -23,10 +23,10 @@ test("an owner signs in at once where they have been before, whoever guesses the
   const guesses = Array.from({ length: 40 }, (_, index) =>
     tryPassword(`guess ${index}`, { "x-forwarded-for": `2001:db8:0:${index}::1` }),
   )
+  const stranger = tryPassword("password of Ann", { "x-forwarded-for": "2001:db8:1::1" })
   const statuses = Promise.all(guesses.map(async guess => (await guess).status))
   await Promise.any(guesses)
   const isIn = tryPassword("password of Ann", { cookie }).then(({ status }) => status)
-  const stranger = tryPassword("password of Ann", { "x-forwarded-for": "2001:db8:1::1" })
   expect(await Promise.race([isIn, statuses])).toBe(303)
   expect((await stranger).status).toBe(429)
   expect(await statuses).toContain(429)
