@@ -20,15 +20,19 @@ test("an owner signs in at once where they have been before, whoever guesses the
   const first = await signInAt(server.url, { name: "Ann", password: "password of Ann" })
   const cookies = first.headers.getSetCookie().map(text => text.split(";", 1)[0])
   const cookie = cookies.find(text => text?.startsWith("morvi-known=")) ?? ""
-  const guesses = Array.from({ length: 40 }, (_, index) =>
-    tryPassword(`guess ${index}`, { "x-forwarded-for": `2001:db8:0:${index}::1` }),
-  )
-  const stranger = tryPassword("password of Ann", { "x-forwarded-for": "2001:db8:1::1" })
-  const statuses = Promise.all(guesses.map(async guess => (await guess).status))
+  const fromManyNetworks = (count: number, passwordOf: (index: number) => string, prefix: string) =>
+    Array.from({ length: count }, async (_, index) => {
+      const address = `2001:db8:${prefix}:${index}::1`
+      return (await tryPassword(passwordOf(index), { "x-forwarded-for": address })).status
+    })
+  const guesses = fromManyNetworks(40, index => `guess ${index}`, "0")
+  const statuses = Promise.all(guesses)
   await Promise.any(guesses)
   const isIn = tryPassword("password of Ann", { cookie }).then(({ status }) => status)
+  // More than can wait, even if some guesses have been answered by now.
+  const strangers = fromManyNetworks(20, () => "password of Ann", "1")
   expect(await Promise.race([isIn, statuses])).toBe(303)
-  expect((await stranger).status).toBe(429)
+  expect(await Promise.all(strangers)).toContain(429)
   expect(await statuses).toContain(429)
 }, 60_000)
 
