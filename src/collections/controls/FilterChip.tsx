@@ -8,12 +8,8 @@ import type { DateFilter, ValueFilter, ViewFilter } from "#model/views/viewDefin
 import { Button } from "#shared/controls/Button.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
-import {
-  dateFilterPresets,
-  isDateFilter,
-  isFilteredByWords,
-  sameDatePreset,
-} from "../views/scopeFields.ts"
+import { dateFilterPresets, fieldOps, sameDatePreset } from "../views/fieldChoices.ts"
+import { isDateFilter } from "../views/scopeFields.ts"
 import { dateFilterLabel, FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
 import { filterLabel, filterValueOptions, ValueFinder } from "./filterValues.tsx"
 
@@ -35,17 +31,6 @@ const opLabels = {
   empty: "notesDb.opEmpty",
   notEmpty: "notesDb.opNotEmpty",
 } as const
-
-const opsOf = (
-  { field }: ValueFilter,
-  properties: readonly PropertyDefinition[],
-): readonly ValueFilter["op"][] => {
-  if (field === "title") return ["contains"]
-  if (field === "links") return ["is", "not"]
-  return isFilteredByWords(field, properties)
-    ? ["contains", "empty", "notEmpty"]
-    : ["is", "not", "empty", "notEmpty"]
-}
 
 interface DateEditorProps {
   readonly rule: DateFilter
@@ -88,7 +73,7 @@ const ValueEditor = ({ rule, properties, inNote, onChange }: ValueEditorProps) =
     [rule, properties, objects, inNote],
   )
   const label = fieldLabel(rule.field, properties)
-  const ops = opsOf(rule, properties)
+  const ops = fieldOps(rule.field, properties)
   const setValues = (values: readonly string[]) => onChange({ ...rule, values })
   const toggle = (value: string) =>
     setValues(

@@ -9,7 +9,7 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { reorderIds } from "#shared/lib/reorderIds.ts"
-import { defaultSortDesc } from "../views/scopeFields.ts"
+import { defaultSortDesc } from "../views/fieldChoices.ts"
 import { FieldIcon, fieldLabel, sortDirectionLabel } from "../views/viewLabels.tsx"
 
 type SortField = ViewSort["field"]

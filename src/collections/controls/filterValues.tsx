@@ -8,18 +8,9 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel, optionWords } from "#model/objects/classLabels.ts"
 import { propertyTargets } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import {
-  isObjectProperty,
-  kindInfo,
-  type PropertyDefinition,
-} from "#model/objects/propertyKinds.ts"
+import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
-import {
-  listedClassIds,
-  type PropertyField,
-  type ValueFilter,
-  type ViewFilter,
-} from "#model/views/viewDefinitions.ts"
+import { listedClassIds, type ValueFilter, type ViewFilter } from "#model/views/viewDefinitions.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import {
   CommandEmpty,
@@ -31,6 +22,7 @@ import {
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { isDateFilter, propertyOfField } from "../views/scopeFields.ts"
 import { collatorOf } from "../views/sortObjects.ts"
+import type { FixedValueFilter } from "../views/viewFields.ts"
 import { dateFilterLabel, fieldLabel } from "../views/viewLabels.tsx"
 import { readableCount } from "./FieldPicker.tsx"
 
@@ -43,35 +35,23 @@ interface FilterValueOption {
 
 type Objects = Iterable<ObjectRecord>
 
-/** The objects that a filter offers. An object in the trash is offered only while it is chosen. */
-const objectOptions = (
-  objects: Objects,
-  chosen: readonly string[],
-  isOffered: (object: ObjectRecord) => boolean,
-  nodeOf: (title: string) => ReactNode = title => title,
-): FilterValueOption[] => {
-  const { compare } = collatorOf(currentLanguage())
-  return [...objects]
-    .filter(object => (isLive(object) || chosen.includes(object.id)) && isOffered(object))
-    .sort((a, b) => compare(a.title, b.title))
-    .map(({ id, title }) => ({ value: id, text: title, node: nodeOf(title) }))
-}
-
 const thisNote = (): FilterValueOption => {
   const text = translate("query.thisNote")
   return { value: "@this", text, node: <strong className="font-medium">{text}</strong> }
 }
 
-const neverLinked: readonly string[] = [classIds.tag, classIds.template]
+type OfferObjects = (
+  isOffered: (object: ObjectRecord) => boolean,
+  nodeOf?: (title: string) => ReactNode,
+) => FilterValueOption[]
 
-type FixedField = Exclude<ValueFilter["field"], PropertyField>
+const neverLinked: readonly string[] = [classIds.tag, classIds.template]
 
 /** The values of the fields that aren't properties. */
 const fixedOptions: Readonly<
-  Record<FixedField, (objects: Objects, chosen: readonly string[]) => FilterValueOption[]>
+  Record<FixedValueFilter, (offerObjects: OfferObjects) => FilterValueOption[]>
 > = {
-  links: (objects, chosen) =>
-    objectOptions(objects, chosen, ({ objectClassId }) => !neverLinked.includes(objectClassId)),
+  links: offerObjects => offerObjects(({ objectClassId }) => !neverLinked.includes(objectClassId)),
   class: () =>
     listedClassIds().map(id => ({
       value: id,
@@ -83,10 +63,8 @@ const fixedOptions: Readonly<
         </>
       ),
     })),
-  tag: (objects, chosen) =>
-    objectOptions(
-      objects,
-      chosen,
+  tag: offerObjects =>
+    offerObjects(
       ({ objectClassId }) => objectClassId === classIds.tag,
       title => `#${title}`,
     ),
@@ -94,15 +72,26 @@ const fixedOptions: Readonly<
   title: () => [],
 }
 
-const isFixedField = (field: ValueFilter["field"]): field is FixedField =>
+const isFixedField = (field: ValueFilter["field"]): field is FixedValueFilter =>
   Object.hasOwn(fixedOptions, field)
 
-const optionsOf = (
+/** With `inNote`, the view stands in a note, which is one of the objects to choose. */
+export const filterValueOptions = (
   { field, values }: ValueFilter,
   properties: readonly PropertyDefinition[],
   objects: Objects,
+  inNote: boolean,
 ): FilterValueOption[] => {
-  if (isFixedField(field)) return fixedOptions[field](objects, values)
+  // An object in the trash is offered only while it is chosen.
+  const offerObjects: OfferObjects = (isOffered, nodeOf = title => title) => {
+    const { compare } = collatorOf(currentLanguage())
+    const offered = [...objects]
+      .filter(object => (isLive(object) || values.includes(object.id)) && isOffered(object))
+      .sort((a, b) => compare(a.title, b.title))
+      .map(({ id, title }) => ({ value: id, text: title, node: nodeOf(title) }))
+    return inNote ? [thisNote(), ...offered] : offered
+  }
+  if (isFixedField(field)) return fixedOptions[field](offerObjects)
   const property = propertyOfField(field, properties)
   if (!property) return []
   switch (kindInfo(property.kind).value) {
@@ -119,7 +108,7 @@ const optionsOf = (
       })
     case "objects": {
       const targets = propertyTargets(property)
-      return objectOptions(objects, values, ({ objectClassId }) => targets.includes(objectClassId))
+      return offerObjects(({ objectClassId }) => targets.includes(objectClassId))
     }
     case "text":
     case "date":
@@ -129,21 +118,6 @@ const optionsOf = (
     case "objectField":
       return []
   }
-}
-
-/** With `inNote`, the view stands in a note, which is one of the values. */
-export const filterValueOptions = (
-  rule: ValueFilter,
-  properties: readonly PropertyDefinition[],
-  objects: Objects,
-  inNote: boolean,
-): FilterValueOption[] => {
-  const { field } = rule
-  const options = optionsOf(rule, properties, objects)
-  const property = propertyOfField(field, properties)
-  const isOfObjects =
-    field === "tag" || field === "links" || (property !== undefined && isObjectProperty(property))
-  return inNote && isOfObjects ? [thisNote(), ...options] : options
 }
 
 export const filterLabel = (

@@ -28,15 +28,9 @@ import { ViewTabs } from "../controls/ViewTabs.tsx"
 import { BoardLayout, canDragCard, cardMoveChange } from "../layouts/BoardLayout.tsx"
 import { DatabaseRows } from "../layouts/DatabaseRows.tsx"
 import { GalleryLayout } from "../layouts/GalleryLayout.tsx"
+import { defaultNewFilter, filterFields, sortFields } from "../views/fieldChoices.ts"
 import { cutPreviewGroups, type ViewGroup } from "../views/queryCollection.ts"
-import {
-  boardGroupOptions,
-  type CollectionScope,
-  defaultNewFilter,
-  filterFields,
-  groupOptions,
-  sortFields,
-} from "../views/scopeFields.ts"
+import { boardGroupOptions, type CollectionScope, groupOptions } from "../views/scopeFields.ts"
 import {
   distinctObjects,
   useQueryContext,

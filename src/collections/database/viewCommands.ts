@@ -18,7 +18,7 @@ import {
   namesClasses,
   propertyOfField,
 } from "../views/scopeFields.ts"
-import { columnFields, isFixedColumn } from "../views/viewFields.ts"
+import { fieldOfColumn } from "../views/viewColumns.ts"
 
 // The properties with which a new object appears in the view, and in the group, in which it was made
 
@@ -108,9 +108,6 @@ export const createInGroup = (
     newItemClass(group, scope, filters),
     presetForNewItem({}, group.preset, scope, filters, properties),
   )
-
-const fieldOfColumn = (column: string): string =>
-  isFixedColumn(column) ? columnFields[column] : column
 
 export const columnSort = (
   column: string,

@@ -23,12 +23,8 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { FieldPicker } from "../controls/FieldPicker.tsx"
 import { FilterBar } from "../controls/FilterBar.tsx"
 import { FilterSummaryChips } from "../controls/FilterChip.tsx"
-import {
-  databaseScope,
-  defaultNewFilter,
-  filterFields,
-  scopeProperties,
-} from "../views/scopeFields.ts"
+import { defaultNewFilter, filterFields } from "../views/fieldChoices.ts"
+import { databaseScope, scopeProperties } from "../views/scopeFields.ts"
 
 /** The definition of a database whose types have been deleted, as far as it can still be used. */
 const salvaged = ({ properties: { database } }: ObjectRecord): DatabaseDefinition => {

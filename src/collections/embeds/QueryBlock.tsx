@@ -38,13 +38,8 @@ import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { FilterBar } from "../controls/FilterBar.tsx"
 import { createDatabase } from "../database/createDatabase.ts"
-import {
-  allNotesScope,
-  filterFields,
-  namesClasses,
-  scopeProperties,
-  sortFields,
-} from "../views/scopeFields.ts"
+import { filterFields, sortFields } from "../views/fieldChoices.ts"
+import { allNotesScope, namesClasses, scopeProperties } from "../views/scopeFields.ts"
 import { useDatabaseView, useQueryContext } from "../views/useDatabaseView.ts"
 import { LayoutIcon, layoutLabel, layouts } from "../views/viewLabels.tsx"
 import { EmbedPreview, PreviewRowsMenu } from "./EmbedPreview.tsx"

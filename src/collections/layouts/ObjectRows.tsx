@@ -23,7 +23,7 @@ import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { propertyOfField } from "../views/scopeFields.ts"
-import { type FixedColumn, isFixedColumn } from "../views/viewFields.ts"
+import { type FixedColumn, isFixedColumn } from "../views/viewColumns.ts"
 import { type RowPick, RowPickBox, useRowPickHandlers } from "./rowPicks.tsx"
 
 interface OpenRightButtonProps {

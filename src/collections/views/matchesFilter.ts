@@ -3,7 +3,7 @@
 import { addDays, weekDays } from "#model/dates/dayMath.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { iterationDays, linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import type { DateFilter, ValueFilter, ViewFilter } from "#model/views/viewDefinitions.ts"
 import { isDateFilter, propertyOfField } from "./scopeFields.ts"
 import { type DayRange, fixedFieldOf, viewFields } from "./viewFields.ts"
@@ -47,8 +47,8 @@ const fieldValues = (
   }
 }
 
-const touches = (range: DayRange | null, from: string, to: string): boolean =>
-  range !== null && range[0] <= to && range[1] >= from
+const touches = (range: DayRange | undefined, from: string, to: string): boolean =>
+  range !== undefined && range[0] <= to && range[1] >= from
 
 const matchesDate = (
   object: ObjectRecord,
@@ -56,24 +56,23 @@ const matchesDate = (
   today: string,
   { thisDay }: QueryContext,
 ): boolean => {
-  const range = viewFields[filter.field].days!(object)
+  const ranges = viewFields[filter.field].days(object)
+  const last = ranges.at(-1)
   switch (filter.op) {
     case "within":
-      return touches(range, addDays(today, -filter.days), today)
+      return touches(last, addDays(today, -filter.days), today)
     case "next":
-      return touches(range, today, addDays(today, filter.days))
+      return touches(last, today, addDays(today, filter.days))
     case "upTo":
-      return range !== null && range[0] <= today
+      return last !== undefined && last[0] <= today
     case "week": {
       const week = weekDays(today)
-      return touches(range, week[0]!, week[6]!)
+      return touches(last, week[0]!, week[6]!)
     }
     case "on": {
       const days = { today, yesterday: addDays(today, -1), this: thisDay }
       const day = days[filter.day]
-      if (!day) return true
-      if (filter.field === "iterated") return iterationDays(object.properties).includes(day)
-      return touches(range, day, day)
+      return !day || ranges.some(range => touches(range, day, day))
     }
   }
 }

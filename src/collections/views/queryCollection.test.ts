@@ -64,7 +64,7 @@ test("each filter keeps what it names", () => {
     properties: {
       aliases: ["Beta"],
       tags: ["x"],
-      iteration: ["2026-01-02", "2026-02-03"],
+      iteration: ["2026-01-02", "2026-03-04", "2026-04-01"],
       [maturityProperty.id]: [level2],
     },
     lastUpdated: Date.parse("2026-03-04T20:00:00Z"),
@@ -83,8 +83,9 @@ test("each filter keeps what it names", () => {
     [{ field: "updated", op: "within", days: 0 }, true],
     [{ field: "updated", op: "on", day: "yesterday" }, false],
     [{ field: "updated", op: "on", day: "this" }, true],
+    [{ field: "updated", op: "upTo" }, true],
     [{ field: "iterated", op: "within", days: 3 }, false],
-    [{ field: "iterated", op: "upTo" }, true],
+    [{ field: "iterated", op: "on", day: "yesterday" }, true],
     [{ field: "journal", op: "upTo" }, false],
   ]
   for (const [filter, expected] of cases) {
@@ -134,7 +135,11 @@ test("groups follow tags, options and days", () => {
   ])
   const board = run(objects.slice(0, 1), { group: maturityProperty.id, keepEmpty: true })
   expect(board).toHaveLength(maturityProperty.options!.length)
-  expect(run(objects, { group: "day" })).toEqual([["2026-03-01", "a b"]])
+  const edited = objects.map(object => ({ ...object, lastUpdated: Date.parse("2026-03-04") }))
+  const daysBy = (field: "created" | "updated") =>
+    run(edited, { group: "day", sorts: [{ field, desc: true }] })
+  expect(daysBy("created")).toEqual([["2026-03-01", "a b"]])
+  expect(daysBy("updated")).toEqual([["2026-03-04", "a b"]])
   expect(boardGroupOf("tag", allNotesScope, scopeProperties(allNotesScope))).toBe(
     maturityProperty.id,
   )

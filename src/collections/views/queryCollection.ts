@@ -30,6 +30,7 @@ import {
   scopeProperties,
 } from "./scopeFields.ts"
 import { collatorOf, compareBySorts } from "./sortObjects.ts"
+import { fixedFieldOf } from "./viewFields.ts"
 
 /** The properties of a new object in a group. */
 export type GroupPreset =
@@ -212,8 +213,12 @@ const groupings: Readonly<Record<FixedGroup, Grouping>> = {
     })),
   tag: tagGroups,
   day: (objects, { labels, today }, sorts) => {
-    const time = sorts[0]?.field === "created" ? "createdAt" : "lastUpdated"
-    return [...groupBy(objects, object => dayOfTime(object[time]))].map(([day, members]) => ({
+    const sort = sorts[0] && fixedFieldOf(sorts[0].field)?.sort
+    const timeOf =
+      sort?.order === "days" && sort.groupsDays
+        ? sort.by
+        : ({ lastUpdated }: ObjectRecord) => lastUpdated
+    return [...groupBy(objects, object => dayOfTime(timeOf(object)))].map(([day, members]) => ({
       key: day,
       label: labels.day(day, today),
       objects: members,

@@ -1,4 +1,4 @@
-/** Says by which fields a view can filter, sort and group, which depends on the objects that it shows. */
+/** The objects that a view can show. Its fields, columns and groups depend on them. */
 
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { maturityProperty, periodGranularityProperty } from "#model/objects/builtinProperties.ts"
@@ -12,15 +12,11 @@ import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.
 import {
   type DatabaseDefinition,
   type DatabaseView,
-  type DateField,
   type DateFilter,
-  dateFields,
   type FixedGroup,
   listedClassIds,
-  type PropertyField,
   type ValueFilter,
   type ViewFilter,
-  type ViewSort,
 } from "#model/views/viewDefinitions.ts"
 
 /** The objects that a view can show. Without a class, these are all notes that are listed. */
@@ -36,9 +32,6 @@ export const allNotesScope: CollectionScope = { classId: null, tag: null }
 type Properties = readonly PropertyDefinition[]
 
 export const isDateFilter = (filter: ViewFilter): filter is DateFilter => !("values" in filter)
-
-export const isDateField = (field: string): field is DateField =>
-  dateFields.some(known => known === field)
 
 /** The property of a field whose name is `p:` and the property's id. */
 export const propertyOfField = (
@@ -78,7 +71,7 @@ export const scopeProperties = (
 
 // The fields that a view offers
 
-type IsOffered = (scope: CollectionScope, inNote: boolean) => boolean
+export type IsOffered = (scope: CollectionScope, inNote: boolean) => boolean
 
 /**
  * The fields that views offer for one purpose, in this order: always, or if the function says so.
@@ -162,95 +155,3 @@ export const effectiveGroup = (
   layout === "board"
     ? boardGroupOf(group, scope, properties)
     : (group ?? defaultGroupOf(scope.classId))
-
-// Filters and sorts
-
-const fieldsOf = (properties: Properties, use: "filter" | "sort"): PropertyField[] =>
-  properties.filter(({ kind }) => kindInfo(kind)[use]).map(({ id }) => `p:${id}` as const)
-
-const mayHaveTasks: IsOffered = ({ classId }, inNote) =>
-  classId === classIds.task || (inNote && !classId)
-
-const offeredFilters: OfferedFields<Exclude<ViewFilter["field"], PropertyField>> = {
-  class: mixesClasses,
-  tag: scope => mayHaveTags(scope) && !scope.tag,
-  properties: true,
-  updated: true,
-  created: true,
-  iterated: mayHaveIterations,
-  taskDate: mayHaveTasks,
-  taskDeadline: mayHaveTasks,
-  journal: ({ classId }, inNote) => inNote && (!classId || classId === classIds.dailyNote),
-  title: (_, inNote) => inNote,
-  links: (_, inNote) => inNote,
-}
-
-/** With `inNote`, the view stands in a note, and can filter by that note's day and links. */
-export const filterFields = (
-  scope: CollectionScope,
-  properties: Properties,
-  inNote: boolean,
-): ViewFilter["field"][] =>
-  offeredFields(offeredFilters, fieldsOf(properties, "filter"), scope, inNote)
-
-const offeredSorts: OfferedFields<Exclude<ViewSort["field"], PropertyField>> = {
-  updated: true,
-  created: true,
-  title: true,
-  iterated: mayHaveIterations,
-  properties: true,
-}
-
-export const sortFields = (scope: CollectionScope, properties: Properties): ViewSort["field"][] =>
-  offeredFields(offeredSorts, fieldsOf(properties, "sort"), scope)
-
-export const defaultSortDesc = (field: ViewSort["field"], properties: Properties): boolean => {
-  if (field === "title") return false
-  const property = propertyOfField(field, properties)
-  return property ? kindInfo(property.kind).sortDesc : true
-}
-
-export const isFilteredByWords = (field: string, properties: Properties): boolean => {
-  const property = propertyOfField(field, properties)
-  return property !== undefined && kindInfo(property.kind).filter === "words"
-}
-
-const isTaskField = (field: string): boolean => field === "taskDate" || field === "taskDeadline"
-
-export const defaultNewFilter = (
-  field: ViewFilter["field"],
-  properties: Properties,
-): ViewFilter => {
-  if (isDateField(field)) {
-    return isTaskField(field) ? { field, op: "on", day: "today" } : { field, op: "within", days: 7 }
-  }
-  const isByWords = field === "title" || isFilteredByWords(field, properties)
-  return { field, op: isByWords ? "contains" : "is", values: [] }
-}
-
-type DatePreset = Omit<DateFilter, "field"> & { readonly days?: number; readonly day?: string }
-
-const taskPresets: readonly DatePreset[] = [
-  { op: "on", day: "today" },
-  { op: "upTo" },
-  { op: "week" },
-  { op: "next", days: 7 },
-  { op: "next", days: 30 },
-  { op: "within", days: 7 },
-  { op: "on", day: "yesterday" },
-]
-
-const timePresets: readonly DatePreset[] = [
-  ...[0, 3, 7, 30, 90].map(days => ({ op: "within", days }) as const),
-  { op: "on", day: "yesterday" },
-]
-
-export const dateFilterPresets = (field: DateField, inNote: boolean): DateFilter[] => {
-  const presets = isTaskField(field) ? taskPresets : timePresets
-  const offered: readonly DatePreset[] = inNote ? [...presets, { op: "on", day: "this" }] : presets
-  return offered.map(preset => ({ field, ...preset }) as DateFilter)
-}
-
-/** Whether two date filters have the same time span, whatever their fields. */
-export const sameDatePreset = (a: DatePreset, b: DatePreset): boolean =>
-  a.op === b.op && a.days === b.days && a.day === b.day

@@ -22,16 +22,7 @@ export const collatorOf = (language: Language): Intl.Collator => {
 }
 
 /** The value as a number. `NaN` stands for no value and comes last. */
-const sortValue = (
-  object: ObjectRecord,
-  field: ViewSort["field"],
-  properties: Properties,
-): number => {
-  const fixed = fixedFieldOf(field)
-  if (fixed?.sort) return fixed.sort(object)
-  const property = propertyOfField(field, properties)
-  if (!property) return Number.NaN
-  const { properties: values } = object
+const sortValue = ({ properties: values }: ObjectRecord, property: PropertyDefinition): number => {
   const value = values[property.id]
   if (isLabelProperty(property)) {
     const last = selectedOptions(values, property).at(-1)
@@ -77,17 +68,20 @@ const compareNumbers = (numberOf: (object: ObjectRecord) => number, sign: number
   }
 }
 
-const compareBySort = (sort: ViewSort, properties: Properties, language: Language): Compare => {
-  const sign = sort.desc ? -1 : 1
-  if (sort.field === "title") {
-    const { compare } = collatorOf(language)
-    return (a, b) => sign * compare(a.title, b.title)
-  }
-  const property = propertyOfField(sort.field, properties)
-  if (!property || kindInfo(property.kind).order !== "letters") {
-    return compareNumbers(object => sortValue(object, sort.field, properties), sign)
-  }
-  return compareTexts(object => textOf(object.properties[property.id]), language, sign)
+const compareBySort = (
+  { field, desc }: ViewSort,
+  properties: Properties,
+  language: Language,
+): Compare => {
+  const sign = desc ? -1 : 1
+  const fixed = fixedFieldOf(field)?.sort
+  if (fixed?.order === "letters") return compareTexts(fixed.by, language, sign)
+  if (fixed) return compareNumbers(fixed.by, sign)
+  const property = propertyOfField(field, properties)
+  if (!property) return () => 0
+  return kindInfo(property.kind).order === "letters"
+    ? compareTexts(object => textOf(object.properties[property.id]), language, sign)
+    : compareNumbers(object => sortValue(object, property), sign)
 }
 
 /**

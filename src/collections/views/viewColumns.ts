@@ -1,13 +1,19 @@
 /** The columns of a table: which ones exist, which are visible, and how wide they are at first. */
 
+import type { Language } from "#model/i18n/languages.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import {
   importanceProperty,
   maturityProperty,
   ratingLevelOf,
 } from "#model/objects/builtinProperties.ts"
-import { optionLabel } from "#model/objects/classLabels.ts"
+import { classLabel, optionLabel } from "#model/objects/classLabels.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isLabelProperty, kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
 import type { DatabaseView, PropertyField } from "#model/views/viewDefinitions.ts"
+import { formatDateTime } from "#objects/properties/propertyText.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import {
   type CollectionScope,
@@ -18,9 +24,65 @@ import {
   offeredFields,
   propertyOfField,
 } from "./scopeFields.ts"
-import { type FixedColumn, isFixedColumn, viewColumns } from "./viewFields.ts"
+import type { viewFields } from "./viewFields.ts"
 
 type Properties = readonly PropertyDefinition[]
+
+/** The words for cells that are written to a file or printed. */
+export interface CellWords {
+  readonly language: Language
+  readonly titleOf: (id: string) => string
+}
+
+interface ViewColumn {
+  /** The field by which the column sorts and filters. */
+  readonly field: keyof typeof viewFields
+  /** The name of the column, if it isn't that of the field. */
+  readonly label?: MessageKey
+  readonly width: number
+  /** Where tables show it until columns are chosen: always, only for objects of one class, or never. */
+  readonly atFirst: "always" | "inClass" | "never"
+  readonly text: (object: ObjectRecord, words: CellWords) => string
+}
+
+/** The columns by their names in stored views. */
+const fixedColumns = {
+  class: {
+    field: "class",
+    width: 110,
+    atFirst: "always",
+    text: ({ objectClassId }, { language }) => classLabel(objectClassId, language),
+  },
+  tags: {
+    field: "tag",
+    width: 170,
+    atFirst: "always",
+    text: (object, { language, titleOf }) => joinItems(tagsOf(object).map(titleOf), language),
+  },
+  iteration: {
+    field: "iterated",
+    label: "notesDb.iteration",
+    width: 140,
+    atFirst: "inClass",
+    text: ({ properties }, { language }) => joinItems(iterationDays(properties), language),
+  },
+  created: {
+    field: "created",
+    width: 124,
+    atFirst: "never",
+    text: ({ createdAt }, { language }) => formatDateTime(createdAt, language),
+  },
+  updated: {
+    field: "updated",
+    width: 124,
+    atFirst: "always",
+    text: ({ lastUpdated }, { language }) => formatDateTime(lastUpdated, language),
+  },
+} satisfies Record<string, ViewColumn>
+
+export type FixedColumn = keyof typeof fixedColumns
+
+export const viewColumns: Readonly<Record<FixedColumn, ViewColumn>> = fixedColumns
 
 const offeredColumns: OfferedFields<FixedColumn> = {
   class: mixesClasses,
@@ -31,6 +93,13 @@ const offeredColumns: OfferedFields<FixedColumn> = {
   updated: true,
 }
 
+export const isFixedColumn = (column: string): column is FixedColumn =>
+  Object.hasOwn(viewColumns, column)
+
+/** The field by which a column sorts and filters. */
+export const fieldOfColumn = (column: string): string =>
+  isFixedColumn(column) ? viewColumns[column].field : column
+
 /** The columns that can be shown. The title isn't among them, since it is always the first column. */
 export const availableColumns = (
   scope: CollectionScope,
@@ -40,14 +109,17 @@ export const availableColumns = (
   return offeredFields(offeredColumns, own, scope)
 }
 
+const ratings = [maturityProperty, importanceProperty]
+
 const defaultColumns = (scope: CollectionScope, properties: Properties): string[] => {
-  if (scope.classId) {
-    return availableColumns(scope, properties).filter(column => column !== "created")
-  }
-  const ratings = [maturityProperty, importanceProperty].filter(rating =>
-    properties.some(({ id }) => id === rating.id),
-  )
-  return ["class", ...ratings.map(({ id }) => `p:${id}`), "tags", "updated"]
+  const isOneClass = !mixesClasses(scope)
+  const shown = isOneClass
+    ? properties
+    : ratings.filter(rating => properties.some(({ id }) => id === rating.id))
+  return availableColumns(scope, shown).filter(column => {
+    const atFirst = isFixedColumn(column) ? viewColumns[column].atFirst : "always"
+    return atFirst === "always" || (atFirst === "inClass" && isOneClass)
+  })
 }
 
 export const visibleColumns = (

@@ -1,4 +1,7 @@
-/** The fields of views, with one record for each. Properties are fields, too: their kinds describe them. */
+/**
+ * The fields by which views filter and sort, with one record for each, and where they are offered.
+ * Properties are fields, too: their kinds describe them.
+ */
 import {
   Calendar,
   CalendarClock,
@@ -11,13 +14,10 @@ import {
   Type,
   Waypoints,
 } from "lucide-react"
-import { dateValueLastDay } from "#model/dates/dateValue.ts"
+import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
-import type { Language } from "#model/i18n/languages.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
-import { joinItems } from "#model/i18n/punctuation.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { classLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
 import { taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
@@ -29,142 +29,171 @@ import type {
   ViewFilter,
   ViewSort,
 } from "#model/views/viewDefinitions.ts"
-import { formatDateTime } from "#objects/properties/propertyText.ts"
+import {
+  type IsOffered,
+  mayHaveIterations,
+  mayHaveTags,
+  mixesClasses,
+  type OfferedFields,
+} from "./scopeFields.ts"
 
 export type DayRange = readonly [first: string, last: string]
 
-/** The words for cells that are written to a file or printed. */
-export interface CellWords {
-  readonly language: Language
-  readonly titleOf: (id: string) => string
-}
+type Fixed<Field extends string> = Exclude<Field, PropertyField>
+type FixedFilter = Fixed<ViewFilter["field"]>
+export type FixedValueFilter = Fixed<ValueFilter["field"]>
+type FixedSort = Fixed<ViewSort["field"]>
 
-interface ViewColumn {
-  /** The name of the column, if it isn't that of the field. */
-  readonly label?: MessageKey
-  readonly width: number
-  readonly text: (object: ObjectRecord, words: CellWords) => string
-}
-
-interface ViewField {
+interface FieldLook {
   readonly label: MessageKey
   readonly icon: LucideIcon
-  /** The days that a date filter compares. */
-  readonly days?: (object: ObjectRecord) => DayRange | null
-  /** The values that other filters compare. */
-  readonly values?: (object: ObjectRecord) => readonly string[]
-  /** The number by which objects are sorted. `NaN` comes last. */
-  readonly sort?: (object: ObjectRecord) => number
 }
 
-type Fixed<Field extends string> = Exclude<Field, PropertyField>
+interface FieldDays {
+  /** In ascending order. Filters on one day compare all of them, other date filters the last. */
+  readonly days: (object: ObjectRecord) => readonly DayRange[]
+  /** Whether the days are planned, so that filters offer those to come. */
+  readonly isPlanned: boolean
+}
 
-const dayAlone = (day: unknown): DayRange | null =>
-  typeof day === "string" && day ? [day, day] : null
+interface FieldOps {
+  /** What a filter can ask about the values. A new filter asks the first. */
+  readonly ops: readonly ValueFilter["op"][]
+}
 
-const lastIteration = ({ properties }: ObjectRecord) => iterationDays(properties).at(-1)
+interface FieldValues {
+  /** The values that a filter compares. */
+  readonly values: (object: ObjectRecord) => readonly string[]
+}
 
-const fields = {
+interface FieldSort {
+  /** What is compared. An empty text and `NaN` come last. */
+  readonly sort: {
+    /** Whether views first sort in descending order: the newest on top. */
+    readonly sortDesc: boolean
+  } & (
+    | { readonly order: "letters"; readonly by: (object: ObjectRecord) => string }
+    | {
+        readonly order: "days"
+        readonly by: (object: ObjectRecord) => number
+        /** Whether groups by day follow this time, too. Every object must have it then. */
+        readonly groupsDays: boolean
+      }
+  )
+}
+
+/** What filters can ask about values that one chooses, and about words that one types. */
+export const filterOps = {
+  values: ["is", "not", "empty", "notEmpty"],
+  words: ["contains", "empty", "notEmpty"],
+} as const
+
+const daysAlone = (...days: readonly unknown[]): DayRange[] =>
+  days.flatMap(day => (typeof day === "string" && day ? [[day, day] as const] : []))
+
+/** The days and the order of a time that every object has. */
+const byTime = (timeOf: (object: ObjectRecord) => number): FieldDays & FieldSort => ({
+  days: object => daysAlone(dayOfTime(timeOf(object))),
+  isPlanned: false,
+  sort: { order: "days", sortDesc: true, by: timeOf, groupsDays: true },
+})
+
+const daysOfDate = (date: DateValue | null): DayRange[] =>
+  date ? [[date.day, dateValueLastDay(date)]] : []
+
+export const viewFields: Readonly<
+  Record<FixedFilter | FixedSort, FieldLook> &
+    Record<DateField, FieldDays> &
+    Record<FixedValueFilter, FieldOps> &
+    // Filters on links compare the links between notes, which are read from the store.
+    Record<Exclude<FixedValueFilter, "links">, FieldValues> &
+    Record<FixedSort, FieldSort>
+> = {
   class: {
     label: "notesDb.class",
     icon: Shapes,
+    ops: filterOps.values,
     values: object => [object.objectClassId],
   },
-  tag: { label: "notesDb.tags", icon: Tag, values: tagsOf },
+  tag: { label: "notesDb.tags", icon: Tag, ops: filterOps.values, values: tagsOf },
   title: {
     label: "notesDb.titleField",
     icon: Type,
+    ops: ["contains"],
     values: object => [object.title, ...aliasesOf(object)],
+    sort: { order: "letters", sortDesc: false, by: ({ title }) => title },
   },
-  // Filters on links need the links between notes, so they are evaluated elsewhere.
-  links: { label: "query.links", icon: Waypoints },
+  links: { label: "query.links", icon: Waypoints, ops: ["is", "not"] },
   updated: {
     label: "notesDb.updated",
     icon: CalendarClock,
-    days: ({ lastUpdated }) => dayAlone(dayOfTime(lastUpdated)),
-    sort: ({ lastUpdated }) => lastUpdated,
+    ...byTime(({ lastUpdated }) => lastUpdated),
   },
   created: {
     label: "notesDb.created",
     icon: CalendarPlus,
-    days: ({ createdAt }) => dayAlone(dayOfTime(createdAt)),
-    sort: ({ createdAt }) => createdAt,
+    ...byTime(({ createdAt }) => createdAt),
   },
   iterated: {
     label: "notesDb.iterated",
     icon: RefreshCw,
-    days: object => dayAlone(lastIteration(object)),
-    sort: object => Date.parse(lastIteration(object) ?? ""),
+    days: ({ properties }) => daysAlone(...iterationDays(properties)),
+    isPlanned: false,
+    sort: {
+      order: "days",
+      sortDesc: true,
+      by: ({ properties }) => Date.parse(iterationDays(properties).at(-1) ?? ""),
+      groupsDays: false,
+    },
   },
   journal: {
     label: "query.journalDate",
     icon: Calendar,
     days: ({ objectClassId, properties }) =>
-      objectClassId === classIds.dailyNote ? dayAlone(properties.date) : null,
+      objectClassId === classIds.dailyNote ? daysAlone(properties.date) : [],
+    isPlanned: false,
   },
   taskDate: {
     label: "tasks.fieldDate",
     icon: Calendar,
-    days: object => {
-      const date = taskDateOf(object)
-      return date && [date.day, dateValueLastDay(date)]
-    },
+    days: object => daysOfDate(taskDateOf(object)),
+    isPlanned: true,
   },
   taskDeadline: {
     label: "tasks.fieldDeadline",
     icon: Flag,
-    days: object => {
-      const date = taskDeadlineOf(object)
-      return date && [date.day, dateValueLastDay(date)]
-    },
-  },
-} satisfies Record<Fixed<ViewFilter["field"]>, ViewField> &
-  Record<DateField, Required<Pick<ViewField, "days">>> &
-  Record<Exclude<Fixed<ValueFilter["field"]>, "links">, Required<Pick<ViewField, "values">>> &
-  Record<Exclude<Fixed<ViewSort["field"]>, "title">, Required<Pick<ViewField, "sort">>>
-
-export const viewFields: Readonly<Record<keyof typeof fields, ViewField>> = fields
-
-/** The columns of stored views. Some have other names than their fields. */
-export const columnFields = {
-  class: "class",
-  tags: "tag",
-  iteration: "iterated",
-  created: "created",
-  updated: "updated",
-} as const satisfies Record<string, keyof typeof fields>
-
-export type FixedColumn = keyof typeof columnFields
-
-export const isFixedColumn = (column: string): column is FixedColumn =>
-  Object.hasOwn(columnFields, column)
-
-export const viewColumns: Readonly<Record<FixedColumn, ViewColumn>> = {
-  class: {
-    width: 110,
-    text: ({ objectClassId }, { language }) => classLabel(objectClassId, language),
-  },
-  tags: {
-    width: 170,
-    text: (object, { language, titleOf }) => joinItems(tagsOf(object).map(titleOf), language),
-  },
-  iteration: {
-    label: "notesDb.iteration",
-    width: 140,
-    text: ({ properties }, { language }) => joinItems(iterationDays(properties), language),
-  },
-  created: {
-    width: 124,
-    text: ({ createdAt }, { language }) => formatDateTime(createdAt, language),
-  },
-  updated: {
-    width: 124,
-    text: ({ lastUpdated }, { language }) => formatDateTime(lastUpdated, language),
+    days: object => daysOfDate(taskDeadlineOf(object)),
+    isPlanned: true,
   },
 }
 
-/** The record of a field or column. Undefined for properties. */
-export const fixedFieldOf = (name: string): ViewField | undefined => {
-  const field = isFixedColumn(name) ? columnFields[name] : name
-  return Object.hasOwn(fields, field) ? viewFields[field as keyof typeof fields] : undefined
+const mayHaveTasks: IsOffered = ({ classId }, inNote) =>
+  classId === classIds.task || (inNote && !classId)
+
+export const offeredFilters: OfferedFields<FixedFilter> = {
+  class: mixesClasses,
+  tag: scope => mayHaveTags(scope) && !scope.tag,
+  properties: true,
+  updated: true,
+  created: true,
+  iterated: mayHaveIterations,
+  taskDate: mayHaveTasks,
+  taskDeadline: mayHaveTasks,
+  journal: ({ classId }, inNote) => inNote && (!classId || classId === classIds.dailyNote),
+  title: (_, inNote) => inNote,
+  links: (_, inNote) => inNote,
 }
+
+export const offeredSorts: OfferedFields<FixedSort> = {
+  updated: true,
+  created: true,
+  title: true,
+  iterated: mayHaveIterations,
+  properties: true,
+}
+
+type ViewField = FieldLook & Partial<FieldDays & FieldOps & FieldValues & FieldSort>
+
+/** Undefined for properties. */
+export const fixedFieldOf = (field: string): ViewField | undefined =>
+  Object.hasOwn(viewFields, field) ? viewFields[field as keyof typeof viewFields] : undefined

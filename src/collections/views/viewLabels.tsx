@@ -11,18 +11,20 @@ import {
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
-import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView, DateFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { kindIcon } from "#objects/properties/propertyKindViews.tsx"
-import { isDateField, propertyOfField } from "./scopeFields.ts"
-import { fixedFieldOf, isFixedColumn, viewColumns } from "./viewFields.ts"
+import { sortOrderOf } from "./fieldChoices.ts"
+import { propertyOfField } from "./scopeFields.ts"
+import { fieldOfColumn, isFixedColumn, viewColumns } from "./viewColumns.ts"
+import { fixedFieldOf } from "./viewFields.ts"
 
 type Properties = readonly PropertyDefinition[]
 
 /** The name of a field or a column. */
 export const fieldLabel = (field: string, properties: Properties): string => {
   const column = isFixedColumn(field) ? viewColumns[field].label : undefined
-  const label = column ?? fixedFieldOf(field)?.label
+  const label = column ?? fixedFieldOf(fieldOfColumn(field))?.label
   if (label) return translate(label)
   const property = propertyOfField(field, properties)
   return property ? propertyLabel(property) : field
@@ -30,7 +32,7 @@ export const fieldLabel = (field: string, properties: Properties): string => {
 
 const fieldIcon = (field: string, properties: Properties): LucideIcon => {
   const property = propertyOfField(field, properties)
-  return fixedFieldOf(field)?.icon ?? (property ? kindIcon(property.kind) : Type)
+  return fixedFieldOf(fieldOfColumn(field))?.icon ?? (property ? kindIcon(property.kind) : Type)
 }
 
 interface FieldIconProps extends LucideProps {
@@ -54,9 +56,7 @@ export const sortDirectionLabel = (
   desc: boolean,
   properties: Properties,
 ): string => {
-  const property = propertyOfField(field, properties)
-  const fixedOrder = isDateField(field) ? "days" : field === "title" ? "letters" : "numbers"
-  const [ascending, descending] = orders[property ? kindInfo(property.kind).order : fixedOrder]
+  const [ascending, descending] = orders[sortOrderOf(field, properties)?.order ?? "numbers"]
   return translate(desc ? descending : ascending)
 }
 
