@@ -7,7 +7,7 @@ import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { isLive, type ObjectRecord, type StoreSnapshot } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { findBlock, partPaneKey } from "#model/store/outlineState.ts"
 import { isTask } from "#model/tasks/taskModel.ts"
@@ -381,7 +381,14 @@ const convert: UserAction = async user => {
     const change = await data.runGuardedMerge(guard, () => write({ before, after }))
     const made = data.outlineStore.getState().objects.get(ids[1])
     if (made?.title.includes(word)) lives.expect([word], `${user.name} has the new note`)
-    data.pushSnapshotStep(objectId, change, write)
+    const kind = data.notesChange<{ snapshot: StoreSnapshot; isMade: boolean }>((from, to) =>
+      write({ before: from.snapshot, after: to.snapshot }, !to.isMade),
+    )
+    data.pushObjectStep(objectId, {
+      kind,
+      before: { snapshot: change.before, isMade: false },
+      after: { snapshot: change.after, isMade: true },
+    })
   })
 }
 

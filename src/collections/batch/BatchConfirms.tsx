@@ -2,7 +2,6 @@
 import { useState } from "react"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { layoutOverrides, type NoteLayout, noteLayoutLabel } from "#data/objects/noteLayouts.ts"
-import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { isNoteClass, noteClasses, otherNoteClasses } from "#model/objects/classRegistry.ts"
@@ -10,7 +9,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { showToast } from "#shared/lib/toasts.ts"
-import { applyBulkChanges, type BulkChange, liveObject, writeBulkProperty } from "./bulkChanges.ts"
+import { applyBulkChanges, type BulkChange, bulkValue, propertyValue } from "./bulkChanges.ts"
 
 // The note layout of many notes at once
 
@@ -42,10 +41,10 @@ export const layoutChangesFor = (
 }
 
 export const writeBatchLayout = ({ choice, changes }: LayoutPlan): Promise<number> =>
-  writeBulkProperty({
-    key: "layout",
+  applyBulkChanges({
+    value: propertyValue,
+    field: { key: "layout", touch: false },
     changes: changes.map(change => ({ ...change, after: ownLayoutOf(choice) ?? undefined })),
-    touch: false,
     message: count =>
       translate("noteLayout.batchDone", { count, layout: layoutChoiceLabel(choice) }),
   })
@@ -84,25 +83,21 @@ export const conversionChangesFor = (
   }
 }
 
+const typeValue = bulkValue<null, string>({
+  // The old type may have been deleted since.
+  canMove: ({ objectClassId }, _, from, to) => objectClassId === from && isNoteClass(to),
+  set: (object, _, objectClassId, now) => ({ ...object, objectClassId, lastUpdated: now }),
+})
+
 export const applyConversion = ({
   targetClassId,
   changes,
   skipped,
 }: ConversionPlan): Promise<number> =>
   applyBulkChanges({
+    value: typeValue,
+    field: null,
     changes,
-    write: (list, side) => {
-      const classes = new Map(list.map(change => [change.id, change[side]]))
-      return updateObjectsBatch(classes.keys(), (object, now) => ({
-        ...object,
-        objectClassId: classes.get(object.id)!,
-        lastUpdated: now,
-      }))
-    },
-    // Undo needs the old class, which may have been deleted since.
-    isAt: (change, side) =>
-      liveObject(change.id)?.objectClassId === change[side] &&
-      isNoteClass(change[side === "after" ? "before" : "after"]),
     message: count =>
       translate("bulkEdit.convertDone", { count, type: classLabel(targetClassId) }) +
       (skipped ? translate("bulkEdit.convertSkippedTail", { count: skipped }) : ""),

@@ -18,11 +18,12 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { needsBatchConfirm } from "../lists/rowSelection.ts"
 import {
+  applyBulkChanges,
   type BulkChange,
   type BulkField,
   type BulkOp,
   bulkChangesFor,
-  writeBulkProperty,
+  propertyValue,
 } from "./bulkChanges.ts"
 
 export interface BulkEditRequest {
@@ -121,11 +122,10 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
 
   const write = ({ changes, summary }: Pending) => {
     onClose()
-    void writeBulkProperty({
-      key: field.key,
-      kind,
+    void applyBulkChanges({
+      value: propertyValue,
+      field: { key: field.key, kind, touch: true },
       changes,
-      touch: true,
       message: count => translate("bulkEdit.done", { count, what: summary }),
     })
   }

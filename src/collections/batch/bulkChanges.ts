@@ -1,6 +1,6 @@
 /** Works out what a change of one property does to each of many objects. */
 
-import { showUndoToast } from "#data/history/historyToasts.ts"
+import { offerUndo } from "#data/history/historyToasts.ts"
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import {
@@ -22,8 +22,9 @@ import {
   type PropertyOption,
 } from "#model/objects/propertyKinds.ts"
 import { idsIn } from "#model/objects/propertyValues.ts"
-import type { StepAnswer } from "#model/store/outlineState.ts"
+import type { ChangeKind } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { pushObjectStep } from "#model/store/undo.ts"
 import { typedValueOf } from "#objects/properties/propertyKindViews.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
 
@@ -186,84 +187,84 @@ export const bulkChangesFor = (
 
 // Writes a change of many objects, tells the user how many it reached, and undoes it as one step
 
-type Side = "before" | "after"
+interface BulkState<Field, Value> {
+  readonly field: Field
+  /** The value of each object. */
+  readonly values: ReadonlyMap<string, Value>
+}
 
-interface BulkWrite<Value> {
-  readonly changes: readonly BulkChange<Value>[]
-  /** Resolves to the ids of the objects that were written. */
-  readonly write: (changes: readonly BulkChange<Value>[], side: Side) => Promise<readonly string[]>
+interface BulkValue<Field, Value> {
   /**
-   * Whether the object still has the values of this side. Undo leaves it alone if somebody has
-   * changed or trashed it since.
+   * Whether the object still has the first value and can get the second one. Undo leaves it alone
+   * otherwise.
    */
-  readonly isAt: (change: BulkChange<Value>, side: Side) => boolean
+  readonly canMove: (object: ObjectRecord, field: Field, from: Value, to: Value) => boolean
+  readonly set: (object: ObjectRecord, field: Field, value: Value, now: number) => ObjectRecord
+}
+
+/** Says how one kind of value is changed in many objects. */
+export const bulkValue = <Field, Value>({ canMove, set }: BulkValue<Field, Value>) => {
+  const write = ({ field, values }: BulkState<Field, Value>): Promise<readonly string[]> =>
+    updateObjectsBatch(values.keys(), (object, now) =>
+      set(object, field, values.get(object.id)!, now),
+    )
+  const kind: ChangeKind<BulkState<Field, Value>> = {
+    async move(from, { field, values }) {
+      const { objects } = outlineStore.getState()
+      const there = [...values].filter(([id, value]) => {
+        const object = objects.get(id)
+        return object && isLive(object) && canMove(object, field, from.values.get(id)!, value)
+      })
+      if (!there.length) return "noLongerFits"
+      const moved = await write({ field, values: new Map(there) })
+      return moved.length ? "done" : { notNow: outlineStore.getState().saveError }
+    },
+  }
+  return { kind, write }
+}
+
+interface BulkWrite<Field, Value> {
+  readonly value: ReturnType<typeof bulkValue<Field, Value>>
+  readonly field: Field
+  readonly changes: readonly BulkChange<Value>[]
   readonly message: (count: number) => string
 }
 
 /** Resolves to the number of objects that were written. */
-export const applyBulkChanges = async <Value>({
+export const applyBulkChanges = async <Field, Value>({
+  value: { kind, write },
+  field,
   changes,
-  write,
-  isAt,
   message,
-}: BulkWrite<Value>): Promise<number> => {
-  const written = new Set(await write(changes, "after"))
+}: BulkWrite<Field, Value>): Promise<number> => {
+  const stateOf = (list: typeof changes, side: "before" | "after") => ({
+    field,
+    values: new Map(list.map(change => [change.id, change[side]])),
+  })
+  const written = new Set(await write(stateOf(changes, "after")))
   const applied = changes.filter(({ id }) => written.has(id))
   if (!applied.length) return 0
-  const move = async (from: Side, to: Side): Promise<StepAnswer> => {
-    const there = applied.filter(change => isAt(change, from))
-    if (!there.length) return "noLongerFits"
-    const moved = await write(there, to)
-    return moved.length ? "done" : { notNow: outlineStore.getState().saveError }
-  }
-  showUndoToast({
-    objectId: applied[0]!.id,
-    message: message(applied.length),
-    undo: () => move("after", "before"),
-    redo: () => move("before", "after"),
-  })
+  const states = { before: stateOf(applied, "before"), after: stateOf(applied, "after") }
+  offerUndo(message(applied.length), pushObjectStep(applied[0]!.id, { kind, ...states }))
   return applied.length
 }
 
-export const liveObject = (id: string): ObjectRecord | undefined => {
-  const object = outlineStore.getState().objects.get(id)
-  return object && isLive(object) ? object : undefined
-}
-
-interface PropertyWrite {
+interface BulkProperty {
   readonly key: string
   /** The kind of the property. Without one, values are compared as they are stored. */
   readonly kind?: PropertyKind
-  readonly changes: readonly BulkChange[]
   /** Whether the change counts as work on the objects, and so changes their time. */
   readonly touch: boolean
-  readonly message: (count: number) => string
 }
 
-export const writeBulkProperty = ({
-  key,
-  kind,
-  changes,
-  touch,
-  message,
-}: PropertyWrite): Promise<number> =>
-  applyBulkChanges({
-    changes,
-    message,
-    write: (list, side) => {
-      const values = new Map(list.map(change => [change.id, change[side]]))
-      return updateObjectsBatch(values.keys(), (object, now) => ({
-        ...object,
-        properties: cleanProperties({ ...object.properties, [key]: values.get(object.id) }),
-        lastUpdated: touch ? now : object.lastUpdated,
-      }))
-    },
-    isAt: (change, side) => {
-      const object = liveObject(change.id)
-      if (!object) return false
-      const value = object.properties[key]
-      return kind
-        ? sameBulkValue(kind, value, change[side])
-        : (value ?? null) === (change[side] ?? null)
-    },
-  })
+export const propertyValue = bulkValue<BulkProperty, unknown>({
+  canMove: ({ properties }, { key, kind }, from) =>
+    kind
+      ? sameBulkValue(kind, properties[key], from)
+      : (properties[key] ?? null) === (from ?? null),
+  set: (object, { key, touch }, value, now) => ({
+    ...object,
+    properties: cleanProperties({ ...object.properties, [key]: value }),
+    lastUpdated: touch ? now : object.lastUpdated,
+  }),
+})

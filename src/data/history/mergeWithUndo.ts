@@ -9,9 +9,14 @@ import { translate } from "#model/i18n/translate.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import { renamedDescendantsOutside } from "#model/snapshots/executeMerge.ts"
 import { canMerge, type MergeChoices, sameBlockData } from "#model/snapshots/mergePlan.ts"
-import type { HistoryEntry, OutlineState, StepAnswer } from "#model/store/outlineState.ts"
+import type {
+  ChangeKind,
+  HistoryEntry,
+  OutlineState,
+  StepAnswer,
+} from "#model/store/outlineState.ts"
 import { dropHistory, outlineStore } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { pushObjectStep } from "#model/store/undo.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { keepEqualEntries, sameValue } from "#shared/lib/sameValue.ts"
@@ -181,46 +186,54 @@ const changedSince: readonly string[] = [
   "convert.conflict",
 ] satisfies MessageKey[]
 
-/**
- * Adds a step to the undo history that changes several notes. `write` answers the snapshots that it
- * has written.
- */
-export const pushSnapshotStep = (
-  objectId: string,
-  change: Snapshots,
-  write: (step: Snapshots, undone: boolean) => Promise<Snapshots>,
-): HistoryEntry => {
-  let { before, after } = change
-  const guard = (): GuardOptions => ({
-    notice: translate("merge.saving"),
-    busy: "merge.busy",
-    writing: "errors.waitSaved",
-    unsaved: "errors.waitSaved",
-  })
-  const take = async (undone: boolean): Promise<StepAnswer> => {
+interface StoredNotes {
+  readonly snapshot: StoreSnapshot
+}
+
+/** A kind of step that changes several notes. `write` answers the snapshots that it has written. */
+export const notesChange = <State extends StoredNotes>(
+  write: (from: State, to: State) => Promise<Snapshots>,
+): ChangeKind<State> => {
+  const moveOnline = async (from: State, to: State): Promise<StepAnswer<State>> => {
+    const guard: GuardOptions = {
+      notice: translate("merge.saving"),
+      busy: "merge.busy",
+      writing: "errors.waitSaved",
+      unsaved: "errors.waitSaved",
+    }
     try {
-      await runGuardedMerge(guard(), async () => {
-        const step = undone ? { before: after, after: before } : { before, after }
-        const written = await write(step, undone)
-        before = undone ? written.after : written.before
-        after = undone ? written.before : written.after
-      })
-      return "done"
+      const { before, after } = await runGuardedMerge(guard, () => write(from, to))
+      return { from: { ...from, snapshot: before }, to: { ...to, snapshot: after } }
     } catch (error) {
       if (error instanceof AppError && changedSince.includes(error.issue.code))
         return "noLongerFits"
       throw error
     }
   }
-  /** Fails at once without a connection, instead of waiting for one. */
-  const takeOnline = (undone: boolean) => () => {
-    requireOnline()
-    return take(undone)
+  return {
+    move(from, to) {
+      // Fails at once without a connection, instead of waiting for one.
+      requireOnline()
+      return moveOnline(from, to)
+    },
   }
-  return pushTransactionEntry(objectId, { undo: takeOnline(true), redo: takeOnline(false) })
 }
 
 // Merging
+
+interface MergeState<Workspace> extends StoredNotes {
+  readonly workspace: Workspace
+  readonly mergedIds: readonly string[]
+}
+
+const mergeChange = <Workspace>({ restoreWorkspace }: MergeScreens<Workspace>) =>
+  notesChange<MergeState<Workspace>>(async (from, to) => {
+    const written = await dataStore.mergeHistory({ before: from.snapshot, after: to.snapshot })
+    dropHistoryOfUnseen(written.stored)
+    loadSnapshotIntoStore(written.snapshot, to.mergedIds)
+    restoreWorkspace(to.workspace, from.workspace)
+    return written.change
+  })
 
 /**
  * Merges the source into the target. `before` is the state for which the user has seen the plan.
@@ -257,15 +270,16 @@ export const mergeWithUndo = async <Workspace>(
       if (keptTags.length) screens.tellKeptTags(keptTags)
     }
     screens.remapWorkspace(sourceId, targetId)
-    const workspaceAfter = screens.captureWorkspace()
-
-    return pushSnapshotStep(targetId, onlyChanges(change), async (step, undone) => {
-      const written = await dataStore.mergeHistory(step)
-      dropHistoryOfUnseen(written.stored)
-      loadSnapshotIntoStore(written.snapshot, [sourceId, targetId])
-      if (undone) screens.restoreWorkspace(workspaceBefore, workspaceAfter)
-      else screens.restoreWorkspace(workspaceAfter, workspaceBefore)
-      return written.change
+    const stateOf = (snapshot: StoreSnapshot, workspace: Workspace) => ({
+      snapshot,
+      workspace,
+      mergedIds: [sourceId, targetId],
+    })
+    const changes = onlyChanges(change)
+    return pushObjectStep(targetId, {
+      kind: mergeChange(screens),
+      before: stateOf(changes.before, workspaceBefore),
+      after: stateOf(changes.after, screens.captureWorkspace()),
     })
   })
 }

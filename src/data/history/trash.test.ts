@@ -37,7 +37,7 @@ test("what comes back from the trash finds its name and its place taken or free"
   expect((await inTrash(client)).sort()).toEqual([first, second, b].sort())
   await create(client, "Plan")
   const restored = await data.restoreFromTrash([first, second], {
-    favorites: trashed!.favoritesBefore,
+    favorites: trashed!.favorites,
   })
   expect(restored).toEqual([first, second])
   expect(titlesOf(client, restored)).toEqual(["Plan (2)", "Plan (3)"])
@@ -77,7 +77,11 @@ test("trashing is a step of the history, which the toast undoes below later step
   await settles([], [0, 1])
   data.redo()
   await settles(ids, [1, 0])
-  data.pushTransactionEntry("later", { undo: () => "done", redo: () => "done" })
+  data.undo()
+  await settles([], [0, 1])
+  toasts.length = 0
+  expect(await data.trashWithUndo(ids)).toBe(2)
+  data.pushObjectStep("later", { kind: { move: () => "done" }, before: null, after: null })
   toasts[0]?.action?.run()
   await settles([], [1, 0])
 })
@@ -86,10 +90,10 @@ test("an undo after a note was thrown away brings back the note, and not what wa
   const client = await openDevice()
   const { data } = client
   const note = await create(client, "Plan")
-  const undoEdit = (): never => {
+  const move = (): never => {
     throw new Error("an edit is undone")
   }
-  data.pushTransactionEntry(note, { undo: undoEdit, redo: undoEdit })
+  data.pushObjectStep(note, { kind: { move }, before: null, after: null })
   await data.setFavoritesList([note])
   const trashed = data.trashUndoably(note)
   // The undo doesn't wait until the deletion is written.

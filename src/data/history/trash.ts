@@ -3,9 +3,9 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { StepAnswer } from "#model/store/outlineState.ts"
+import type { ChangeKind, HistoryEntry } from "#model/store/outlineState.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { pushObjectStep } from "#model/store/undo.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { announce } from "#shared/lib/announce.ts"
@@ -24,7 +24,7 @@ import { deletedHere } from "../saving/creations.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/syncDatabase.ts"
-import { showUndoToast } from "./historyToasts.ts"
+import { offerUndo } from "./historyToasts.ts"
 
 /** The loaded objects that pass the test, without duplicates. */
 const loadedObjects = (ids: Iterable<string>, test: (object: ObjectRecord) => boolean) =>
@@ -53,38 +53,38 @@ export const trashObject = async (objectId: string): Promise<void> => {
   await unpinned
 }
 
-/**
- * Answers "noLongerFits" when the user has already restored the objects by hand, or deleted them
- * for good.
- */
-const bringBack = async (
-  ids: readonly string[],
-  favorites: readonly string[],
-): Promise<StepAnswer> => {
-  if (!loadedObjects(ids, isTrashed).length) return "noLongerFits"
-  const restoredIds = await restoreFromTrash(ids, { favorites })
-  return restoredIds.length ? "done" : { notNow: outlineStore.getState().saveError }
+interface TrashedObjects {
+  readonly ids: readonly string[]
+  /** The favourites before the objects went to the trash. */
+  readonly favorites: readonly string[]
 }
 
-/** Must be called before the object goes to the trash, as it is a favourite only until then. */
-const undoSteps = (objectId: string) => {
-  const { favorites } = outlineStore.getState()
-  return {
-    undo: () => bringBack([objectId], favorites),
-    redo: async (): Promise<StepAnswer> => {
-      if (!loadedObjects([objectId], isLive).length) return "noLongerFits"
-      await trashObject(objectId)
-      return "done"
-    },
-  }
+const trashChange: ChangeKind<TrashedObjects & { readonly isTrashed: boolean }> = {
+  async move(from, to) {
+    if (to.isTrashed) await flushSaves()
+    // The user may have restored the objects by hand, or deleted them for good.
+    const objects = loadedObjects(to.ids, object => isTrashed(object) !== to.isTrashed)
+    if (!objects.length) return "noLongerFits"
+    const notNow = () => ({ notNow: outlineStore.getState().saveError })
+    if (!to.isTrashed) return (await restoreFromTrash(to.ids, to)).length ? "done" : notNow()
+    const trashed = await moveToTrash(objects)
+    return trashed ? { from: { ...from, ...trashed }, to: { ...to, ...trashed } } : notNow()
+  },
 }
+
+const pushTrashStep = (trashed: TrashedObjects): HistoryEntry =>
+  pushObjectStep(trashed.ids[0]!, {
+    kind: trashChange,
+    before: { ...trashed, isTrashed: false },
+    after: { ...trashed, isTrashed: true },
+  })
 
 /**
  * The step of undo comes first: an undo before everything is written would otherwise take back the
  * last edit of some note.
  */
 export const trashUndoably = async (objectId: string): Promise<void> => {
-  pushTransactionEntry(objectId, undoSteps(objectId))
+  pushTrashStep({ ids: [objectId], favorites: outlineStore.getState().favorites })
   await trashObject(objectId)
 }
 
@@ -96,7 +96,8 @@ export const trashWithNotice = async (
   objectId: string,
   message = translate("batchTrash.done", { count: 1 }),
 ): Promise<void> => {
-  showUndoToast({ message, objectId, ...undoSteps(objectId) })
+  const { favorites } = outlineStore.getState()
+  offerUndo(message, pushTrashStep({ ids: [objectId], favorites }))
   await trashObject(objectId)
 }
 
@@ -157,17 +158,15 @@ export const trashProtection = (
   return objectClassId === classIds.dailyNote && properties.date === today ? "today" : undefined
 }
 
-interface TrashedObjects {
-  readonly ids: readonly string[]
-  readonly favoritesBefore: readonly string[]
-}
-
 /** Null when nothing was trashed. */
 export const trashObjects = async (ids: Iterable<string>): Promise<TrashedObjects | null> => {
   await flushSaves()
   const guard = { today: todayString(), homeId: homeObjectId() }
   const objects = loadedObjects(ids, object => isLive(object) && !trashProtection(object, guard))
-  if (!objects.length) return null
+  return objects.length ? moveToTrash(objects) : null
+}
+
+const moveToTrash = async (objects: readonly ObjectRecord[]): Promise<TrashedObjects | null> => {
   const deletedAt = Date.now()
   const changes = objects.map(
     (before): RecordChange => ({
@@ -191,7 +190,7 @@ export const trashObjects = async (ids: Iterable<string>): Promise<TrashedObject
     const current = outlineStore.getState().favorites.filter(id => !trashedIds.has(id))
     await setFavoritesList(reinsertFavorites(current, favoritesBefore, unwritten))
   }
-  return written.length ? { ids: written, favoritesBefore } : null
+  return written.length ? { ids: written, favorites: favoritesBefore } : null
 }
 
 /**
@@ -255,16 +254,6 @@ export const trashWithUndo = async (ids: Iterable<string>, skipped = 0): Promise
   const count = trashed.ids.length
   const message = translate("batchTrash.done", { count })
   const tail = skipped > 0 ? translate("batchTrash.skippedTail", { count: skipped }) : ""
-  let last = trashed
-  showUndoToast({
-    objectId: trashed.ids[0]!,
-    message: message + tail,
-    undo: () => bringBack(last.ids, last.favoritesBefore),
-    redo: async () => {
-      const again = await trashObjects(last.ids)
-      last = again ?? last
-      return again ? "done" : "noLongerFits"
-    },
-  })
+  offerUndo(message + tail, pushTrashStep(trashed))
   return count
 }

@@ -223,7 +223,7 @@ const loseIn = (
   stack: readonly HistoryEntry[],
   objectIds: ReadonlySet<string>,
 ): readonly HistoryEntry[] => {
-  const own = stack.filter(entry => !entry.transaction && objectIds.has(entry.objectId))
+  const own = stack.filter(entry => !entry.objectChange && objectIds.has(entry.objectId))
   const lost = withMovePartners(stack, own)
   if (!lost.size) return stack
   const last = new Map(stack.flatMap(entry => (lost.has(entry) ? [[entry.objectId, entry]] : [])))
@@ -260,28 +260,29 @@ export const stackOf = (state: Stacks, direction: HistoryDirection): readonly Hi
 /** Whether the step has nothing left to change. */
 export const isGone = (
   { trees }: Pick<OutlineState, "trees">,
-  { transaction, isLost, changes }: HistoryEntry,
-): boolean => !transaction && (isLost || !trees.has(changes[0]!.key))
+  { objectChange, isLost, changes }: HistoryEntry,
+): boolean => !objectChange && (isLost || changes.some(({ key }) => !trees.has(key)))
 
 /**
  * The stacks after a step was undone or redone: `newest`, or one below it. An undone step can only be
- * redone if no edit came in the meantime.
+ * redone if no edit came in the meantime. `taken` is the step with the states that it really had.
  */
 export const afterStep = (
   state: OutlineState,
   entry: HistoryEntry,
   direction: HistoryDirection,
   newest: HistoryEntry | undefined,
+  taken = entry,
 ): Stacks => {
   const undoStack = state.undoStack.filter(other => other !== entry)
   const redoStack = state.redoStack.filter(other => other !== entry)
   if (direction === "undo") {
     if (state.undoStack.at(-1) !== newest) return { undoStack, redoStack }
-    const undone = entry.transaction ? entry : { ...entry, after: captureCaret(state) }
+    const undone = taken.objectChange ? taken : { ...taken, after: captureCaret(state) }
     return { undoStack, redoStack: [...redoStack, undone] }
   }
   // Without a merge key, later typing can't join a step that was redone.
-  const redone = entry.transaction ? entry : { ...entry, mergeKey: null }
+  const redone = taken.objectChange ? taken : { ...taken, mergeKey: null }
   const place = newest ? undoStack.indexOf(newest) + 1 : 0
   return { undoStack: undoStack.toSpliced(place, 0, redone), redoStack }
 }
@@ -299,8 +300,8 @@ export const withoutUnfit = (
   const unfit = withMovePartners(stack, [entry])
   const isUnfit = (other: HistoryEntry) =>
     unfit.has(other) ||
-    (!entry.transaction &&
-      !other.transaction &&
+    (!entry.objectChange &&
+      !other.objectChange &&
       other.objectId === entry.objectId &&
       !fits(state, other, direction))
   const at = stack.indexOf(entry)
@@ -362,7 +363,7 @@ export const applyEntry = (
   return {
     trees,
     ...(caret
-      ? restoreCaret(caret, { panes: state.panes, trees }, entry.changes[0]!.key)
+      ? restoreCaret(caret, { panes: state.panes, trees }, entry.changes)
       : // After a redo the old caret would stand in front of the text that came back.
         caretInSight({ ...state, trees, editing: undoing ? state.editing : null })),
   }
@@ -375,8 +376,7 @@ const applyPatches = (
 ): OutlineState["trees"] => {
   const trees = new Map<string, BlockTree>(state.trees)
   for (const change of direction === "undo" ? entry.changes.map(invert) : entry.changes) {
-    const tree = trees.get(change.key)
-    if (!tree) continue
+    const tree = trees.get(change.key)!
     const [changed] = blocksOfLaterWords(tree, change)
     if (changed !== undefined) throw new Error(`block ${changed} was changed since`)
     trees.set(change.key, applyTreePatches(tree, change.patches))

@@ -9,6 +9,7 @@ import {
   basePaneKey,
   type CaretSnapshot,
   editingState,
+  type OutlineChange,
   type OutlineState,
   partPaneKey,
   resolvePane,
@@ -46,24 +47,30 @@ export const caretInSight = (
   return id === editing.id ? {} : editingState({ pane: editing.pane, id, caret: "end" })
 }
 
-/** The caret or selection of a snapshot, in whichever pane shows the outline with this tree key now. */
+/**
+ * The caret or selection of a snapshot, in whichever pane shows its outline now. `changes` are those of
+ * the step.
+ */
 export const restoreCaret = (
   snapshot: CaretSnapshot,
   state: Pick<OutlineState, "panes" | "trees">,
-  key: string,
+  changes: readonly OutlineChange[],
 ): Partial<OutlineState> => {
-  const { objectId, part } = parseTreeKey(key)
   const cleared = { editing: null, ...selectionState(state, null) }
   const { pane: oldPane } = snapshot.selection ?? snapshot.editing
-  // The step changed a block while the user wrote in another outline, as when
-  // ticking a box beside the text.
-  const written = snapshot.editing && resolvePane(state, oldPane)
-  const isElsewhere = written && (written.objectId !== objectId || written.part !== part)
-  if (isElsewhere && written.tree.blocks.has(snapshot.editing.id)) {
+  const { id } = snapshot.editing ?? { id: snapshot.selection.head }
+  const changed = changes.find(({ key }) => state.trees.get(key)?.blocks.has(id))
+  if (!changed) {
+    // The step changed a block while the user wrote in another outline, as when
+    // ticking a box beside the text.
+    const written = snapshot.editing && resolvePane(state, oldPane)
+    if (!written?.tree.blocks.has(id)) return cleared
     // The user has zoomed in since, and goes on writing there.
-    const isShown = isVisible(written.tree, written.scope, snapshot.editing.id)
+    const isShown = isVisible(written.tree, written.scope, id)
     return isShown ? { ...cleared, editing: snapshot.editing } : {}
   }
+  const { key } = changed
+  const { objectId, part } = parseTreeKey(key)
   const base = basePaneKey(oldPane)
   const pane = [oldPane, partPaneKey(base, part), base].find(key => {
     const shown = state.panes.get(key)
@@ -75,15 +82,12 @@ export const restoreCaret = (
     }
     return cleared
   }
-  const tree = state.trees.get(key)
-  const { id } = snapshot.editing ?? { id: snapshot.selection.head }
-  if (tree?.blocks.has(id) && !isInScope(tree, state.panes.get(pane)!.scope, id)) {
+  if (!isInScope(state.trees.get(key)!, state.panes.get(pane)!.scope, id)) {
     queueMicrotask(() => showRestored({ kind: "outsideZoom", pane, caret: snapshot }))
   }
   if (snapshot.selection) {
     queueMicrotask(() => showRestored({ kind: "selected", pane, id }))
     return { editing: null, ...selectionState(state, { ...snapshot.selection, pane }) }
   }
-  if (!tree?.blocks.has(id)) return cleared
   return { ...cleared, editing: { ...snapshot.editing, pane } }
 }

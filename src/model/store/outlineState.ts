@@ -115,9 +115,26 @@ export interface OutlineChange {
 
 export type HistoryDirection = "undo" | "redo"
 
+/**
+ * What a step has changed beyond outlines, such as the status of tasks, or which notes are in the trash.
+ * Both states are plain data.
+ */
+export interface ObjectChange<State = unknown> {
+  readonly kind: ChangeKind<State>
+  readonly before: State
+  readonly after: State
+}
+
+/** One for all changes of the same kind. Throws when the change can only be made later. */
+export interface ChangeKind<State> {
+  move(from: State, to: State): StepAnswer<State> | Promise<StepAnswer<State>>
+}
+
 /** What became of a step that was to be undone or redone. */
-export type StepAnswer =
+export type StepAnswer<State = unknown> =
   | "done"
+  /** The step was taken, between other states than those that it knew. */
+  | { readonly from: State; readonly to: State }
   /** What the step had changed has been changed again since. */
   | "noLongerFits"
   /** The step may work later. It now needs a connection, or files that are still being saved. */
@@ -136,11 +153,8 @@ export interface HistoryEntry {
   readonly mergeKey: string | null
   /** The time of the last edit in the entry. */
   readonly time: number
-  /**
-   * Takes the place of `changes` when the action changed more than outlines. When it throws,
-   * the step is kept for later.
-   */
-  readonly transaction?: Readonly<Record<HistoryDirection, () => StepAnswer | Promise<StepAnswer>>>
+  /** Takes the place of `changes` when the action changed more than outlines. */
+  readonly objectChange?: ObjectChange
   /** The outline was replaced from outside, so that the step can't fit any more. */
   readonly isLost?: true
 }

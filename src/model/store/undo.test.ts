@@ -12,7 +12,7 @@ import {
   setPane,
   setTree,
 } from "./outlineStore.ts"
-import { pushTransactionEntry, redo, undo, undoStep } from "./undo.ts"
+import { pushObjectStep, redo, undo, undoStep } from "./undo.ts"
 
 const { getState } = outlineStore
 
@@ -45,12 +45,12 @@ const press = (direction: typeof undo = undo) => {
 }
 
 const pushStep = (objectId: string, answer: () => StepAnswer | Promise<StepAnswer>) => {
-  const take = (name: string) => () => {
+  const move = (_from: string, to: string) => {
     const taken = answer()
-    if (taken === "done") log.push(`${objectId} ${name}`)
+    if (taken === "done") log.push(`${objectId} ${to}`)
     return taken
   }
-  return pushTransactionEntry(objectId, { undo: take("undone"), redo: take("redone") })
+  return pushObjectStep(objectId, { kind: { move }, before: "undone", after: "redone" })
 }
 
 test("what can't be undone now says so once, stays, and is undone as soon as it can be", () => {

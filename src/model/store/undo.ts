@@ -1,5 +1,5 @@
 /**
- * Undo and redo. A step, whether it edits outlines or is a `transaction`, answers what
+ * Undo and redo. A step, whether it changes outlines or more, answers what
  * became of it, and this file decides what comes next. Every press takes a step or says why
  * not, and says nothing twice.
  */
@@ -16,7 +16,13 @@ import {
   withoutUnfit,
 } from "./history.ts"
 import { type HistoryFailure, historyFailed } from "./outlineHooks.ts"
-import type { HistoryDirection, HistoryEntry, OutlineState, StepAnswer } from "./outlineState.ts"
+import type {
+  HistoryDirection,
+  HistoryEntry,
+  ObjectChange,
+  OutlineState,
+  StepAnswer,
+} from "./outlineState.ts"
 import { outlineStore } from "./outlineStore.ts"
 
 const { getState, setState } = outlineStore
@@ -40,11 +46,11 @@ export const undoStep = (entry: HistoryEntry): boolean =>
   press({ direction: "undo", by: {}, only: entry })
 
 /** Adds a step that changes more than outlines. */
-export const pushTransactionEntry = (
+export const pushObjectStep = <State>(
   objectId: string,
-  transaction: NonNullable<HistoryEntry["transaction"]>,
+  objectChange: ObjectChange<State>,
 ): HistoryEntry => {
-  const entry = newEntry({ objectId, time: Date.now(), transaction })
+  const entry = newEntry({ objectId, time: Date.now(), objectChange })
   setState(state => pushEntry(state, entry))
   return entry
 }
@@ -112,7 +118,7 @@ const press = (pressed: Press): boolean => {
  * the later steps are undone.
  */
 const takeBelow = (pressed: Press, only: HistoryEntry): boolean => {
-  const { fitting, rest } = only.transaction
+  const { fitting, rest } = only.objectChange
     ? { fitting: only, rest: null }
     : splitByFit(getState(), only)
   if (rest) {
@@ -151,13 +157,16 @@ const take = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean =>
   const newest = only ?? before.undoStack.at(-1)
   const settle = (answer: StepAnswer, change?: Partial<OutlineState>): boolean => {
     if (answer === "noLongerFits") return dropUnfit(pressed, entry, waiting)
-    if (answer !== "done") return wait(pressed, entry, waiting, answer.notNow)
+    if (answer !== "done" && "notNow" in answer) {
+      return wait(pressed, entry, waiting, answer.notNow)
+    }
     saidToWait.delete(entry)
-    setState(state => ({ ...change, ...afterStep(state, entry, direction, newest) }), "undo")
+    const taken = answer === "done" ? entry : withStates(entry, direction, answer)
+    setState(state => ({ ...change, ...afterStep(state, entry, direction, newest, taken) }), "undo")
     by.onTaken?.(entry, before)
     return true
   }
-  if (!entry.transaction) {
+  if (!entry.objectChange) {
     if (isGone(before, entry)) return settle("noLongerFits")
     let change: Partial<OutlineState>
     try {
@@ -167,7 +176,7 @@ const take = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean =>
     }
     return settle("done", change)
   }
-  const answer = answerOf(entry.transaction[direction])
+  const answer = answerOf(entry.objectChange, direction)
   if (!("then" in Object(answer))) return settle(answer as StepAnswer)
   atWork = (answer as Promise<StepAnswer>).then(late => {
     atWork = null
@@ -176,20 +185,29 @@ const take = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean =>
   return true
 }
 
-const answerOf = (work: () => StepAnswer | Promise<StepAnswer>) => {
+const answerOf = ({ kind, before, after }: ObjectChange, direction: HistoryDirection) => {
   const notNow = (reason: unknown): StepAnswer => ({ notNow: reason })
   try {
-    const answer = work()
+    const answer = direction === "undo" ? kind.move(after, before) : kind.move(before, after)
     return "then" in Object(answer) ? (answer as Promise<StepAnswer>).catch(notNow) : answer
   } catch (error) {
     return notNow(error)
   }
 }
 
+const withStates = (
+  entry: HistoryEntry,
+  direction: HistoryDirection,
+  { from, to }: { readonly from: unknown; readonly to: unknown },
+): HistoryEntry => {
+  const states = direction === "undo" ? { before: to, after: from } : { before: from, after: to }
+  return { ...entry, objectChange: { ...entry.objectChange!, ...states } }
+}
+
 /** Drops a step that no longer fits and says so once. The next press takes the step below it. */
 const dropUnfit = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean => {
   // The steps that wait lie above this one, and it may fit once they are undone.
-  if (waiting.size && !entry.transaction)
+  if (waiting.size && !entry.objectChange)
     return takeNext(pressed, new Map(waiting).set(entry, null))
   const { direction, only, after } = pressed
   const wasGone = isGone(getState(), entry)

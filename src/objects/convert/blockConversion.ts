@@ -7,7 +7,7 @@ import {
   dropHistoryOfUnseen,
   ensureSavedBeforeMerge,
   type GuardOptions,
-  pushSnapshotStep,
+  notesChange,
   runGuardedMerge,
 } from "#data/history/mergeWithUndo.ts"
 import { defaultTemplateChoice, loadTemplateBody } from "#data/objects/templateChoice.ts"
@@ -34,6 +34,7 @@ import {
 import { tellHand } from "#model/store/hand.ts"
 import { findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { pushObjectStep } from "#model/store/undo.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { moveWorkspace } from "../merge/workspaceTabs.ts"
@@ -136,6 +137,32 @@ const tellKept = (before: StoreSnapshot, after: StoreSnapshot): void => {
   )
 }
 
+interface Conversion {
+  readonly sourceId: string
+  /** All notes that change, and those of them that the conversion makes. */
+  readonly ids: readonly string[]
+  readonly madeIds: readonly string[]
+}
+
+const write = async (step: Snapshots, { sourceId, ids, madeIds }: Conversion) => {
+  const { stored, snapshot, change } = await dataStore.convertApply(step)
+  for (const id of madeIds) {
+    createdHere.add(id)
+    seededHere.add(id)
+  }
+  dropHistoryOfUnseen(stored)
+  applyConversionSnapshot(snapshot, ids, sourceId)
+  return change
+}
+
+const conversionChange = notesChange<Conversion & { readonly snapshot: StoreSnapshot }>(
+  async (from, to) => {
+    const written = await write({ before: from.snapshot, after: to.snapshot }, to)
+    tellKept(written.before, written.after)
+    return written
+  },
+)
+
 /** Must run within `runGuardedMerge`. The new notes are those that `before` doesn't contain. */
 export const writeConversion = async (
   before: StoreSnapshot,
@@ -143,22 +170,12 @@ export const writeConversion = async (
   sourceId: string,
 ): Promise<void> => {
   const ids = [...after.objects.keys()]
-  const write = async (step: Snapshots): Promise<Snapshots> => {
-    const { stored, snapshot, change } = await dataStore.convertApply(step)
-    for (const id of ids) {
-      if (before.objects.has(id)) continue
-      createdHere.add(id)
-      seededHere.add(id)
-    }
-    dropHistoryOfUnseen(stored)
-    applyConversionSnapshot(snapshot, ids, sourceId)
-    return change
-  }
-  const change = await write({ before, after })
-  pushSnapshotStep(sourceId, change, async (step, undone) => {
-    const written = await write(step)
-    if (undone) tellKept(written.before, written.after)
-    return written
+  const conversion = { sourceId, ids, madeIds: ids.filter(id => !before.objects.has(id)) }
+  const written = await write({ before, after }, conversion)
+  pushObjectStep(sourceId, {
+    kind: conversionChange,
+    before: { ...conversion, snapshot: written.before },
+    after: { ...conversion, snapshot: written.after },
   })
 }
 

@@ -13,9 +13,9 @@ import {
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { StepAnswer } from "#model/store/outlineState.ts"
+import type { ChangeKind } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { pushObjectStep } from "#model/store/undo.ts"
 import type { RepeatRule } from "#model/tasks/repeatRules.ts"
 import {
   type TaskLogChange,
@@ -37,56 +37,62 @@ export const setTaskProperties = (
   log?: TaskLogChange,
 ): Promise<boolean> => updateObjectFields(task.id, { properties, log })
 
-/**
- * Gives these properties the values that they have in the records. Resolves to
- * the ids of the written tasks.
- */
+/** The task with only these properties. Those without a value are named, too. */
+export const pickProperties = ({ id, properties }: Task, names: readonly string[]): Task => ({
+  id,
+  properties: Object.fromEntries(names.map(name => [name, properties[name]])),
+})
+
+/** Gives the tasks these properties again. Resolves to the ids of the written tasks. */
 export const restoreProperties = (
-  records: readonly ObjectRecord[],
-  properties: readonly string[],
+  tasks: readonly Task[],
   log?: TaskLogChange,
 ): Promise<string[]> => {
-  const known = new Map(records.map(record => [record.id, record.properties]))
-  const returned = (task: ObjectRecord, now: number): ObjectRecord => {
-    const old = properties.map(property => [property, known.get(task.id)![property]])
-    return {
-      ...task,
-      properties: { ...task.properties, ...Object.fromEntries(old) },
-      lastUpdated: now,
-    }
-  }
+  const known = new Map(tasks.map(({ id, properties }) => [id, properties]))
+  const returned = (task: ObjectRecord, now: number): ObjectRecord => ({
+    ...task,
+    properties: { ...task.properties, ...known.get(task.id) },
+    lastUpdated: now,
+  })
   return updateObjectsBatch(known.keys(), returned, log)
 }
 
-/** Whether the task still has the values that these properties have in the record. */
-export const isUnchangedSince = (record: ObjectRecord, properties: readonly string[]): boolean => {
-  const task = outlineStore.getState().objects.get(record.id)
+/** Whether the task still has these properties. */
+export const isUnchangedSince = ({ id, properties }: Task): boolean => {
+  const task = outlineStore.getState().objects.get(id)
   if (!task || !isLive(task)) return false
-  return properties.every(id => sameValue(task.properties[id], record.properties[id]))
+  return Object.entries(properties).every(([name, value]) =>
+    sameValue(task.properties[name], value),
+  )
 }
 
 /**
- * Adds a step to the history for what one press has set in tasks. Undo acts at once, without waiting
- * for the database. It keeps tasks whose status has changed since, and properties that were set again.
+ * What one press has set in tasks. Undo acts at once, without waiting for the database. It keeps tasks
+ * whose status has changed since, and properties that were set again.
  */
-export const pushTaskStep = (
-  before: readonly ObjectRecord[],
-  after: readonly ObjectRecord[],
-  properties: readonly string[],
-): void => {
-  const take = (from: readonly ObjectRecord[], to: readonly ObjectRecord[]) => (): StepAnswer => {
+const taskChange: ChangeKind<readonly Task[]> = {
+  move(from, to) {
     const there = to.flatMap((task, index) => {
       const known = from[index]!
-      if (!isUnchangedSince(known, [taskStatusProperty.id])) return []
-      const now = outlineStore.getState().objects.get(task.id)!.properties
-      const newer = properties.filter(id => !isUnchangedSince(known, [id])).map(id => [id, now[id]])
-      return { ...task, properties: { ...task.properties, ...Object.fromEntries(newer) } }
+      const isUnchanged = (name: string) => isUnchangedSince(pickProperties(known, [name]))
+      if (!isUnchanged(taskStatusProperty.id)) return []
+      return pickProperties(task, Object.keys(task.properties).filter(isUnchanged))
     })
     if (!there.length) return "noLongerFits"
-    void restoreProperties(there, properties)
+    void restoreProperties(there)
     return "done"
-  }
-  pushTransactionEntry(before[0]!.id, { undo: take(after, before), redo: take(before, after) })
+  },
+}
+
+/** Adds a step to the history for these properties, of which one has to be the status. */
+export const pushTaskStep = (
+  before: readonly Task[],
+  after: readonly Task[],
+  properties: readonly string[],
+): void => {
+  const picked = (tasks: readonly Task[]) => tasks.map(task => pickProperties(task, properties))
+  const states = { before: picked(before), after: picked(after) }
+  pushObjectStep(before[0]!.id, { kind: taskChange, ...states })
 }
 
 const choice = (option: string | null): readonly string[] => (option ? [option] : [])
@@ -150,8 +156,10 @@ export const bulkSetTaskDate = async (
     }),
   )
   if (!written.length) return
-  const before = moved.filter(({ id }) => written.includes(id))
-  const undo = () => void restoreProperties(before, [taskDateProperty.id]).catch(toastFailure)
+  const before = moved
+    .filter(({ id }) => written.includes(id))
+    .map(task => pickProperties(task, [taskDateProperty.id]))
+  const undo = () => void restoreProperties(before).catch(toastFailure)
   const text = mode === "today" ? "tasks.bulkMovedToday" : "tasks.bulkClearedDate"
   showToast(translate(text, { count: written.length }), {
     action: { label: translate("tasks.undo"), run: undo },

@@ -2,7 +2,7 @@
  * Ticks tasks, one or several at once. Repeating tasks are done or skipped one occurrence at a time:
  * the date moves on, and the log remembers the occurrence.
  */
-import { showUndoToast } from "#data/history/historyToasts.ts"
+import { offerUndo } from "#data/history/historyToasts.ts"
 import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
 import { addDays, daysBetween } from "#model/dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
@@ -17,9 +17,9 @@ import {
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { StepAnswer } from "#model/store/outlineState.ts"
+import type { ChangeKind, HistoryEntry } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { pushObjectStep } from "#model/store/undo.ts"
 import {
   advanceRepeat,
   anchoredRule,
@@ -49,6 +49,7 @@ import {
 import { taskDayLabel } from "../taskLooks.ts"
 import {
   isUnchangedSince,
+  pickProperties,
   pushTaskStep,
   restoreProperties,
   setTaskProperties,
@@ -85,25 +86,44 @@ interface LogStep extends TaskLogChange {
   readonly after: ObjectProperties | null
 }
 
-/** Resolves to false if the task couldn't be written. The log then stays as it was. */
-const takeLogStep = ({ task, entry, adds, after }: LogStep, undone: boolean): Promise<boolean> =>
-  changeTaskLog({ entry, adds: adds !== undone }, async log => {
-    if (!after) return writeLogOnly(log)
-    if (!undone) return setTaskProperties(task, after, log)
-    const properties = [...Object.keys(after), taskCompletedProperty.id]
-    return (await restoreProperties([task], properties, log)).length > 0
-  })
+interface OccurrenceState {
+  /** The task with the properties that the step changes. */
+  readonly task: Pick<ObjectRecord, "id" | "properties">
+  /** What brings the log into this state. */
+  readonly log: TaskLogChange
+}
 
-/** Must be called after the step was taken, since it reads the task's new state. */
-const transactionOf = (step: LogStep) => {
-  const properties = Object.keys(step.after ?? {})
-  const taken = outlineStore.getState().objects.get(step.task.id) ?? step.task
-  const take = (undone: boolean) => async (): Promise<StepAnswer> => {
-    if (!isUnchangedSince(undone ? taken : step.task, properties)) return "noLongerFits"
-    const isWritten = await takeLogStep(step, undone)
+const occurrenceChange: ChangeKind<OccurrenceState> = {
+  async move(from, { task, log }) {
+    if (!isUnchangedSince(from.task)) return "noLongerFits"
+    const isWritten = await changeTaskLog(log, async change =>
+      Object.keys(task.properties).length
+        ? (await restoreProperties([task], change)).length > 0
+        : writeLogOnly(change),
+    )
     return isWritten ? "done" : { notNow: outlineStore.getState().saveError }
-  }
-  return { undo: take(true), redo: take(false) }
+  },
+}
+
+/**
+ * Resolves to the step of the history, or to null if the task couldn't be written. The log then stays
+ * as it was.
+ */
+const takeLogStep = async ({ task, entry, adds, after }: LogStep): Promise<HistoryEntry | null> => {
+  const isWritten = await changeTaskLog({ entry, adds }, log =>
+    after ? setTaskProperties(task, after, log) : writeLogOnly(log),
+  )
+  if (!isWritten) return null
+  const properties = after ? [...Object.keys(after), taskCompletedProperty.id] : []
+  const state = (adds: boolean, record = task): OccurrenceState => ({
+    task: pickProperties(record, properties),
+    log: { entry, adds },
+  })
+  return pushObjectStep(task.id, {
+    kind: occurrenceChange,
+    before: state(!adds),
+    after: state(adds, outlineStore.getState().objects.get(task.id)),
+  })
 }
 
 const shiftDays = (value: DateValue, days: number): string =>
@@ -136,7 +156,8 @@ const missedDays = (missed: readonly string[], today: string): string => {
 }
 
 const tellAdvance = (
-  step: LogStep,
+  step: HistoryEntry,
+  task: ObjectRecord,
   rule: RepeatRule,
   { next, missed }: RepeatAdvance,
   { skip, today }: { skip: boolean; today: string },
@@ -145,13 +166,10 @@ const tellAdvance = (
     ? translate(skip ? "tasks.repeatSkipped" : "tasks.repeatDone", {
         date: taskDayLabel(next, today),
       })
-    : translate("tasks.repeatFinished", { progress: progressText(step.task, rule) }).trim()
+    : translate("tasks.repeatFinished", { progress: progressText(task, rule) }).trim()
   const days = missedDays(missed, today)
-  showUndoToast({
-    ...transactionOf(step),
-    objectId: step.task.id,
+  offerUndo(message, step, {
     kind: "success",
-    message,
     ...(days && { description: translate("tasks.repeatMissed", { days }) }),
   })
 }
@@ -183,8 +201,8 @@ export const completeRepeatingTask = async (
           ...(rule !== storedRule && { [taskRepeatProperty.id]: rule }),
         }
       : { [taskStatusProperty.id]: ["done"] }
-    const step = { task, entry, adds: true, after }
-    if (await takeLogStep(step, false)) tellAdvance(step, rule, advance, { skip, today })
+    const step = await takeLogStep({ task, entry, adds: true, after })
+    if (step) tellAdvance(step, task, rule, advance, { skip, today })
   })
   return true
 }
@@ -203,8 +221,7 @@ const undoOccurrence = async (
     const moves = isLatest && date && date.day !== entry.day
     const reopened = isTaskClosed(current) ? { [taskStatusProperty.id]: [] } : null
     const after = moves ? movedDates(current, date, entry.day) : reopened
-    const step = { task: current, entry, adds: false, after }
-    if (await takeLogStep(step, false)) pushTransactionEntry(step.task.id, transactionOf(step))
+    await takeLogStep({ task: current, entry, adds: false, after })
   })
 }
 
