@@ -265,4 +265,4 @@ const rememberWrittenLine = (): void => {
     tabs: [...activeTabStore.getState().active],
   })
 }
-atPageEnd("take", rememberWrittenLine, rememberWrittenLine)
+atPageEnd("leave", rememberWrittenLine, rememberWrittenLine)
