@@ -103,7 +103,7 @@ const nextAction = (random: Random): Action => {
 
 /**
  * Presses random keys at full speed, and sometimes uses an input method, `pause` milliseconds after
- * the last key. Answers the keys.
+ * the last key. Returns the keys.
  */
 export const typeRandomly = async (
   devtools: CDPSession,

@@ -24,7 +24,7 @@ afterAll(() => app.close())
 
 const showNotes = shareDevice(() => app, { permissions: ["clipboard-read", "clipboard-write"] })
 
-/** Delays a file of the application. Answers a function that lets it through. */
+/** Delays a file of the application. Returns a function that lets it through. */
 const holdCode = async (page: Page, file: string): Promise<() => Promise<void>> => {
   let release = () => {}
   const released = new Promise<void>(resolve => {

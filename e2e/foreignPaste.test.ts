@@ -10,7 +10,7 @@ beforeAll(async () => {
 
 afterAll(() => playground?.close())
 
-/** Pastes after "a", types another letter, and answers the text of the first block. */
+/** Pastes after "a", types another letter, and returns the text of the first block. */
 const paste = async (
   flavours: Readonly<Record<string, string>>,
   kind?: BlockKind,

@@ -87,7 +87,7 @@ const freePlace = (page: Page, random: Random) =>
 
 type Hand = (page: Page, random: Random) => Promise<string | null>
 
-/** Answers a description of the pressed place; null if there is no free one. */
+/** Returns a description of the pressed place; null if there is no free one. */
 const pressFree: Hand = async (page, random) => {
   const free = await freePlace(page, random)
   if (!free) return null
@@ -110,7 +110,7 @@ const selectLines: Hand = async (page, random) => {
 }
 
 /**
- * Answers a description of the fault, or undefined if there is none or nothing could be pressed.
+ * Returns a description of the fault, or undefined if there is none or nothing could be pressed.
  */
 const pressAndWrite = async (
   page: Page,
@@ -154,7 +154,7 @@ const notes = [
   { title: "Sea", classId: classIds.book, lines: [] },
 ]
 
-/** Answers descriptions of all faults. */
+/** Returns descriptions of all faults. */
 export const pressRandomly = async (
   app: TestApp,
   random: Random,

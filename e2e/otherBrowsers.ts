@@ -65,7 +65,7 @@ interface Driver {
   goto(url: string): Promise<unknown>
   reload(): Promise<unknown>
   /**
-   * Calls the function, whose code is given as text, with a string. Answers the string that it
+   * Calls the function, whose code is given as text, with a string. Returns the string that it
    * returns.
    */
   call(work: string, argument: string): Promise<string>
@@ -152,7 +152,7 @@ const createPage = ({ goto, reload, call, act, capture }: Driver): AnyPage => {
 interface Processes {
   /** A temporary folder, deleted at the end. */
   readonly home: string
-  /** Starts a virtual screen, and answers its name. */
+  /** Starts a virtual screen, and returns its name. */
   openScreen(): Promise<string>
   start(command: readonly string[], env?: Readonly<Record<string, string>>): ChildProcess
   end(): Promise<void>

@@ -40,7 +40,7 @@ const removeNotes = (store: Store, spaceId: string) => {
 }
 
 /**
- * Creates the account with these notes on the server, and answers their ids by their titles. With
+ * Creates the account with these notes on the server, and returns their ids by their titles. With
  * `inPlace`, they take the place of those that the account has.
  */
 export const seedNotes = async (

@@ -117,7 +117,7 @@ const attempt = async (work: () => Promise<unknown>): Promise<unknown> => {
   }
 }
 
-/** Answers everything that is known of the words, as text for the report of a failed test. */
+/** Returns everything that is known of the words, as text for the report of a failed test. */
 export const traceWords = async (
   { server }: TestApp,
   device: BrowserContext,

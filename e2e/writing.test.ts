@@ -166,7 +166,7 @@ test("a part has every key since the press that began it, until another line is 
   const { device, page } = await showNotes([{ title: "Note", lines: ["", "Below"] }])
   const devtools = await device.newCDPSession(page)
   const type = (...keys: string[]) => keys.flatMap(key => press(devtools, key))
-  /** Answers a function that presses the element without waiting for the page. */
+  /** Returns a function that presses the element without waiting for the page. */
   const pressOn = async (target: Locator) => {
     const { x, y } = (await target.boundingBox())!
     const place = { x: x + 9, y: y + 9, button: "left", clickCount: 1 } as const

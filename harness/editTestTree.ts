@@ -5,7 +5,7 @@ import { childrenOf } from "#model/blocks/treeReading.ts"
 import type { OpContext, OpHandler, OpHint, TreeOpOf, TreeOpType } from "#model/ops/treeOp.ts"
 
 /**
- * Applies an edit to a tree. Answers the new tree as specs with ids, or null if nothing has
+ * Applies an edit to a tree. Returns the new tree as specs with ids, or null if nothing has
  * changed.
  */
 export const editTestTree = <Type extends TreeOpType>(

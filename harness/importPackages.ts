@@ -38,7 +38,7 @@ export interface ImportFile {
   readonly content: Buffer
 }
 
-/** Uploads all parts, so that the server reads the package. Answers the id of the import. */
+/** Uploads all parts, so that the server reads the package. Returns the id of the import. */
 export const uploadPackage = async (
   request: (path: string, init: RequestInit) => Promise<Response>,
   { source, fileName, content }: ImportFile,

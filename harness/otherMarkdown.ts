@@ -1,5 +1,5 @@
 /**
- * Reads Markdown like other programs. Answers a line for each of their lines, with the formatting
+ * Reads Markdown like other programs. Returns a line for each of their lines, with the formatting
  * that they recognise.
  */
 import MarkdownIt, { type Token } from "markdown-it"

@@ -50,7 +50,7 @@ interface Tab {
 /**
  * Several tabs of one browser, which share a database file and a connection to the server. As in a
  * browser, a worker keeps the connection while tabs come and go, and asks the newest tab for the
- * token and for uploads. Each database that the answered function opens is another tab.
+ * token and for uploads. Each database that the returned function opens is another tab.
  */
 export const shareDatabase = (): ((options: NodeDatabaseOptions) => NodeDatabase) => {
   const file = new SharedFile()

@@ -26,7 +26,7 @@ export interface TestServer {
   /** Starts it again with the same port and data. */
   restart(place?: Place): Promise<void>
   /**
-   * Backs up the running server. Answers a function that restores this backup and starts the server
+   * Backs up the running server. Returns a function that restores this backup and starts the server
    * again.
    */
   backUp(): Promise<Restore>

@@ -1,6 +1,6 @@
 import { pause } from "#shared/lib/pause.ts"
 
-/** Calls `check` until it answers a truthy value, and resolves with that. */
+/** Calls `check` until it returns a truthy value, and resolves with that. */
 export const waitUntil = async <T>(
   check: () => T | Promise<T>,
   what = "what the test waits for",

@@ -9,7 +9,7 @@ import { waitUntil } from "./waitUntil.ts"
 const { openDevice, reopen } = testDevices()
 
 /**
- * Answers a function that lists the lines which were deleted from the device since, even if they
+ * Returns a function that lists the lines which were deleted from the device since, even if they
  * came back.
  */
 const watchLeaving = async ({ data: { syncDatabase } }: TestClient) => {
@@ -31,7 +31,7 @@ const makeTemplate = async (device: TestClient, classId: string, text: string) =
 const linesIn = async ({ data }: TestClient, objectId: string) =>
   (await data.dataStore.readBlocks({ objectId })).rows.length
 
-/** Each creates a note without opening it, and answers its id. */
+/** Each creates a note without opening it, and returns its id. */
 const ways: Readonly<Record<string, (device: TestClient) => Promise<string>>> = {
   "a new note with text": device => createNote(device, "Errands", line("milk")),
   "a linked note that begins with a template": async device => {

@@ -36,7 +36,7 @@ export interface Device {
   storedLines(): readonly string[]
   /** The ids of its files. */
   storedFiles(): readonly string[]
-  /** Goes online, and waits for all running actions. Answers those that don't end. */
+  /** Goes online, and waits for all running actions. Returns those that don't end. */
   calmDown(): Promise<readonly string[]>
   close(): Promise<void>
 }

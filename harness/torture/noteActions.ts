@@ -119,7 +119,7 @@ const openTomorrow: UserAction = async user => {
   await show(user, await data.ensureDailyNote(addDays(todayString(), 1)))
 }
 
-/** Writes a new word into the title or a property. Answers whether the application accepted it. */
+/** Writes a new word into the title or a property. Returns whether the application accepted it. */
 export const writeFields = async (
   user: User,
   what: string,

@@ -31,7 +31,7 @@ export interface User {
   /** Runs a step whose effect shows at once. The user has seen the words that it removes. */
   act<T>(what: string, step: () => T, taking?: Taking): T
   /**
-   * Writes a new word by the step, which answers whether the application accepted it. So does this
+   * Writes a new word by the step, which returns whether the application accepted it. So does this
    * function.
    */
   write(what: string, step: (word: string) => boolean): boolean

@@ -134,7 +134,7 @@ const readNotes = async () => {
 
 /**
  * Without `findMissing` the package contains all files. With it, the package is for an account on
- * the server: the files were sent before, and `findMissing` answers which of them haven't arrived.
+ * the server: the files were sent before, and `findMissing` returns which of them haven't arrived.
  */
 export const packDeviceLibrary = async (
   findMissing?: (ids: readonly string[]) => Promise<readonly string[]>,

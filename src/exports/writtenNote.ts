@@ -62,7 +62,7 @@ export const propertyInWords = (
   }
 }
 
-/** Answers a function that gives the text to write in place of a reference to a block. */
+/** Returns a function that gives the text to write in place of a reference to a block. */
 export const referenceWriter = (
   rows: readonly ReferencedRow[],
   { language, titleOf }: TextWriting,

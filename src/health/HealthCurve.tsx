@@ -33,7 +33,7 @@ const rangeOf = (totals: readonly number[]): { low: number; high: number } => {
   return { low: shifted, high: shifted + smallestRange }
 }
 
-/** Answers nothing if there are fewer than two points. */
+/** Returns nothing if there are fewer than two points. */
 export const curvePoints = (
   history: readonly HealthSnapshot[],
   today: string,

@@ -70,7 +70,7 @@ class NoteGraph {
   }
 
   /**
-   * Finds the largest group of notes that can all be reached from each other, and answers how many
+   * Finds the largest group of notes that can all be reached from each other, and returns how many
    * counted notes it has.
    */
   reachableContentCount(isCounted: (node: number) => boolean): number {

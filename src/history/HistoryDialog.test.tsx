@@ -18,7 +18,7 @@ vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
 
 const point = { at: "2026-03-01T08:00:00.000Z", kind: "edit", blocks: 1, meta: false }
 
-/** Opens the dialog with an earlier version selected. Answers a function that closes it. */
+/** Opens the dialog with an earlier version selected. Returns a function that closes it. */
 const openVersion = async () => {
   vi.mocked(requests.loadHistoryPoints).mockResolvedValue([point, point] as never)
   vi.mocked(requests.loadConflicts).mockResolvedValue([])

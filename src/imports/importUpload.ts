@@ -31,7 +31,7 @@ const resumeRecord = storedJson("plenk-os:import-upload", (value): ImportResumeR
 
 export const hasImportResumeRecord = (jobId: string): boolean => resumeRecord.read()?.id === jobId
 
-/** Answers the ETag of the part. */
+/** Returns the ETag of the part. */
 const putImportPart = async (
   address: string,
   bytes: Blob,

@@ -95,7 +95,7 @@ interface CommandSubject {
 }
 
 interface Command {
-  /** Answers false if there is nothing to act on; a key may then have another effect. */
+  /** Returns false if there is nothing to act on; a key may then have another effect. */
   readonly run: (subject: CommandSubject) => unknown
   /** Replaces `run` in the search palette. */
   readonly runFromPalette?: (subject: CommandSubject) => unknown

@@ -69,7 +69,7 @@ const drawnPane = (event: KeyboardEvent): string | null => {
   return isPaneDrawn(pane) ? pane : null
 }
 
-/** Answers whether it has handled the key. */
+/** Returns whether it has handled the key. */
 type Step = (event: KeyboardEvent) => boolean
 
 // Combinations that also work while typing

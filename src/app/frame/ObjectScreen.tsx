@@ -73,7 +73,7 @@ const openWhenRead = (): Promise<undefined> =>
     ),
   )
 
-/** Loads the note, or answers the address of another one if the block is there now. */
+/** Loads the note, or returns the address of another one if the block is there now. */
 const openWithBlock = async (place: Place) => {
   const { objectId = "" } = place.params
   const note = await findLivingNote(placeNamedBy(place.params))

@@ -36,7 +36,7 @@ const placeDialogs = (): void => {
 
 /**
  * Makes notes usable while the keyboard of a phone is open: they can be scrolled further, and the
- * line with the caret stays above the keyboard. Answers a function that ends that.
+ * line with the caret stays above the keyboard. Returns a function that ends this.
  */
 export const keepRoomForKeyboard = (): (() => void) => {
   keepScale()

@@ -100,7 +100,7 @@ const holdOnTurn = (): (() => void) => {
 
 /**
  * When a page gets wider or narrower, by zen mode or by turning a phone, its lines wrap
- * differently. This keeps the row that the user looks at at the same height. Answers a function
+ * differently. This keeps the row that the user looks at at the same height. Returns a function
  * that ends it.
  */
 export const holdRowsInSight = (): (() => void) => {
@@ -114,7 +114,7 @@ export const holdRowsInSight = (): (() => void) => {
 
 /**
  * In a narrow window the panel covers the text, which then loses the caret. When the panel is
- * closed, the caret returns. Answers a function that ends this.
+ * closed, the caret returns. Returns a function that ends this.
  */
 export const keepCaretUnderPanel = (): (() => void) => {
   let covered: { readonly caret: CaretSnapshot | null; readonly address: string } | null = null

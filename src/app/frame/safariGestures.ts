@@ -11,7 +11,7 @@ const tolerance = 10
 const ownMenus = "a[href], img, video, input, textarea, [contenteditable]"
 
 /**
- * Opens the context menu by a long press. Other systems do that by themselves. Answers a function
+ * Opens the context menu by a long press. Other systems do that by themselves. Returns a function
  * that ends it.
  */
 export const openMenusByLongPress = (): (() => void) => {

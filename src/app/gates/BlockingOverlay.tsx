@@ -5,7 +5,7 @@ import { keepCaret } from "#model/store/places.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 
-/** Makes everything beside the element inert. Answers a function that undoes that. */
+/** Makes everything beside the element inert. Returns a function that undoes that. */
 const makeSiblingsInert = (element: Element): (() => void) => {
   const changed = [...(element.parentElement?.children ?? [])].filter(
     (sibling): sibling is HTMLElement =>

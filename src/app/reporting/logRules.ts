@@ -46,7 +46,7 @@ const syncClientPrefix = "[PowerSync]"
 const repeatAfterMs = 300_000
 
 /**
- * Answers a filter for log lines. Without a connection the sync client repeats the same line every
+ * Returns a filter for log lines. Without a connection the sync client repeats the same line every
  * few seconds; the filter only passes it once in a while.
  */
 export const createLogFilter = (now: () => number = Date.now) => {

@@ -62,7 +62,7 @@ const keepCopyAfterSignOut = (pending: number): SignOutResult => {
 }
 
 /**
- * Ends the session. Answers a function that counts the rows which the server has lost and only this
+ * Ends the session. Returns a function that counts the rows which the server has lost and only this
  * device has.
  */
 export const requestSignOut = async (): Promise<() => Promise<number>> => {

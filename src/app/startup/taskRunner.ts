@@ -61,7 +61,7 @@ export const selectStartupTasks = (
 const forgive = ({ name }: StartupTask, error: unknown): void =>
   console.error(`[startup] ${name}`, error)
 
-/** Calls a task. Answers undefined if it failed and is isolated. */
+/** Calls a task. Returns undefined if it failed and is isolated. */
 const call = (task: StartupTask, runners: StartupTaskRunners, context: StartupContext): unknown => {
   try {
     return runners[task.name]?.(context)

@@ -14,7 +14,7 @@ const isAbortError = (error: unknown): boolean =>
   typeof error === "object" && error !== null && (error as Error).name === "AbortError"
 
 interface DebouncedSearch {
-  /** Starts a search, unless the text is too short. Answers whether it did. */
+  /** Starts a search, unless the text is too short. Returns whether it did. */
   search(text: string): boolean
   cancel(): void
 }

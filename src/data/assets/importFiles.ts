@@ -132,7 +132,7 @@ const insertBlocks = (
 
 /**
  * Inserts blocks for a user who writes there, and puts the caret behind them. Works for notes that
- * are no longer on screen, and fails when the place itself is gone. Answers the id of the first
+ * are no longer on screen, and fails when the place itself is gone. Returns the id of the first
  * block.
  */
 export const insertMediaBlocks = (

@@ -34,7 +34,7 @@ test.each<
 
 const minute = 60_000
 
-/** Adds a new body every `everyMs` until the guard trips. Answers the number of bodies. */
+/** Adds a new body every `everyMs` until the guard trips. Returns the number of bodies. */
 const followUntilFrozen = (
   churn: Churn,
   everyMs: number,

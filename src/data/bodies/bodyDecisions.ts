@@ -109,7 +109,7 @@ interface BodyRows<Row> {
 
 /**
  * Reads a body from the device, and waits for the server only if the device has nothing of it.
- * `arrives` follows the body and answers whether it came in time.
+ * `arrives` follows the body and returns whether it came in time.
  */
 export const loadBodyRows = async <Row>(
   readRows: () => Promise<readonly Row[]>,

@@ -25,7 +25,7 @@ const { openDevice, openDevices, reopen } = testDevices({
   },
 })
 
-/** Holds up the next upload until the answered function is called. */
+/** Holds up the next upload until the returned function is called. */
 const holdUpload = (): (() => void) => {
   let free = () => {}
   uploadGates.push(new Promise(resolve => (free = resolve)))

@@ -190,7 +190,7 @@ interface StoredNotes {
   readonly snapshot: StoreSnapshot
 }
 
-/** A kind of step that changes several notes. `write` answers the snapshots that it has written. */
+/** A kind of step that changes several notes. `write` returns the snapshots that it has written. */
 export const notesChange = <State extends StoredNotes>(
   write: (from: State, to: State) => Promise<Snapshots>,
 ): ChangeKind<State> => {

@@ -194,7 +194,7 @@ const moveToTrash = async (objects: readonly ObjectRecord[]): Promise<TrashedObj
 }
 
 /**
- * Restores the objects and answers their ids. `favorites` is an earlier list of favourites: objects
+ * Restores the objects and returns their ids. `favorites` is an earlier list of favourites: objects
  * in it become favourites again.
  */
 export const restoreFromTrash = async (
@@ -245,7 +245,7 @@ export const deleteForever = async (ids: Iterable<string>): Promise<void> => {
 }
 
 /**
- * Answers how many objects went to the trash. `skipped` counts further ones that the user had
+ * Returns how many objects went to the trash. `skipped` counts further ones that the user had
  * chosen but that can't be trashed.
  */
 export const trashWithUndo = async (ids: Iterable<string>, skipped = 0): Promise<number> => {

@@ -59,7 +59,7 @@ export const findOrCreateTitled = async (
   return record
 }
 
-/** As `findOrCreateTitled`, but answers the id at once and writes a new note in the background. */
+/** As `findOrCreateTitled`, but returns the id at once and writes a new note in the background. */
 export const resolveOrCreateId = (title: string, classId: string = classIds.concept): string => {
   const found = findNote(title)
   if (found) return found.id

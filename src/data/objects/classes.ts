@@ -72,7 +72,7 @@ export const persistClass = async (
 }
 
 /**
- * Applies the migration to the loaded notes at once. Answers a function that takes it back from the
+ * Applies the migration to the loaded notes at once. Returns a function that takes it back from the
  * notes that nobody has changed since.
  */
 const migrateLoaded = (classId: string, migration: PropertyMigration): (() => void) => {

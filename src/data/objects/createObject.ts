@@ -46,7 +46,7 @@ const writeNewObject = (record: ObjectRecord, body: BlockTree | null): Promise<B
   return finished
 }
 
-/** Answers the id at once; a failed write shows in the save state. */
+/** Returns the id at once; a failed write shows in the save state. */
 export const createInBackground = (record: ObjectRecord): string => {
   requireTitles()
   persistNewObject(record).catch(showSaveFailure)

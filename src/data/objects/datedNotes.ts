@@ -86,7 +86,7 @@ export const ensureDailyNote = (date: string = todayString()): Promise<string> =
     () => newDailyNote(date),
   )
 
-/** Answers the id at once; a new note is written in the background. */
+/** Returns the id at once; a new note is written in the background. */
 export const dailyNoteIdNow = (date: string = todayString()): string =>
   findDailyNote(date) ?? createInBackground(newDailyNote(date))
 

@@ -87,7 +87,7 @@ export const saveTogether = async (changes: readonly RecordChange[]): Promise<bo
   }
 }
 
-/** Writes changes that show already, chunk by chunk; answers the ids of the chunks that were written. */
+/** Writes changes that show already, chunk by chunk; returns the ids of the chunks that were written. */
 export const saveInChunks = async (changes: readonly RecordChange[]): Promise<string[]> => {
   const chunks = chunksOf(changes)
   const writes: Promise<void>[] = []

@@ -68,7 +68,7 @@ const tagPathTaken = (path: string): boolean => liveObjectsCalled(path, true).le
 
 const newTag = (title: string): ObjectRecord => newObjectRecord(title, classIds.tag)
 
-/** Answers how many tags were created. */
+/** Returns how many tags were created. */
 const createMissingTags = async (paths: readonly string[]): Promise<number> => {
   let created = 0
   for (const path of paths) {

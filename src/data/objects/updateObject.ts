@@ -125,7 +125,7 @@ const saveWithoutConflicts = async (
   return false
 }
 
-/** Makes the same change to many objects; answers the ids of those that were written. */
+/** Makes the same change to many objects; returns the ids of those that were written. */
 export const updateObjectsBatch = async (
   ids: Iterable<string>,
   change: (record: ObjectRecord, now: number) => ObjectRecord,

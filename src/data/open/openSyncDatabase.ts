@@ -73,7 +73,7 @@ export const reconnectSync = async (): Promise<void> => {
   await connect()
 }
 
-/** Shows the progress of the download. Answers a function that ends that. */
+/** Shows the progress of the download. Answers a function that ends this. */
 const showInFirstSync = () =>
   syncDatabase.registerListener({ statusChanged: (status: SyncStatus) => updateFirstSync(status) })
 

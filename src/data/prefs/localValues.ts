@@ -72,7 +72,7 @@ export const storedText = (key: string, storageNow = safeLocalStorage): StoredTe
   }
 }
 
-/** `restore` must answer a valid value for any input, including null. */
+/** `restore` must return a valid value for any input, including null. */
 export const storedJson = <T>(
   key: string,
   restore: (value: unknown) => T,

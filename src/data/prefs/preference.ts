@@ -24,7 +24,7 @@ export const choiceCodec = <Choice extends string>(
 ): PrefCodec<Choice> =>
   textCodec({ parse: raw => choiceOf(choices, raw), serialize: choice => choice })
 
-/** `restore` must answer a valid value for any input, including null. */
+/** `restore` must return a valid value for any input, including null. */
 export const jsonCodec = <T>(restore: (value: unknown) => T): PrefCodec<T> => ({
   parse: raw => restore(parseJsonText(raw)),
   serialize: value => JSON.stringify(value),

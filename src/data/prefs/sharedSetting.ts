@@ -10,7 +10,7 @@ import type { PrefDefinition } from "./preference.ts"
 interface SettingOptions<T> {
   readonly key: string
   readonly scope: SettingScope
-  /** Must answer a valid value for any text; null means that nothing is stored. */
+  /** Must return a valid value for any text; null means that nothing is stored. */
   readonly parse: (text: string | null) => T
   readonly serialize?: (value: T) => string
   /** A preference that keeps the last known value, to be shown until the database is read. */

@@ -66,7 +66,7 @@ test("what is typed before the page has gone to the other note is there, too", a
   }
 })
 
-/** Holds up all writes, like a slow disk, until the answered function is called. */
+/** Holds up all writes, like a slow disk, until the returned function is called. */
 const holdWrites = ({ data: { dataStore } }: TestClient): (() => void) => {
   const { apply } = dataStore
   let release = () => {}

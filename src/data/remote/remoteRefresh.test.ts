@@ -231,7 +231,7 @@ const loseNetwork = async (...clients: TestClient[]) => {
   await waitUntil(() => clients.every(isOffline), "no connection")
 }
 
-/** Connects both devices. Answers the lines that both show then, joined by blanks. */
+/** Connects both devices. Returns the lines that both show then, joined by blanks. */
 const meet = async (a: TestClient, b: TestClient, note: string) => {
   for (const client of [a, b]) {
     await client.data.flushSaves()

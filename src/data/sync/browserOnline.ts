@@ -16,7 +16,7 @@ const longestPauseMs = 300_000
 
 /**
  * Repeats the work until it succeeds, after longer and longer pauses, and at once when the network
- * returns. Answers a function that gives up.
+ * returns. Returns a function that gives up.
  */
 export const keepTrying = (work: () => Promise<void>): (() => void) => {
   let isWanted = true

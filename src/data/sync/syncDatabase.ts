@@ -169,7 +169,7 @@ export const databaseLoss = async (): Promise<DatabaseLoss | null> => {
  */
 export const refreshRetryMs = 2000
 
-/** Runs `refresh` after changes of the table. Answers a function that ends the watch. */
+/** Runs `refresh` after changes of the table. Returns a function that ends the watch. */
 export const watchTable = (
   table: string,
   refresh: () => unknown,

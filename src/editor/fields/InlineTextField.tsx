@@ -111,7 +111,7 @@ export const InlineTextField = ({
   const isChange = (text: string | null): text is string =>
     text !== null && text.trim() !== value.trim() && (allowEmpty || text.trim() !== "")
 
-  /** Answers whether the text was saved, or had not changed. */
+  /** Returns whether the text was saved, or had not changed. */
   const commit = async (): Promise<boolean> => {
     const text = typed.current
     typed.current = null

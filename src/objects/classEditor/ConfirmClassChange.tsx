@@ -30,7 +30,7 @@ export interface ClassChangeRequest {
 
 export type AskClassChange = (request: ClassChangeRequest) => void
 
-/** Answers the dialog too, which the caller has to draw. */
+/** Returns the dialog too, which the caller has to draw. */
 export const useConfirmClassChange = (): { ask: AskClassChange; dialog: ReactNode } => {
   const [request, setRequest] = useState<ClassChangeRequest | null>(null)
   const [isBusy, setBusy] = useState(false)
@@ -97,7 +97,7 @@ export const confirmDeleteProperty = (
   })
 }
 
-/** Answers the id of the copy at once. If it can't be saved, the copy disappears again. */
+/** Returns the id of the copy at once. If it can't be saved, the copy disappears again. */
 export const duplicatePropertyAndSave = (
   { id: classId }: ClassDefinition,
   property: PropertyDefinition,

@@ -21,7 +21,7 @@ import { NameConflicts } from "./NameConflicts.tsx"
 
 /**
  * The new list of aliases. `text` may contain several names or none; they take the place of
- * `replaced`, or are added if that is null. Answers null if the edited alias no longer exists.
+ * `replaced`, or are added if that is null. Returns null if the edited alias no longer exists.
  */
 const editAliasList = (
   aliases: readonly string[],
@@ -40,7 +40,7 @@ interface AliasInputProps {
   readonly objectId: string
   readonly initial: string
   /**
-   * Called with the text, or with null if the user gave the edit up. Answers whether the field can
+   * Called with the text, or with null if the user gave the edit up. Returns whether the field can
    * close.
    */
   readonly onFinish: (text: string | null, byKey: boolean) => Promise<boolean>

@@ -31,7 +31,7 @@ const showInPlace = (href: string): void => {
 }
 
 /**
- * Answers where an object is now. If the tab shows a certain block, the answer is the note with
+ * Returns where an object is now. If the tab shows a certain block, the answer is the note with
  * that block.
  */
 type FindObject = (objectId: string, blockId: string | null) => string

@@ -25,7 +25,7 @@ export const openNewNote = (): boolean => {
   return true
 }
 
-/** Called by each row. Answers a function for when it is unmounted. */
+/** Called by each row. Returns a function for when it is unmounted. */
 export const hostNewNote = (): (() => void) => {
   setState(({ mounted }) => ({ mounted: mounted + 1 }))
   return () =>

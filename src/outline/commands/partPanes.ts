@@ -51,7 +51,7 @@ const isInSight = (row: Element): boolean => {
   return !page || (top >= page.top && top < page.top + page.height * 0.8)
 }
 
-/** Opens the part and answers its pane; null when the pane no longer shows the note. */
+/** Opens the part and returns its pane; null when the pane no longer shows the note. */
 const ensurePartPane = async (
   pane: string,
   objectId: string,

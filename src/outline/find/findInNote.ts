@@ -52,7 +52,7 @@ let last: { readonly asked: readonly unknown[]; readonly matches: readonly FindM
   matches: [],
 }
 
-/** Answers the same list until the note or the search changes. */
+/** Returns the same list until the note or the search changes. */
 export const findInNote = (host: FindHost): readonly FindMatch[] => {
   const { query, matchCase } = findStore.getState()
   const zoom = zoomOf(host)

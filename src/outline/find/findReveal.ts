@@ -18,7 +18,7 @@ import { findStore } from "./findState.ts"
 const treeOf = (objectId: string, { part }: FindMatch) =>
   outlineStore.getState().trees.get(treeKey(objectId, part))
 
-/** Opens everything that hides the block. Answers the pane that shows it then. */
+/** Opens everything that hides the block. Returns the pane that shows it then. */
 const revealMatch = (host: FindHost, match: FindMatch): string => {
   const { part, blockId } = match
   const { objectId } = host

@@ -69,7 +69,7 @@ export interface RowKind {
   readonly bullet?: "dot" | "grip"
   /** Drawn in the text box, before the text or the caption. */
   readonly inside?: DrawPart
-  /** Replaces the text box, unless it answers null. */
+  /** Replaces the text box, unless it returns null. */
   readonly body?: DrawPart
   /** Drawn below the row, above its children. */
   readonly below?: DrawPart

@@ -174,7 +174,7 @@ const placesNow = (): string =>
   `${getRouter().state.location.pathname} ${activePanelTab(panelStore.getState())?.objectId}`
 
 /**
- * Starts listening, and answers a function that ends that. `expectNote` is called for a page of
+ * Starts listening, and returns a function that ends this. `expectNote` is called for a page of
  * which it isn't known yet whether it has a note.
  */
 export const writeWherePressed = (expectNote: () => void): (() => void) => {

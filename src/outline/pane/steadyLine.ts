@@ -256,7 +256,7 @@ const rememberPress = ({ target }: Event): void => {
   pressEnd = setTimeout(endPress, pressMs)
 }
 
-/** Begins to watch the page, and answers a function that ends that. */
+/** Begins to watch the page, and returns a function that ends this. */
 export const keepLineSteady = (): (() => void) => {
   const listening = new AbortController()
   const options = { signal: listening.signal, passive: true, capture: true }

@@ -79,7 +79,7 @@ const labelOf = (line: Line): string =>
     ].filter(part => part !== false),
   )
 
-/** Begins to announce changes, and answers a function that ends that. */
+/** Begins to announce changes, and returns a function that ends this. */
 export const announceLine = (): (() => void) => {
   let last: Line | null = null
   const look = (state: OutlineState) => {

@@ -29,7 +29,7 @@ const repeatOnceLoaded = async (type: string, clipboard: DataTransfer): Promise<
   else if (selected) pasteAfterSelected(selected, clipboard)
 }
 
-/** Answers whether the event was handled. */
+/** Returns whether the event was handled. */
 export const runClipboardEvent = (
   type: string,
   selected: SelectedBlocks,

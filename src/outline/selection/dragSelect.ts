@@ -116,7 +116,7 @@ interface Press {
 
 let press: Press | null = null
 
-/** Selects the blocks up to the pointer. Answers whether whole blocks are selected. */
+/** Selects the blocks up to the pointer. Returns whether whole blocks are selected. */
 const selectToPointer = (current: Press): boolean => {
   const { anchor, container } = current
   const sides = current.outline.getBoundingClientRect()

@@ -230,7 +230,7 @@ const holdBackRepeats = ({ code }: KeyboardEvent): void => {
   })
 }
 
-/** Answers whether the key was one for the selected blocks. */
+/** Returns whether the key was one for the selected blocks. */
 export const handleSelectionKey = (event: KeyboardEvent): boolean => {
   const selected = isComposingKey(event) ? null : selectedBlocks()
   if (!selected) return false

@@ -69,7 +69,7 @@ export const runWaitingKeys = (): void => {
   isGivenNow = false
 }
 
-/** Answers whether the key has to wait. Nothing else may then handle it. */
+/** Returns whether the key has to wait. Nothing else may then handle it. */
 export const delayCommand = (event: KeyboardEvent, isFirst: boolean): boolean => {
   if (isFirst) {
     runWaitingKeys()

@@ -11,7 +11,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 interface EnterHandler {
   readonly acceptsEnter: (block: Block) => boolean
   readonly enter: (blockId: string) => void
-  /** Answers whether any of the blocks could be toggled. */
+  /** Returns whether any of the blocks could be toggled. */
   readonly toggle: (objectId: string, blocks: readonly Block[]) => boolean
 }
 

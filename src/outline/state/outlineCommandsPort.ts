@@ -20,7 +20,7 @@ export type OutlineCommand =
  */
 export type CommandTarget = Omit<EditingState, "pane">
 
-/** Answers whether there was something to act on. */
+/** Returns whether there was something to act on. */
 type RunOutlineCommand = (command: OutlineCommand, pane: string, target?: CommandTarget) => boolean
 
 export let runOutlineCommand: RunOutlineCommand = () => false

@@ -19,7 +19,7 @@ const ownPresses = `a, button, [contenteditable], ${attributeSelector("blockRef"
 /**
  * On phones a long press selects a word. This opens the editor just before that, so that the
  * toolbar learns of the selection. Not on Apple's phones, which select nothing in an editor in this
- * way. Answers a function that ends it.
+ * way. Returns a function that ends it.
  */
 export const selectInEditor = (): (() => void) => {
   const stopper = new AbortController()

@@ -24,7 +24,7 @@ const fadeTime = 2000
 
 const randomGlyph = (): string => matrixGlyphs[Math.floor(Math.random() * matrixGlyphs.length)]!
 
-/** Answers a function that stops the rain. */
+/** Returns a function that stops the rain. */
 const startRain = (canvas: HTMLCanvasElement): (() => void) => {
   const context = canvas.getContext("2d")
   if (!context) return () => {}

@@ -162,7 +162,7 @@ export const createThemeFromCurrent = (): UserTheme => {
   return add({ name, scheme, edited: [], ...readThemeTokens() }, name)
 }
 
-/** Answers the reason if the file was refused. */
+/** Returns the reason if the file was refused. */
 export const importThemeFile = async (file: File): Promise<ThemeFileError | null> => {
   const read = parseThemeFile(await file.text(), defaultThemeColors)
   if (!read.ok) return read.error

@@ -1,6 +1,6 @@
 /**
  * Where the page runs: a browser, an installed web app or one of the native shells. Everything is
- * read at the moment of use and answers false, 0 or "web" where there is no browser at all.
+ * read at the moment of use and returns false, 0 or "web" where there is no browser at all.
  */
 export interface DesktopBridge {
   onCommand?(listener: (command: string) => void): () => void

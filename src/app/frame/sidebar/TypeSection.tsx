@@ -70,7 +70,7 @@ export const sidebarTypes = (): readonly string[] => [
 const countedClass = (object: ObjectRecord | undefined): string | null =>
   object && isLive(object) ? object.objectClassId : null
 
-/** Answers the same map until a number changes. */
+/** Returns the same map until a number changes. */
 export const countByClass = derivedFromObjects(
   (objects): ReadonlyMap<string, number> =>
     new Map(Array.from(liveByClass(objects), ([classId, { size }]) => [classId, size])),

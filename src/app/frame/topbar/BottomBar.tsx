@@ -33,7 +33,7 @@ const followScrolling = (
 
 /**
  * Hides the tools while the user types or scrolls down. They return when the user scrolls up, moves
- * the pointer or closes the keyboard of a phone. Answers a function that ends that.
+ * the pointer or closes the keyboard of a phone. Returns a function that ends this.
  */
 const tuckAway = (tools: HTMLElement): (() => void) => {
   const column = tools.parentElement!

@@ -100,7 +100,7 @@ const setReadingMode = (args: CallArguments) => {
 // Signing out
 
 /**
- * Answers the number of unsent changes instead of showing a message. After signing out, the Android
+ * Returns the number of unsent changes instead of showing a message. After signing out, the Android
  * shell reloads the page itself.
  */
 const shellSignOut = async (): Promise<SignOutResult> => {

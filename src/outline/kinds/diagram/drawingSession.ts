@@ -90,9 +90,9 @@ export interface DrawingSession {
   readonly start: DiagramScene
   readonly notice: () => DraftNotice | null
   readonly change: (scene: DiagramScene) => void
-  /** Writes the draft at once, unless it is up to date. Answers whether that was necessary. */
+  /** Writes the draft at once, unless it is up to date. Returns whether that was necessary. */
   readonly keep: () => boolean
-  /** Both answer the scene that the canvas must show now, or null if it needn't change. */
+  /** Both return the scene that the canvas must show now, or null if it needn't change. */
   readonly discardDraft: () => DiagramScene | null
   readonly useDraft: () => DiagramScene | null
   /**

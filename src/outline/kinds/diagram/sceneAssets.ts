@@ -75,7 +75,7 @@ export const storePreview = async (
   ...(svgSize(svg) ?? { width: 0, height: 0 }),
 })
 
-/** Stores the drawing, and answers what its block has to remember. */
+/** Stores the drawing, and returns what its block has to remember. */
 export const saveDiagram = async (
   scene: DiagramScene,
   previewSvg: PreviewRenderer,

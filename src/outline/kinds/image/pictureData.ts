@@ -29,7 +29,7 @@ const draw = (picture: HTMLImageElement): string | null => {
 }
 
 /**
- * Answers a function that gives the pictures of one copy. The clipboard doesn't wait for files, so
+ * Returns a function that gives the pictures of one copy. The clipboard doesn't wait for files, so
  * only pictures that are on the page are included.
  */
 export const pictureData = (): ((assetId: string) => string | null) => {

@@ -3,7 +3,7 @@ import { type InsertTarget, insertMediaBlocks, reportMediaError } from "#data/as
 import type { BlockSpec } from "#model/blocks/block.ts"
 
 /**
- * Inserts the block that a dialog was opened for, and answers its id. Closes the dialog first,
+ * Inserts the block that a dialog was opened for, and returns its id. Closes the dialog first,
  * which would otherwise take the focus from the text.
  */
 export const insertFromDialog = (
