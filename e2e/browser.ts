@@ -43,8 +43,9 @@ export interface TestApp {
 export const appDir = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app", import.meta.url))
 
 /**
- * Otherwise the device would go on syncing during the next tests. Without a test it is for all tests of
- * a file, or for a measurement. Of tests that run at once, nobody knows which one has opened it.
+ * Otherwise the device would go on syncing during the next tests. A device that is opened outside
+ * of a test is for all tests of the file. If tests run at once, nobody knows which test has opened
+ * the device, so it stays open, too.
  */
 const closeAfterTest = (device: BrowserContext): void => {
   const test = TestRunner.getCurrentTest()

@@ -346,15 +346,15 @@ describe("with notes on the device", () => {
     await device.close()
   })
 
-  /** The open page that the test before has left, and whose notes it shows. */
-  let left: { readonly page: Page; readonly name: string } | undefined
+  /** The open page of the test before, and the person whose notes it shows. */
+  let lastPage: { readonly page: Page; readonly name: string } | undefined
 
   const openNotesOf = async (name: string): Promise<Page> => {
     const page =
-      left?.name === name
-        ? left.page
+      lastPage?.name === name
+        ? lastPage.page
         : await openReady(await app.openDevice(name, { isShared: true }))
-    left = undefined
+    lastPage = undefined
     onTestFailed(() => page.context().close())
     // Today's note is only created once the server has said that there is none yet.
     await waitUntilSaved(page)
@@ -373,7 +373,7 @@ describe("with notes on the device", () => {
     await page.reload()
     await page.getByText("Written meanwhile").waitFor()
     await expect.poll(() => linesWith(app, "Written meanwhile")).toHaveLength(1)
-    left = { page, name: "Gus" }
+    lastPage = { page, name: "Gus" }
   })
 
   test("an application that can't draw itself saves and starts again", async () => {
@@ -388,7 +388,7 @@ describe("with notes on the device", () => {
     await page.getByRole("button", { name: "Save and reload" }).click()
     await page.locator(outline).first().waitFor()
     await waitUntilSaved(page)
-    left = { page, name: "Gus" }
+    lastPage = { page, name: "Gus" }
   })
 
   test("signing out waits for what is not uploaded, and leaves nothing behind", async () => {
@@ -422,7 +422,7 @@ describe("with notes on the device", () => {
     expect(await tabs()).not.toContain("hidden")
     expect(beside.url()).not.toContain("hidden")
     await beside.close()
-    left = { page, name: "Dora" }
+    lastPage = { page, name: "Dora" }
   })
 
   test("another account's unsent changes are given up only when told so", async () => {

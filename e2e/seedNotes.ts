@@ -117,7 +117,7 @@ export const openWithNotes = async (
 }
 
 interface SharedDevice extends SeededDevice {
-  /** Of the account. */
+  /** The name of the account. */
   readonly name: string
   readonly page: Page
 }

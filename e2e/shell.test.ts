@@ -148,7 +148,7 @@ test.concurrent("nothing that a shell should never say harms the page", async ({
         const args = Object.fromEntries(fields.map(field => [field, value]))
         for (const name of names) {
           await settle(name, value)
-          // Left out, since these would create a task or a line with that text.
+          // Skipped, since these would create a task or a line with that text.
           const writes = typeof value !== "object" && /^(create|capture)/.test(name)
           if (!writes) await settle(name, args)
         }
@@ -599,8 +599,8 @@ describe.concurrent("the desktop application", () => {
     expect(await account("recheckSignOut")).toBe(0)
     expect(await account("finishSignOut", 0)).toEqual({ signedOut: true, pending: 0 })
     await page.reload()
-    // No notes are left, so any account may open the device. The shell asks before the sign-in page
-    // appears.
+    // The device has no notes any more, so any account may open it. The shell asks before the
+    // sign-in page appears.
     await page.waitForFunction(() => "morviAccount" in globalThis)
     expect(await account("canUseAccount", "somebody else")).toBe(true)
     await page.locator("[data-login]").waitFor()

@@ -90,7 +90,7 @@ export interface TestClient {
   comeBack(): void
   /** Tells the page that the user has gone to another window. */
   lookAway(): void
-  /** Closes the page like a browser tab: the page is told, but has no time left to do anything. */
+  /** Closes the page like a browser tab: the page is told, but has no time to do anything. */
   closeTab(): void
   /**
    * Opens the next page on the same device, after `kill` or as a further tab of a shared database.

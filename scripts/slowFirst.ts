@@ -1,7 +1,7 @@
 import { BaseSequencer, type TestSpecification } from "vitest/node"
 
 /**
- * Runs these test files first, so that no long one is left to run alone at the end. Without a record of
+ * Runs these test files first, so that no long file runs alone at the end. Without a record of
  * earlier runs, Vitest takes big files for long ones.
  */
 export const slowFirst = (isSlow: (path: string) => boolean) =>

@@ -67,7 +67,7 @@ const runBrowserTests = async () => {
   const env = shell ? {} : { CHROMIUM: chromium }
   const failed = await runTests("Browser tests", config, { env })
   if (!failed.length || failed.length > mostRepeated) return
-  // By themselves, and with new servers, on which the first run has left nothing.
+  // By themselves, and with new servers that have nothing from the first run.
   await runTests("Once more what failed", config, { env, chosen: failed })
 }
 

@@ -83,7 +83,7 @@ const unfetched = createAllowances(64 * 1024 * 1024)
 
 const toApp = (): Reply => redirect("/app/")
 
-/** Without a build, the sign-in page is put into this one. */
+/** Without a build, the sign-in page is put into this page. */
 const emptyPage = "<!doctype html><title></title><body></body>"
 
 const builtApp = (folder: string): AppSource => ({
@@ -242,7 +242,7 @@ export const startServer = async (options: ServerOptions): Promise<RunningServer
   try {
     return await serve(store, options)
   } catch (error) {
-    // Otherwise the folder would stay locked for another attempt, as the one after a full disk.
+    // Otherwise the folder would stay locked for the next attempt, for example after a full disk.
     store.close()
     throw error
   }

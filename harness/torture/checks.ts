@@ -402,7 +402,7 @@ const changedUnseen = (db: Store["db"], copy: Store["db"], devices: readonly Dev
 
 /**
  * How often the words must appear after a restore, with 0 for those that only the copy still has.
- * Left out are words about which a device has other or unsent changes. Words in `returned`, from an
+ * Skips words about which a device has other or unsent changes. Words in `returned`, from an
  * earlier restore, keep their number.
  */
 export const settledPlaces = (
@@ -449,7 +449,8 @@ export const returnedWords = (
   restoredAt: number,
 ): Places => {
   const now = countWords(textIn(db, shown))
-  // Whoever writes in a returned line, or moves it, keeps all its words, also those that the upload lacks.
+  // A user who writes in a returned line, or moves it, keeps all its words, also those that the
+  // upload lacks.
   const kept = db
     .prepare<[number], string>(
       `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id

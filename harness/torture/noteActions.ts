@@ -20,7 +20,7 @@ import { dispatch, moveToNote, placeOf, type UserAction } from "./writingActions
 const objectsOf = ({ data }: User): ObjectRecord[] =>
   [...data.outlineStore.getState().objects.values()].sort((a, b) => (a.id < b.id ? -1 : 1))
 
-/** Left out, since a template's line is copied to many notes, and wouldn't be missed in one. */
+/** Skipped, since a template's line is copied to many notes, and wouldn't be missed in one. */
 const noNotes: readonly string[] = [classIds.tag, classIds.template]
 
 export const notesOf = (user: User): ObjectRecord[] =>

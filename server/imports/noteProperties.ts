@@ -45,7 +45,8 @@ const keysOf = (label: (language: Language) => string): string[] =>
 interface NoteType {
   readonly id: string
   /**
-   * The properties by the names that people see. If two share a name, the one counts that exports call so.
+   * The properties by the names that people see. If two have the same name, it stands for the
+   * property that has this name in exports.
    */
   readonly properties: ReadonlyMap<string, PropertyDefinition>
 }

@@ -54,7 +54,7 @@ const createRoom = () => {
   }
 }
 
-/** The found blocks that fit into an answer. Blocks that were deleted since are left out. */
+/** The found blocks that fit into an answer. Blocks that were deleted since are skipped. */
 const readHits = (
   { store }: Reader,
   found: readonly (readonly [blockId: string, note: LiveNote])[],

@@ -127,7 +127,7 @@ test("a server doesn't start on a damaged database, and says what to do", async 
   await copyFile(join(backup, "notes.sqlite"), join(dataDir, "notes.sqlite"))
   const before = await readFile(log)
   const second = await run("main")
-  // Whoever types the command may not have the server's settings.
+  // The command has to name the folder, since it may run without the server's settings.
   const command = `npm run restore -- --data-dir "${dataDir}"`
   expect(second).toMatchObject({ code: 1, said: expect.stringContaining(command) })
   expect(await readFile(log)).toEqual(before)

@@ -58,8 +58,9 @@ interface RowName {
 const withCommonIds: readonly SyncedTable[] = ["objects", "blocks"]
 
 /**
- * All rows that must belong to the writer of a change: the changed row and the rows that its values name.
- * A row that has the id of another one, such as a redirect, belongs to that one's owner.
+ * All rows that must belong to the writer of a change: the changed row and the rows that its values
+ * name. A row that has the id of another row, as a redirect has the id of its note, belongs to the
+ * owner of that row.
  */
 export const touchedRows = (
   table: SyncedTable,

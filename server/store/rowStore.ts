@@ -170,8 +170,8 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
     syncedTableEntries.map(([table]) => {
       const columns = ["id", ...storedColumns(table)]
       const { owner, names } = tableRules[table]
-      // A row never gets another owner, whoever writes it. A row that has the id of another one, as a
-      // redirect has that of its note, belongs to that one's owner.
+      // A row never gets another owner, whoever writes it. A row that has the id of another row, as
+      // a redirect has the id of its note, belongs to the owner of that row.
       const keepsOwner =
         owner && !names.id ? `WHERE ${table}.${owner[1]} IS excluded.${owner[1]}` : ""
       return [

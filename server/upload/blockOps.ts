@@ -66,7 +66,8 @@ const put = (upload: Upload, op: RowOp): Outcome => {
   const row = rows.read("blocks", op.id)
   if (row && "content" in op.before) return patch(upload, asPatch(op))
   if (upload.quiet && isSeeded(upload, op, row)) return unchanged
-  // Another device or page has made the same line. This one knows nothing of that, not even its own edits.
+  // Another device or page has made the same line. The page that sends this change knows nothing of
+  // that, not even the edits of its own device.
   if (isRowThere(row)) {
     return patch(upload, { ...op, kind: "PATCH", before: nothingKnown, baseVersion: -1 })
   }

@@ -177,7 +177,8 @@ export function* commitUpload(upload: Upload): Steps<void> {
   const isRelinked = relinkedBy(upload)
   const kind = kindOf(upload)
   const rescued = yield* rescuedLines(upload, changes)
-  // An import can replace text that another one has just written, so these objects get a new point.
+  // An import can replace text that another import has just written, so these objects get a new
+  // point.
   const replaced = kind === "import" ? changes.filter(({ before }) => isRowThere(before)) : []
   const anew = new Set(
     [...rescued, ...replaced].map(({ before }) => String(before!.object_id ?? before!.id)),

@@ -89,7 +89,7 @@ export const conflictsOf = (store: Store, objectId: string): Conflict[] => {
 
 type Changes = Conflict["changes"]
 
-/** Whether the new version was made from the values of the one that was set aside earlier. */
+/** Whether the new version was made from the version that was set aside earlier. */
 const isContinued = (aside: Changes, version: Changes, before: Changes): boolean => {
   const shared = Object.keys(version).filter(name => name in aside)
   return (

@@ -88,7 +88,7 @@ const dateOf = ({ class_id, properties }: Row): string | undefined => {
   return typeof date === "string" ? date : undefined
 }
 
-/** The ids of the two oldest notes for the day or period of this one. */
+/** The ids of the two oldest notes for the same day or period. */
 const notesOfDate = (store: Store, object: Row): string[] => {
   const classId = String(object.class_id)
   const date = dateOf(object)

@@ -62,7 +62,8 @@ const commonBase = (
   const objectId = String(table === "objects" ? id : row.object_id)
   const before = rowAtVersion(store, objectId, id, baseVersion)
   if (table === "blocks") return before ? { ...before, object_id: objectId } : unlikeAnyBlock
-  // The history of a new note has no earlier states, and the trash isn't left for lack of one.
+  // The history of a new note has no earlier states. `deleted_at` then counts as unchanged, so that
+  // the note stays in or out of the trash.
   const isSame = ([column, value]: readonly [string, SqlValue]) =>
     column === "deleted_at" || sameColumn(column, value, row[column])
   return { ...Object.fromEntries(Object.entries(values).filter(isSame)), ...before }

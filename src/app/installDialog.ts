@@ -87,7 +87,7 @@ const loadPwaInstallElement = async (): Promise<InstallDialog> => {
   element.setAttribute("manifest-url", "/app/manifest.webmanifest")
   element.setAttribute("description", translate("access.loginHint"))
   element.setAttribute("styles", JSON.stringify({ "--tint-color": "#ffc300" }))
-  // Keeps it below the dialogs that the user may open meanwhile.
+  // Keeps the component below the dialogs that the user may open meanwhile.
   element.style.cssText = "position: relative; z-index: 40"
   appendSpeaking(element, language)
   dialog = { language, element }

@@ -6,7 +6,10 @@
 /** The transaction with the rows that the device had received from the server. */
 export const receivedTx = -1
 
-/** The transaction with the deletions that the device knows of. No other one has a lower number. */
+/**
+ * The transaction with the deletions that the device knows of. No other transaction has a lower
+ * number.
+ */
 export const deletionsTx = -(2 ** 40)
 
 /** Stands behind the device's name when it sends what it had received, and not written itself. */

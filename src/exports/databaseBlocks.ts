@@ -31,7 +31,6 @@ import { databaseOf } from "#model/views/viewDefinitions.ts"
 import { propertyValueText } from "#objects/properties/propertyText.ts"
 import type { TextWriting } from "./writtenNote.ts"
 
-/** The text of a table cell. */
 export const viewCellText = (
   object: ObjectRecord,
   column: string,

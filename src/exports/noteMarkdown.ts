@@ -68,7 +68,7 @@ const exportMetaLines = (object: ObjectRecord, writing: TextWriting): readonly s
 interface ExportedNote {
   readonly object: ObjectRecord
   readonly rows: readonly BlockRow[]
-  /** Blocks of other notes that this one refers to. */
+  /** Blocks of other notes that the note refers to. */
   readonly referenced?: readonly ReferencedRow[]
   /** Undefined for an object that doesn't exist. */
   readonly titleOf: (objectId: string) => string | undefined

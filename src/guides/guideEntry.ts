@@ -93,7 +93,7 @@ const runGuideLanding = async ({ id, landing }: Guide): Promise<void> => {
 const startGuide = async (guide: Guide): Promise<void> => {
   const { id: guideId, landing } = guide
   if (landing.kind === "doc") {
-    // For such guides the server stores the times, as it writes the note.
+    // The server stores when a guide of this kind began, as it writes the note.
     if (await startDocGuide(guideId)) emitEvent("guide.started", { guideId })
     return
   }

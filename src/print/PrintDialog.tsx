@@ -50,7 +50,7 @@ export const PrintDialog = () => {
           </>
         }
       >
-        {/* biome-ignore lint/a11y/noLabelWithoutControl: The checkbox is one. */}
+        {/* biome-ignore lint/a11y/noLabelWithoutControl: The checkbox is a button that it labels. */}
         <label className="flex items-center gap-2.5 py-1 touch:min-h-11">
           <Checkbox
             checked={withProperties}

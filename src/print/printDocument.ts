@@ -121,7 +121,7 @@ const printedBlocks = (blocks: readonly BlockSpec[], write: WriteReference): Blo
 interface PrintedNote {
   readonly object: ObjectRecord
   readonly rows: readonly BlockRow[]
-  /** Blocks of other notes that this one refers to. */
+  /** Blocks of other notes that the note refers to. */
   readonly referenced: readonly ReferencedRow[]
   /** The rows of embedded notes by the note's id. */
   readonly embedded: ReadonlyMap<string, readonly BlockRow[]>

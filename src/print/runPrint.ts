@@ -95,7 +95,7 @@ const picturesOf = ({ cover }: PrintDocumentModel, blocks: readonly BlockSpec[])
   return pictures
 }
 
-/** Pictures that can't be opened are left out. */
+/** Pictures that can't be opened are skipped. */
 const openPictures = async (
   pictures: ReturnType<typeof picturesOf>,
 ): Promise<ReadonlyMap<string, string>> => {

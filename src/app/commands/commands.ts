@@ -106,8 +106,8 @@ interface Command {
   /** For a command that switches something on and off: whether that is on. */
   readonly isOn?: (subject: CommandSubject) => boolean
   /**
-   * Popups under which the command's keys have another meaning, so that it doesn't run. If missing,
-   * that is only an alert.
+   * The command doesn't run while one of these popups is open, where its keys have another meaning.
+   * By default that is only an alert.
    */
   readonly notUnder?: readonly OverlayName[]
   /** Whether the command runs again and again while its keys are held. */

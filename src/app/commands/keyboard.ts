@@ -53,7 +53,10 @@ const rememberPress = (event: Event): void => {
   if (side) tellHand({ type: "at", at: { side, pane: paneOfElement(element) } })
 }
 
-/** If that outline no longer exists, the one in its place is meant. */
+/**
+ * The pane that was pressed last. If its outline isn't shown any more, the outline in its place
+ * counts.
+ */
 const pressedPane = (): string => {
   const { pane } = currentHand().at
   if (pane && isPaneDrawn(pane)) return pane

@@ -11,7 +11,7 @@ import { coveredByKeyboard, isPhoneWeb } from "#shared/lib/platform.ts"
 const held = new WeakMap<Element, Element>()
 
 /**
- * The row to keep in place: the one with the caret, else the first visible one. A page that is
+ * The row to keep in place: the row with the caret, else the first visible one. A page that is
  * scrolled to its top stays there.
  */
 const rowToHold = (scroller: Element): Element | undefined => {

@@ -79,8 +79,8 @@ const attributesWithText = [
 // query.
 
 /**
- * Removes queries from the addresses in an event: those of this page, of the one before, and all in
- * a recording.
+ * Removes queries from all addresses in an event: of this page, of the page before, and in a
+ * recording.
  */
 const cleanAddresses = (event: service.Event): service.Event => {
   const { request } = event

@@ -27,7 +27,7 @@ const tryToResume = async (): Promise<void> => {
 let following = false
 
 /**
- * When the user has signed in again in another tab, this one notices it as soon as it is visible.
+ * When the user has signed in again in another tab, this tab notices it as soon as it is visible.
  */
 export const resumeExpiredSessions = (): void =>
   setSessionExpiredHook(() => {

@@ -52,7 +52,7 @@ const loadAboveLines = () =>
     pause(longestWaitForSections),
   ])
 
-/** Opens the notes, beginning with the one in the address, or shows why that failed. */
+/** Opens the notes, beginning with the note in the address, or shows why that failed. */
 export const openDeviceData: StartupTaskRunner = async ({ currentObjectId, render }) => {
   await pageShown()
   try {

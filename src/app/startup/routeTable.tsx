@@ -21,7 +21,6 @@ const toJournal = { leadsTo: () => "/journal" } satisfies Route
 
 const note: Route = { ...noteRoute, screen: ObjectScreen }
 
-/** All pages of the application. */
 const places: RouteTable & Readonly<Record<keyof typeof placeNames, Route>> = {
   "/": toJournal,
   "/journal": { screen: TodayScreen },

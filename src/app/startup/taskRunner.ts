@@ -92,7 +92,7 @@ export const groupStartupSteps = (tasks: readonly StartupTask[]): readonly Start
   return groups
 }
 
-/** Calls all tasks of a group at once. Resolves with the answers of those that are waited for. */
+/** Calls all tasks of a group at once. Resolves with the results of those that are waited for. */
 const runStartupGroup = (
   group: readonly StartupTask[],
   runners: StartupTaskRunners,

@@ -39,7 +39,7 @@ interface PropertyRowProps {
   readonly noteTitle: string
 }
 
-/** A row for a property of another note that links to this one. */
+/** A row for a property of another note that links to the shown one. */
 const PropertyBacklinkRow = ({ link: { property }, first, noteTitle }: PropertyRowProps) => {
   const Icon = propertyIcon(property)
   return (

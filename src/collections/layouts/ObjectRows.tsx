@@ -48,7 +48,7 @@ export const OpenRightButton = ({ object, className }: OpenRightButtonProps) => 
 
 interface CardTitleProps {
   readonly object: ObjectRecord
-  /** Such a card has no `OpenRightButton`, for which others leave room. */
+  /** A read-only card has no `OpenRightButton`, for which other cards leave room. */
   readonly readOnly: boolean
 }
 

@@ -62,7 +62,7 @@ export const useRowSelection = ({ ids, hidden }: RowSelectionOptions): RowSelect
   }
 }
 
-/** The objects of all rows from the last selected one to this one. */
+/** The objects of all rows from the last selected row to the row with the key. */
 export const rangePick = (
   keys: readonly string[],
   idOf: (key: string) => string | undefined,

@@ -15,7 +15,7 @@ interface VirtualWindow {
   /** For the list's element. */
   readonly ref: RefCallback<HTMLElement>
   readonly items: readonly VirtualItem[]
-  /** The heights of the rows that are left out above and below. */
+  /** The heights of the rows above and below that aren't drawn. */
   readonly before: number
   readonly after: number
 }

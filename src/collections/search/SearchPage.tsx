@@ -227,7 +227,7 @@ export const SearchPage = () => {
       <div className="relative flex items-center">
         <Search aria-hidden className="pointer-events-none absolute start-3 size-4 opacity-60" />
         <input
-          // biome-ignore lint/a11y/noAutofocus: Whoever opens the page wants to search.
+          // biome-ignore lint/a11y/noAutofocus: People open the page to search.
           autoFocus
           type="text"
           aria-label={translate("searchPage.input")}

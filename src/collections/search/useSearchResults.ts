@@ -106,7 +106,7 @@ export const useSearchHits = (
       },
     )
     return () => {
-      // The request was overtaken. The next one has to ask for its notes, too.
+      // A newer request has begun, which also has to ask for the notes of this one.
       if (isWanted) for (const id of batch) ids.delete(id)
       isWanted = false
     }

@@ -54,7 +54,7 @@ export const mergeTags = async (
   return count
 }
 
-/** The tags that don't lie below another one of them. The others move along with these. */
+/** The tags that don't lie below another tag of the list. Tags below them move along. */
 const topmostOf = (ids: readonly string[]): string[] => {
   const { parent } = tagHierarchy(outlineStore.getState().objects)
   const isBelowOther = (id: string): boolean => {

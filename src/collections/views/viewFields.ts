@@ -82,7 +82,7 @@ interface FieldSort {
   )
 }
 
-/** What filters can ask about values that one chooses, and about words that one types. */
+/** What filters can ask about chosen values, and about typed words. */
 export const filterOps = {
   values: ["is", "not", "empty", "notEmpty"],
   words: ["contains", "empty", "notEmpty"],

@@ -44,7 +44,6 @@ export const readLocalAsset = async (id: string): Promise<File> => {
   return (await assetDirectory()).read(id)
 }
 
-/** The ids of all assets on this device. */
 export const localAssetIds = async (): Promise<string[]> =>
   (await (await assetDirectory()).list()).filter(isAssetId)
 

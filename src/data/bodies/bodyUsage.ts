@@ -13,8 +13,8 @@ import { storedJson } from "../prefs/localValues.ts"
 import { followedStreams } from "./bodyStream.ts"
 
 /**
- * `own`: the user has opened the note, and the application didn't only read it along. `lastUsed` in
- * seconds.
+ * `own` is 1 if the user has opened the note, and 0 if only the application has read it. `lastUsed`
+ * is in seconds.
  */
 type BodyUse = readonly [own: 0 | 1, lastUsed: number]
 

@@ -18,7 +18,7 @@ let lastSeen = 0
 
 /**
  * The notes with queued lines, and new notes, whose template may follow a moment later. Changes
- * that a restored server gets once more have no positive `tx_id`, and are left out.
+ * that a restored server gets once more have no positive `tx_id`, and are skipped.
  */
 const readWaiting = () =>
   syncDatabase.readTransaction(async tx => {

@@ -39,7 +39,7 @@ const editorPref = accountPref<EditorPrefs>(
 )
 
 interface EditorPrefsState extends EditorPrefs {
-  /** The objects whose property tables the user opened or closed, until the page is left. */
+  /** The objects whose property tables the user opened or closed, until the page is closed. */
   readonly toggled: ReadonlyMap<string, boolean>
 }
 

@@ -41,7 +41,7 @@ export interface SharedSetting<T> {
 
 interface Version<T> {
   readonly value: T
-  /** The version that this one was made from; null once this one is stored. */
+  /** The version before this change; null once the change is stored. */
   before: Version<T> | null
   isAsked: boolean
   hasFailed?: true

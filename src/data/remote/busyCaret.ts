@@ -8,7 +8,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 
 /**
  * After this time without typing the line is free. If the user goes on writing on another device,
- * this one shows the new text when they return, instead of overwriting it.
+ * this device shows the new text when they return, instead of overwriting it.
  */
 const restMs = 60_000
 

@@ -203,8 +203,7 @@ const showBody = (objectId: string, body: StoredBody): boolean => {
     const notes = treesFromRows(rows).get(objectId)
     if (notes) adoptSeededTree(objectId, notes)
   }
-  // Parts that were never written are left out until the database has rows for them, which then
-  // replace them.
+  // Parts that were never written stay as they are until the database has rows that replace them.
   const begun = new Set(rows.map(row => normalizePart(row.part)))
   const parts = loadedParts(objectId).filter(
     ({ part, tree }) => !tree.isUnwritten || begun.has(part),

@@ -36,8 +36,8 @@ export const followObjectsFrom = (change: number): void => {
 
 /**
  * Adds the redirects that are new in the database. When an object disappears, its page and tabs
- * look at once whether it was merged into another one. No redirect is removed, since the one from a
- * day's empty second note is only known to this page.
+ * look at once whether it was merged into another one. No redirect is removed: if a day had an
+ * empty second note, only this page knows the redirect from it.
  */
 const addRedirects = async (): Promise<void> => {
   const before = outlineStore.getState().redirects

@@ -96,7 +96,7 @@ export const refreshTables = async (tables: ReadonlySet<string>): Promise<void> 
 
 const letGo = (id: string, target: string): void => {
   removeMergedNote(id, target)
-  // Both notes were left out while the merge was waiting.
+  // Both notes were skipped while the merge was waiting.
   requestRefresh(["blocks"])
 }
 

@@ -169,8 +169,8 @@ export const isContinued = (
   if (!seen) return true
   const known = answeredContent(seen, shown.id)
   if (!seen.pending.has(shown.id) && JSON.stringify(known) === shown.content) return true
-  // The server's answer may arrive together with words that another user has added to it. This text
-  // then contains the one from here.
+  // The server's answer may arrive together with words that another user has added. The new text
+  // then contains the text from here.
   const textOf = ({ content }: BlockRow) => contentPlainText(JSON.parse(content))
   return isAnswered && continuesText(textOf(stored), textOf(shown), contentPlainText(known))
 }

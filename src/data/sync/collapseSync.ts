@@ -1,10 +1,10 @@
-import { collapseRowIdFor } from "#exchange/deterministicIds.ts"
-import { syncDatabase } from "./syncDatabase.ts"
-
 /**
  * Carries the folded blocks to other devices. Triggers queue every change, and this turns the queue
  * into user settings, one for each folded block.
  */
+import { collapseRowIdFor } from "#exchange/deterministicIds.ts"
+import { syncDatabase } from "./syncDatabase.ts"
+
 interface CollapseEntry {
   readonly seq: number
   readonly block_id: string

@@ -3,9 +3,9 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { type ReportTimer, reporter } from "#shared/lib/reporter.ts"
 import { percentOf } from "./syncStatusView.ts"
 
-/** The state of the overlay that covers the application while a device downloads its notes. */
 export type FirstSyncReason = "newDevice" | "otherUser" | "upgrade" | "resync" | "busy"
 
+/** The state of the overlay that covers the application while a device downloads its notes. */
 export interface FirstSyncState {
   readonly reason: FirstSyncReason | null
   /** In epoch milliseconds, like all times here. */

@@ -1,10 +1,8 @@
+/** Delays the next try of a failing upload, each time longer, and tells when the upload is stuck. */
 import { createStateStore } from "#model/store/stateStore.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isBrowserOnline, onBrowserNetwork } from "./browserOnline.ts"
 
-/**
- * Delays the next try of a failing upload, each time longer, and tells when the upload is stuck.
- */
 interface UploadBackoff {
   /** The `operationId` of the failing upload; null while none fails. */
   readonly key: string | null

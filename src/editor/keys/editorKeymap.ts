@@ -395,7 +395,6 @@ const outlineRules: readonly KeyRule[] = [
   { key: "Escape", do: selectBlock },
 ]
 
-/** The rules for blocks of this kind. */
 const rulesOfKind = ({ kind, cell }: KeyPress): readonly KeyRule[] => {
   if (kind === "table" && cell) return cellRules
   if (kind === "code") return codeKeyRules

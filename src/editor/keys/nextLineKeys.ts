@@ -8,7 +8,7 @@ import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { textEnd } from "../surface/editorText.ts"
 import { pressKey } from "../surface/typedKeys.ts"
 
-/** The editor's state right after such an Enter. */
+/** The editor's state right after an Enter that changed nothing. */
 let idleState: EditorState | null = null
 
 export const rememberIdleEnter = ({ state }: EditorView): void => {

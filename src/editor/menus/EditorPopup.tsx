@@ -29,7 +29,10 @@ interface EditorPopupProps extends ComponentProps<"div"> {
   readonly "aria-label": string
   /** The place in the window. */
   readonly style: CSSProperties
-  /** The one that has the focus. An editor without the focus stays active only while the popup has it. */
+  /**
+   * Whether the editor or the popup has the focus. An editor without the focus stays active only
+   * while the popup has it.
+   */
   readonly focus: "editor" | "popup"
   /** The presses after which the editor keeps the focus. */
   readonly keepFocus?: "always" | "exceptInputs"

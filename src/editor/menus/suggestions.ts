@@ -115,7 +115,7 @@ const completeWikiLink = ({ view, text }: Typed): boolean => {
   return true
 }
 
-// The lists. Each opens, or answers that the text doesn't ask for it.
+// The lists. Each function opens its list, or returns false if the text doesn't ask for it.
 
 type OpenList = (typed: Typed) => boolean
 

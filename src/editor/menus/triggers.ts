@@ -60,7 +60,7 @@ interface TriggerMatch {
   /** Whether the trigger was just typed and can open its list. */
   readonly active: boolean
   /**
-   * The length of the text from the trigger on that Enter has left unchanged. If that text is corrected,
+   * The length of the text from the trigger on that Enter didn't change. If that text is corrected,
    * the list opens again.
    */
   readonly ignoredLength?: number

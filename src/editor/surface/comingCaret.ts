@@ -244,7 +244,7 @@ const listen = (expected: Coming): void => {
   field.addEventListener("keydown", onKey)
   field.addEventListener("input", arrive)
   field.addEventListener("focus", arriveSoon)
-  // A press on another text takes the caret there. The typed letters still go to this one.
+  // A press on another text takes the caret there. The typed letters still go to the expected text.
   const endPresses = onOutsidePress(
     event => {
       if (coming === expected && isForText(event, expected)) return

@@ -66,7 +66,7 @@ const lastUser = (): string | undefined => (lastAccount.read() as AccountRecord 
 
 const newKey = (): string => textRecordPrefix + crypto.randomUUID()
 
-/** Stores words for the next page, if this one can't write them into their note. */
+/** Stores words for the next page, if this page can't write them into their note. */
 export const storeFirstWords = (text: string, hash = "", key = newKey()): void => {
   const words: FirstWords = { hash, at: Date.now(), text }
   const texts = text ? [{ kind: "firstWords", data: words } as const] : []

@@ -77,7 +77,7 @@ const FlyHint = ({ mode, change, isDeserted }: FlyHintProps) => {
 }
 
 interface GlobalCanvas3DProps extends GraphCanvasProps {
-  /** The layout of the flat graph that will replace this one. */
+  /** The layout of the flat graph that will replace the deep graph. */
   readonly flattenTo: FlatLayout | null
   readonly onFlattened: (layout: FlatLayout) => void
   readonly flying: boolean
@@ -109,7 +109,7 @@ const GlobalCanvas3D = (props: GlobalCanvas3DProps) => {
     { isDeep: true, hint: <FlyHint {...hint} isDeserted={isDeserted} /> },
   )
   useEffect(() => {
-    // A flat graph may work even if this one doesn't.
+    // A flat graph may work even if the deep graph doesn't.
     if (hasFailed && flattenTo) latest.current.onFlattened(flattenTo)
     else scene?.flatten(flattenTo)
   }, [scene, hasFailed, flattenTo, snapshot])

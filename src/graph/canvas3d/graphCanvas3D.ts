@@ -141,7 +141,10 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
     if (this.swing) this.swing.angle = 0
   }
 
-  /** Makes the graph flat, so that a flat one can replace it. Without a layout it gets deep again. */
+  /**
+   * Flattens the graph, so that a flat graph can replace it. Without a layout the graph gets deep
+   * again.
+   */
   flatten(layout: FlatLayout | null): void {
     const { camera, graph } = this
     const { nodes } = graph

@@ -80,7 +80,7 @@ export abstract class GraphScene implements GraphCanvas {
   protected readonly graph: SceneGraph
   protected readonly client: LayoutClient
   protected readonly slot: HandoffSlot | undefined
-  /** The state of the graph before this one, until the first notes are here. */
+  /** The state of the graph that this graph replaces, until the first notes are here. */
   protected arrival: GraphHandoff | null
   protected data: SceneData | null = null
   protected morph: Morph | null = null
@@ -354,7 +354,7 @@ export abstract class GraphScene implements GraphCanvas {
     if (isNews) hooks.onSelect(next.selected?.id ?? null)
   }
 
-  /** The notes that have their titles, and the one around which everything else is dimmed. */
+  /** The notes that have their titles, and the note around which everything else is dimmed. */
   protected lookedAt() {
     const { anchor, selected } = this.selection.state
     const emphasised = this.input.dragged ?? this.highlight ?? this.selection.node
@@ -411,7 +411,9 @@ export abstract class GraphScene implements GraphCanvas {
   /** Moves everything one step on and draws it. Returns whether anything is still moving. */
   protected abstract draw(time: FrameTime): boolean
 
-  /** Moves the nodes between two layouts, if they are on such a way. Returns whether they are. */
+  /**
+   * Moves the nodes on, if they are on their way between two layouts. Returns whether they were.
+   */
   protected tween({ now, isCalm }: FrameTime): boolean {
     const { morph, graph, input } = this
     if (!morph) return false

@@ -63,7 +63,9 @@ export const fitView = (
   return { cx: (left + right) / 2, cy: (top + bottom) / 2, scale: Math.max(smallest, fit) }
 }
 
-/** The shape to show now, depending on the one that the user wants and the one on the screen. */
+/**
+ * The shape to show now, depending on the shape that the user wants and the shape on the screen.
+ */
 export const resolveShownShape = (
   wanted: GraphShape,
   shown: GraphShape,

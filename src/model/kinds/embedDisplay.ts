@@ -3,7 +3,7 @@ import type { InlineContent } from "../content/inlineContent.ts"
 import { clampFrameHeight } from "../links/mediaFiles.ts"
 import { labelProperties } from "../objects/classRegistry.ts"
 
-/** The note that an embed block shows. It is the one to which the content links. */
+/** The note that an embed block shows, to which its content links. */
 export const embeddedObjectId = (content: InlineContent): string | undefined =>
   content.find(node => node.type === "wikiLink")?.attrs.id || undefined
 

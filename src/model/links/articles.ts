@@ -41,7 +41,7 @@ const articleCategoryBySlug: ReadonlyMap<string, string> = new Map(
 
 const trimmed = (value: unknown): string => textOf(value).trim()
 
-/** The properties of an article object; what the service left out sets nothing. */
+/** The properties of an article object. Values that the service didn't send aren't set. */
 export const articleProperties = (metadata: ArticleMetadata): ObjectProperties => {
   const quality = articleQualityProperty.options[Number(metadata.qualityScore) - 1]
   const slug =

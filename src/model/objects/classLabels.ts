@@ -235,8 +235,8 @@ export const labelSet = (language = currentLanguage()): GroupLabels => {
 // Which names of note types are free: each may be used once, whatever its letter case
 
 /**
- * Whether a type has the name. Built-in types count with their stored name and
- * with the one that people see.
+ * Whether a type has the name. Built-in types count with their stored name and with the name that
+ * people see.
  */
 export const isTypeNameTaken = (name: string, exceptId?: string): boolean =>
   [...builtinClassIds, ...customClassIds()].some(

@@ -1,7 +1,7 @@
 /**
- * Answers to questions about all objects: which ones are tasks, link to a note or were written
- * on a day. They are kept up to date from the objects that changed, since a note changes every
- * few moments while one writes.
+ * Answers to questions about all objects: which ones are tasks, link to a note or were written on a
+ * day. They are kept up to date from the objects that changed, since a note changes every few
+ * moments while the user writes.
  */
 import { diffMaps, type MapEditor, PersistentMap } from "#shared/lib/persistentMap.ts"
 import { isLive, type ObjectRecord } from "./objectRecord.ts"

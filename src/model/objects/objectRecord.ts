@@ -29,7 +29,7 @@ interface SystemProperties {
   /** The key of a period object, such as `w2609`. */
   readonly period?: string
   readonly templateFor?: string
-  /** Another object that this one may be merged with. */
+  /** Another object with which this object may be merged. */
   readonly mergeCandidate?: string
   /** Last known titles of linked objects that are gone. */
   readonly missingLinks?: Readonly<Record<string, string>>

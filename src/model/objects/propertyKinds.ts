@@ -64,7 +64,7 @@ interface PropertyKindInfo {
   readonly sortDesc: boolean
   /** What is compared, by which menus name the directions: "newest first", "A to Z". */
   readonly order: "numbers" | "days" | "letters"
-  /** Whether views filter by values that one chooses or by words that one types. */
+  /** Whether views filter by chosen values or by typed words. */
   readonly filter: false | "values" | "words"
   readonly group: boolean
   readonly board: boolean

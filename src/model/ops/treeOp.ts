@@ -29,7 +29,10 @@ export interface TreeOpArguments {
     blocks: readonly BlockSpec[]
     place?: "replaceEmpty" | "before" | "after"
     scope?: string | null
-    /** Puts the caret where one writes on: at the end of the last block, or in an empty line below it. */
+    /**
+     * Puts the caret where the user writes on: at the end of the last block, or in an empty line
+     * below it.
+     */
     writeOn?: boolean
   }
   insertTemplate: { id: string; blocks: readonly BlockSpec[] }

@@ -278,7 +278,7 @@ const edit = (tree: BlockTree, op: TreeOp, scope: string | null, now: number) =>
   return { hint, change: draft.finish() }
 }
 
-/** Runs one random edit, checks what it did, and answers with the change, if there was one. */
+/** Runs one random edit, checks its effect, and returns the change, if there was one. */
 const tryEdit = (tree: BlockTree, now: number): TreeChange | null => {
   const choices = argumentsOf(tree)
   const type = pick(Object.keys(choices) as TreeOpType[])

@@ -110,7 +110,7 @@ test("no letter of who writes becomes a command, and none of who has left the wr
   }
 })
 
-/** The line where one goes on writing when the popup closes. */
+/** The line where the user goes on writing when the popup closes. */
 const lineUnder = (before: BeforePopup | null): string | undefined =>
   before?.caret?.editing?.id ?? (before ? lineUnder(before.under) : undefined)
 

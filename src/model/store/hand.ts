@@ -81,7 +81,7 @@ export interface HandKey {
   readonly isCombination: boolean
   /** The key completes a command of two keys. */
   readonly endsSequence: boolean
-  /** The key selects the next line, which one often does several times in a row. */
+  /** The key selects the next line, which users often do several times in a row. */
   readonly isStep: boolean
 }
 
@@ -89,7 +89,7 @@ type HandEvent =
   | HandKey
   | {
       readonly type: "press"
-      /** A "cell" looks as if one could write in it. A "popup" leaves the caret where it is. */
+      /** A "cell" looks like a text field. A "popup" leaves the caret where it is. */
       readonly on: "text" | "cell" | "popup" | "control"
       readonly pressed: Hand["pressed"]
     }
@@ -214,7 +214,8 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
       // Enter keeps the place, since it leads back there as a letter does.
       const place = key === "Enter" && on === "lines" ? hand.place : null
       const now = { ...hand, last: null, onLines: [], pressed: null, place }
-      // Tab only passes through fields. In an outline it indents a line in which one writes anyway.
+      // Tab only passes through fields. In an outline it indents the line in which the user writes
+      // anyway.
       if (on === "text" && key === "Tab") return now
       if (on === "text") return { ...now, does: isCombination ? "choosing" : "writing" }
       if (isCombination) return now

@@ -257,7 +257,7 @@ export const withoutStepsOf = (state: Stacks, objectId: string): Stacks => {
 export const stackOf = (state: Stacks, direction: HistoryDirection): readonly HistoryEntry[] =>
   direction === "undo" ? state.undoStack : state.redoStack
 
-/** Whether the step has nothing left to change. */
+/** Whether an outline that the step has changed isn't there any more. */
 export const isGone = (
   { trees }: Pick<OutlineState, "trees">,
   { objectChange, isLost, changes }: HistoryEntry,

@@ -22,7 +22,7 @@ export type Restored =
       readonly objectId: string
       readonly part: ObjectPart
     }
-  /** The caret, in a block outside the one that its pane is zoomed into. */
+  /** The caret, in a block outside of the block that its pane is zoomed into. */
   | { readonly kind: "outsideZoom"; readonly pane: string; readonly caret: CaretSnapshot }
   /** Selected blocks. A caret needs no such help, since the editor scrolls to it. */
   | { readonly kind: "selected"; readonly pane: string; readonly id: string }

@@ -116,8 +116,8 @@ export interface OutlineChange {
 export type HistoryDirection = "undo" | "redo"
 
 /**
- * What a step has changed beyond outlines, such as the status of tasks, or which notes are in the trash.
- * Both states are plain data.
+ * The data beyond outlines that a step has changed, such as the status of tasks, or which notes are
+ * in the trash. Both states are plain data.
  */
 export interface ObjectChange<State = unknown> {
   readonly kind: ChangeKind<State>
@@ -125,17 +125,19 @@ export interface ObjectChange<State = unknown> {
   readonly after: State
 }
 
-/** One for all changes of the same kind. Throws when the change can only be made later. */
+/**
+ * Says how changes of one kind are undone and redone. `move` throws if that is only possible later.
+ */
 export interface ChangeKind<State> {
   move(from: State, to: State): StepAnswer<State> | Promise<StepAnswer<State>>
 }
 
-/** What became of a step that was to be undone or redone. */
+/** The result of undoing or redoing a step. */
 export type StepAnswer<State = unknown> =
   | "done"
-  /** The step was taken, between other states than those that it knew. */
+  /** The step was taken, but between these states and not between its own. */
   | { readonly from: State; readonly to: State }
-  /** What the step had changed has been changed again since. */
+  /** The data was changed again after the step. */
   | "noLongerFits"
   /** The step may work later. It now needs a connection, or files that are still being saved. */
   | { readonly notNow: unknown }

@@ -275,7 +275,7 @@ export const endLoading = (): void =>
     ...(saveState === "loading" && (savingWhileLoading ?? saved)),
   }))
 
-// Edits. All of them refuse without a word while a merge swaps data.
+// Edits, which do nothing while a merge swaps data
 
 /** A pane, or the outline of an object whether it is shown or not. The default is the current pane. */
 export type DispatchTarget = string | { readonly objectId: string; readonly part?: ObjectPart }
@@ -365,7 +365,9 @@ export const dispatchAndSelect = (op: TreeOp, target?: DispatchTarget): OpResult
     target,
   )
 
-/** Runs one edit on several parts of an object, as one step. Parts that aren't loaded are left out. */
+/**
+ * Runs one edit on several parts of an object, as one step. Parts that aren't loaded are skipped.
+ */
 export const dispatchAllParts = (
   objectId: string,
   op: TreeOp,

@@ -79,7 +79,10 @@ const placeAfter = (
   return { ...place, ...(newCell && { cell: newCell }), caret: offsetAfter(change, caret, side) }
 }
 
-/** After another device has deleted the line, one writes on above it, as after a key that deletes lines. */
+/**
+ * After another device has deleted the line, the user writes on above it, as after a key that
+ * deletes lines.
+ */
 const besideDeleted = (
   place: EditingState,
   state: OutlineState,
@@ -102,7 +105,7 @@ const besideDeleted = (
 // The editor says itself how typed text moves places.
 outlineStore.subscribe((state, previous, source) => {
   if (source === "editor" || state.trees === previous.trees) return
-  // One writes on behind the words of others.
+  // The user writes on behind the words of others.
   const side = source === "database" ? 1 : -1
   movePlaces(place => {
     const before = findBlock(previous.trees, place.id)?.block

@@ -1,7 +1,6 @@
 /**
- * Undo and redo. A step, whether it changes outlines or more, answers what
- * became of it, and this file decides what comes next. Every press takes a step or says why
- * not, and says nothing twice.
+ * Undo and redo. Every press takes a step of the history or says why it can't, and never says the
+ * same thing twice.
  */
 import { AppError } from "../errors/appError.ts"
 import type { MessageKey } from "../i18n/messages.ts"
@@ -59,14 +58,14 @@ interface Press {
   readonly direction: HistoryDirection
   readonly by: Presser
   readonly only?: HistoryEntry
-  /** What the user was told at the press before, if that was refused. */
+  /** The refusal of the press before, if there was one. */
   readonly after?: Refusal | null
 }
 
 interface Refusal {
   readonly objectId: string
   readonly why: HistoryFailure["why"]
-  /** The step below the one that was refused. */
+  /** The step below the refused one. */
   readonly below: HistoryEntry | undefined
 }
 
@@ -206,7 +205,7 @@ const withStates = (
 
 /** Drops a step that no longer fits and says so once. The next press takes the step below it. */
 const dropUnfit = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean => {
-  // The steps that wait lie above this one, and it may fit once they are undone.
+  // The waiting steps lie above this step, which may fit once they are undone.
   if (waiting.size && !entry.objectChange)
     return takeNext(pressed, new Map(waiting).set(entry, null))
   const { direction, only, after } = pressed

@@ -76,7 +76,7 @@ const oneOf = <Value extends string>(values: readonly Value[], value: unknown): 
 const isProperty = (field: unknown): field is PropertyField =>
   typeof field === "string" && field.startsWith("p:")
 
-// Invalid entries are left out, so that one of them doesn't cost the others.
+// Invalid entries are skipped, so that one of them doesn't cost the others.
 
 export const parseFilter = (raw: unknown): ViewFilter | null => {
   if (!isRecord(raw)) return null

@@ -7,7 +7,9 @@ import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 
 interface NameConflictsProps {
   readonly conflicts: readonly TitleConflict[]
-  /** The object that should get the name. The user may merge it with the one that has it. */
+  /**
+   * The object that should get the name. The user may merge it with the object that has the name.
+   */
   readonly sourceId?: string
   /** Merges the other object into this one, instead of this one into the other. */
   readonly keepSelf?: boolean

@@ -12,7 +12,7 @@ import { noteBannerClass } from "#shared/controls/InlineAlert.tsx"
 /** The number in a title such as "Idea (2)", which the note only has because "Idea" was taken. */
 const trailingNumber = /\s*[(（]\d+[)）]\s*$/
 
-/** The note of which this one seems to be a copy. */
+/** The note of which the object seems to be a copy. */
 const mergeCandidateOf = (
   object: ObjectRecord,
   objects: ReadonlyMap<string, ObjectRecord>,

@@ -72,7 +72,7 @@ interface TypeChoiceProps extends Omit<ReturnType<typeof choicesFor>, "title"> {
 }
 
 const TypeChoice = ({ direct, others, choices, current, labelOf, pick }: TypeChoiceProps) => (
-  // biome-ignore lint/a11y/noStaticElementInteractions: Whoever chooses by mouse goes on in the title, where Enter makes the note.
+  // biome-ignore lint/a11y/noStaticElementInteractions: After a press on a type the user goes on in the title, where Enter makes the note.
   <div className="flex flex-wrap items-center gap-1.5" onMouseDown={keepFocus}>
     <p className="w-full text-xs text-muted-foreground">{translate("appSidebar.newNoteAs")}</p>
     <SegmentedControl

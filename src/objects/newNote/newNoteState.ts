@@ -4,7 +4,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 
 interface NewNotePopoverState {
   readonly open: boolean
-  /** How many such rows are on the page. */
+  /** How many rows for a new note are on the page. */
   readonly mounted: number
 }
 
@@ -17,7 +17,7 @@ const { getState, setState } = newNotePopoverState
 
 export const setNewNoteOpen = (open: boolean): void => setState({ open })
 
-/** False if no such row is visible. */
+/** False if no row for a new note is visible. */
 export const openNewNote = (): boolean => {
   const { on, side } = zenStore.getState()
   if (getState().mounted === 0 || (on && side === "main")) return false

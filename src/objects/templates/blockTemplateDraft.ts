@@ -30,7 +30,7 @@ export const draftBlockTemplate = (
   ids: readonly string[],
   fallbackName: string,
 ): BlockTemplateDraft => {
-  // A single tab is left out, since it can't exist without the block that holds the tabs.
+  // A single tab is skipped, since it can't exist without the block that holds the tabs.
   const kept = topLevelBlocks(
     tree,
     ids.filter(id => tree.blocks.has(id) && tree.blocks.get(id)!.kind !== "tab"),

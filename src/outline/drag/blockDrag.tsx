@@ -28,7 +28,7 @@ const markUnder = (element: Element | null, isRefused = false): void => {
   under = element
 }
 
-/** `element` is the one that was pressed. */
+/** `element` is the pressed element. */
 export const beginBlockDrag = (element: Element, pane: string, ids: readonly string[]): void => {
   dragStore.setState({ ...noDrag, pane, ids })
   createDragGhost(element, ids)

@@ -216,8 +216,8 @@ const embeddedNote = ({ block }: BlockMenuContext) => {
 }
 
 /**
- * Whether the blocks are, or contain, the one that the pane is zoomed into. These can't be moved or
- * deleted here.
+ * Whether the pane is zoomed into one of the blocks or into a block below them. They can't be moved
+ * or deleted then.
  */
 const staysInZoom = ({ view: { scope, tree }, ids }: BlockMenuContext): boolean =>
   scope !== null && ids.every(id => id === scope || isAncestor(tree, id, scope))

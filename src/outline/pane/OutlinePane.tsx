@@ -91,7 +91,7 @@ export const OutlineView = ({
   )
 }
 
-/** The component that showed each pane last. Only that one may remove the pane. */
+/** The component that showed each pane last. Only this component may remove the pane. */
 const owners = new Map<string, object>()
 
 /** An outline with its own pane, which exists while the component is mounted. */

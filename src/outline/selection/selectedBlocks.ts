@@ -30,7 +30,7 @@ export const selectedBlocks = (): SelectedBlocks | null => {
   return { pane, ids, anchor: selection.anchor, head: selection.head }
 }
 
-/** The blocks that an action on this one changes: all selected blocks if it is one of them. */
+/** The blocks that an action on this block changes: all selected blocks if it is one of them. */
 export const affectedBlocks = (pane: string, id: string): readonly string[] => {
   const { selection, selected, selectedList } = outlineStore.getState()
   return selection?.pane === pane && selected.has(id) ? selectedList : [id]

@@ -102,7 +102,7 @@ export const toThemeFile = ({ name, scheme, colors, fonts, radius, edited }: Rea
   edited,
 })
 
-/** The CSS of a theme. Values that aren't colours are left out. */
+/** The CSS of a theme. Values that aren't colours are skipped. */
 export const userThemeCss = (theme: UserTheme): string => {
   const lines = [
     ...colorTokenNames.flatMap(name => {

@@ -19,7 +19,7 @@ const sizes = {
 export interface ButtonProps extends ComponentProps<"button"> {
   look?: keyof typeof looks
   size?: keyof typeof sizes
-  /** Gives the look to the one child, a link for example. */
+  /** Gives the look to the button's only child, for example a link. */
   asChild?: boolean
 }
 

@@ -120,7 +120,7 @@ export const CommandEmpty = ({
     className={classNames("px-2.5 py-6 text-center text-muted-foreground", className)}
     {...props}
   >
-    {/* A list must have options. This one tells people who can't see the list why there is nothing to choose. */}
+    {/* A list must have an option. Screen readers read in it why there is nothing to choose. */}
     <div role="option" aria-disabled aria-selected={false} tabIndex={-1}>
       {children}
     </div>

@@ -39,7 +39,6 @@ const looks: Partial<ClassNames> = {
 const Chevron: NonNullable<DayPickerProps["components"]>["Chevron"] = ({ orientation }) =>
   orientation === "left" ? <ChevronLeft aria-hidden /> : <ChevronRight aria-hidden />
 
-/** What all calendars have in common. */
 const useCalendarProps = () => {
   const language = useLanguage()
   const today = useToday()

@@ -19,7 +19,7 @@ export const dialogSurface =
 
 const places = {
   center: "dialog-center rounded-xl",
-  /** Near the top, where its size may change while one types. */
+  /** Near the top, where its size may change while the user types. */
   top: "dialog-top rounded-2xl",
 } as const
 
@@ -32,7 +32,7 @@ export const stayForNotices = (event: Event): void => {
 }
 
 interface DialogContentProps extends Omit<ComponentProps<typeof Radix.Content>, "title"> {
-  /** Left out by dialogs that draw a `DialogTitle` themselves. */
+  /** Dialogs without it draw a `DialogTitle` themselves. */
   title?: ReactNode
   description?: ReactNode
   /** Title and description are for screen readers only. */
@@ -43,7 +43,6 @@ interface DialogContentProps extends Omit<ComponentProps<typeof Radix.Content>, 
   actions?: ReactNode
 }
 
-/** The button that closes the dialog, in its corner. */
 export const DialogCloseButton = () => (
   <Radix.Close asChild>
     <IconButton

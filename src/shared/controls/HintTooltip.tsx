@@ -13,8 +13,8 @@ export const TooltipProvider = ({ delay, children }: { delay: number; children: 
 )
 
 /**
- * Closes the hint before the Escape key reaches anything else. Radix would use the key up for the hint,
- * and one would have to press it twice to close a dialog.
+ * Closes the hint before the Escape key reaches anything else. Radix would use the key up for the
+ * hint, and the user would have to press it twice to close a dialog.
  */
 const useHintState = () => {
   const [isOpen, setOpen] = useState(false)

@@ -157,7 +157,7 @@ export const MenuLabel = ({ className, ...props }: ComponentProps<typeof Dropdow
   <DropdownMenu.Label className={classNames("menu-caption", className)} {...props} />
 )
 
-/** When everything between two separators is left out, only the first one shows. */
+/** If there is nothing between two separators, only the first one shows. */
 export const MenuSeparator = () => (
   <DropdownMenu.Separator className="mx-[9px] my-[5px] h-px bg-border [[role=separator]+&]:hidden" />
 )

@@ -47,7 +47,7 @@ export const SegmentedControl = <Value extends string>({
     aria-label={label}
     value={value}
     onValueChange={next => {
-      // Radix answers an empty text for a click on the chosen segment, which must stay chosen.
+      // Radix reports an empty text for a click on the chosen segment, which must stay chosen.
       if (next && next !== value) onChange(next as Value)
     }}
     className={classNames("inline-flex items-center rounded-md bg-muted p-0.5", className)}

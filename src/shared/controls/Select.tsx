@@ -13,7 +13,7 @@ interface SelectOption<Value extends string> {
 }
 
 interface SelectProps<Value extends string> {
-  /** Its name for screen readers; left out where a label points at `id`. */
+  /** Its name for screen readers. Not needed if a label points at `id`. */
   label?: string
   id?: string
   value: Value | null
@@ -63,7 +63,7 @@ export const Select = <Value extends string>({
   <Radix.Root
     value={value === null ? "" : toRadix(value)}
     onValueChange={next => {
-      // When the form around it is reset, Radix answers an empty text.
+      // When the form around it is reset, Radix reports an empty text.
       if (next) onChange(fromRadix(next) as Value)
     }}
     disabled={disabled}

@@ -93,7 +93,10 @@ export const useFocusReturn = (own?: (event: Event) => void, toButton = true) =>
     // Another line may be selected by now, or the same one was drawn anew.
     if (!isFocusTaken()) line?.focus({ preventScroll: true })
   }
-  /** Radix only does it in a later task, and letters that are typed before that would be lost. */
+  /**
+   * Radix gives the focus back only in a later task, and letters that are typed before that would
+   * be lost.
+   */
   const giveBackAtOnce = (): void => {
     given.current = new Event("popupgone", { cancelable: true })
     giveBack(given.current)

@@ -1,6 +1,6 @@
 import { attributeSelector, pageScrollers } from "./domAttributes.ts"
 
-/** Elements that take presses themselves, or look as if one could write in them. */
+/** Elements that take presses themselves, or look like text fields. */
 const controls = [
   "a, button, input, textarea, select, label, summary, img, svg, video, audio, canvas, iframe, nav:not([data-zoom-bar]), td",
   attributeSelector("blockText"),

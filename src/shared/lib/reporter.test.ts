@@ -1,7 +1,6 @@
 import { expect, test } from "vitest"
 import { createReporter, logText, type Reporter, reportText } from "./reporter.ts"
 
-/** A client that records what it gets. */
 const recordingClient = () => {
   const calls: string[] = []
   const record =

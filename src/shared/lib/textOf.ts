@@ -7,6 +7,6 @@ export const choiceOf = <Choice>(
   value: unknown,
 ): Choice => choices.find(choice => choice === value) ?? choices[0]
 
-/** All texts of a list from storage or from outside. Other entries are left out. */
+/** All texts of a list from storage or from outside. Other entries are skipped. */
 export const textsIn = (list: unknown): string[] =>
   Array.isArray(list) ? list.filter(value => typeof value === "string") : []

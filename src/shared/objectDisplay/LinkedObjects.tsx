@@ -60,7 +60,7 @@ interface LinkedObjectsProps {
   readonly property: Pick<PropertyDefinition, "id">
   /** Shows titles as plain text, without links. */
   readonly plain?: boolean
-  /** Draws objects that are in the trash or unknown. Without it they are left out. */
+  /** Draws objects that are in the trash or unknown. Without it these objects aren't shown. */
   readonly goneTitle?: (id: string) => ReactNode
 }
 

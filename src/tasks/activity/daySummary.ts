@@ -71,8 +71,8 @@ const doneItemTime = ({ task, entry }: DoneItem): string => {
 }
 
 /**
- * Joins closed tasks and logged occurrences, the earliest first. Occurrences of deleted tasks are left
- * out. The last occurrence of a series also closes the task, and counts only once.
+ * Joins closed tasks and logged occurrences, the earliest first. Occurrences of deleted tasks are
+ * skipped. The last occurrence of a series also closes the task, and counts only once.
  */
 const mergeDoneItems = (
   items: readonly DoneItem[],

@@ -1,4 +1,4 @@
-/** Chooses how a task repeats: not at all, by one of the usual rules, or by a rule of one's own. */
+/** Chooses how a task repeats: not at all, by one of the usual rules, or by the user's own rule. */
 import { Check, ChevronLeft, ChevronRight } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { lastDay } from "#model/dates/dateValue.ts"

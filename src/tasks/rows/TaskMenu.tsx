@@ -65,7 +65,6 @@ interface QuickDatesProps {
   readonly today: string
 }
 
-/** The menu items for a date. */
 const TaskDateQuickMenu = ({ task, propertyId, today }: QuickDatesProps) => {
   const current = parseDateValue(task.properties[propertyId])
   const set = (day: string | null) => () =>
@@ -147,7 +146,6 @@ const QuadrantItems = ({ task }: { readonly task: ObjectRecord }) => {
 
 interface SubProps {
   readonly label: string
-  /** The current value. */
   readonly value: string | null
   readonly children: ReactNode
 }

@@ -118,7 +118,7 @@ const useGraphWalk = (isGraph: boolean): void => {
   }, [isGraph, mainId, isLost])
 }
 
-/** Shows a view of the note in the main area, or of the one that the graph has moved to. */
+/** Shows a view of the note in the main area, or of the note in the middle of the graph. */
 export const PanelVisualization = ({ mode }: { readonly mode: PanelTool }) => {
   const { visible, path, id } = usePanelNoteTarget()
   const note = useObject(id)

@@ -16,7 +16,7 @@ interface AwaitedModule {
 
 interface HeldKeysProps {
   readonly module: AwaitedModule
-  /** Draws the loaded component, which takes the focus, in place of this one. */
+  /** Draws the loaded component, which takes the focus, in place of the hidden field. */
   readonly show: () => void
   /** A dialog remembers where the focus was, and gives it back when it closes. */
   readonly isDialog?: boolean

@@ -40,7 +40,7 @@ export const settingsDialogStore = createStateStore<SettingsDialogState>({
   naming: false,
 })
 
-/** Without a section, the dialog opens at the one that was shown last. */
+/** Without a section, the dialog opens at the section that was shown last. */
 export const openSettingsDialog = (
   section?: SettingsSection,
   classId: string | null = null,

@@ -23,7 +23,6 @@ export const journalDayHref = (day: string, today: string, dailyNoteId?: string 
   return dailyNoteId ? objectPath(dailyNoteId) : `/journal/${day}`
 }
 
-/** The day of a daily note. */
 export const dailyNoteDay = (object: ObjectRecord | null | undefined): string | null => {
   const date = object?.objectClassId === classIds.dailyNote && object.properties.date
   // Stored properties may hold anything, and a calendar needs a real day.
@@ -68,8 +67,8 @@ export const journalNotes = ({
 const periodTitle = /^(?:[wMQ]\d{4}|\d{4})$/
 
 /**
- * The period that a note belongs to. In earlier versions such notes were ordinary ones with
- * the period as their title.
+ * The period that a note belongs to. In earlier versions the notes of periods were ordinary notes
+ * with the period as their title.
  */
 const periodOfNote = (object: ObjectRecord | undefined): string | null => {
   if (!object || !isLive(object)) return null

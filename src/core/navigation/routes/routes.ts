@@ -155,7 +155,6 @@ export const legacyObjectsSearch = (search: RouteSearch): NotesSearch => {
 
 // The journal
 
-/** The day in the path, or null. */
 export const dayOfJournalPath = (path: string): string | null =>
   journalDayRoute.exec(path)?.[1] ?? null
 

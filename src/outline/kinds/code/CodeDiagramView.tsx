@@ -94,7 +94,7 @@ const SvgFrame = ({ svg, width = svgDisplayWidth(svg) ?? undefined }: SvgFramePr
     className="svg-frame"
     data-sized={width === undefined ? undefined : ""}
     style={{ width }}
-    // biome-ignore lint/security/noDangerouslySetInnerHtml: Whoever has drawn it has also cleaned it.
+    // biome-ignore lint/security/noDangerouslySetInnerHtml: The drawing was sanitised when it was made.
     dangerouslySetInnerHTML={{ __html: svg }}
   />
 )

@@ -12,7 +12,7 @@ const longestSide = 1200
  */
 const mostCharacters = 400_000
 const mostTogether = 4_000_000
-/** Larger photos are left out, as drawing them would block the page for too long. */
+/** Larger photos are skipped, as drawing them would block the page for too long. */
 const mostPixels = 4_000_000
 
 const draw = (picture: HTMLImageElement): string | null => {
