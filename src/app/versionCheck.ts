@@ -110,7 +110,7 @@ const settledMs = 30_000
  * the browser is closed first, and then keeps the files of all builds. So if this is the only page
  * and it has the newest build, it activates the worker.
  */
-const letOwnCopyIn = async (): Promise<void> => {
+const activateNewestWorker = async (): Promise<void> => {
   const newest = parseVersionRecord(await fetchLatest().catch(() => null))
   if (newest?.build !== clientBuild || (await probeOpenPeers()).otherTabs !== 0) return
   await updateServiceWorkerNow()
@@ -134,5 +134,5 @@ export const startVersionCheck = (): void => {
   }
   document.addEventListener("visibilitychange", () => checkWhenVisible(false))
   setInterval(checkWhenVisible, checkEveryMs, true)
-  setTimeout(letOwnCopyIn, settledMs)
+  setTimeout(activateNewestWorker, settledMs)
 }

@@ -14,7 +14,7 @@ import {
   plainNameKeysOf,
 } from "#model/titles/objectNames.ts"
 import { straightQuotes, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
-import { titleParentChange } from "#model/titles/titlePaths.ts"
+import { rankByParentPath } from "#model/titles/titlePaths.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 import { classifyNewTitle, createMenuClasses } from "./newTitleClasses.ts"
 import { type SuggestItem, type SuggestItemOf, suggestMenuState } from "./suggestState.ts"
@@ -95,7 +95,7 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
   const key = titleKey(query)
   const text = straightQuotes(key)
   const plainText = withoutAccents(text)
-  const parentRank = titleParentChange(query)
+  const parentRank = rankByParentPath(query)
   let isTaken = false
   const matches: { item: SuggestItemOf<"object">; order: Order }[] = []
   for (const object of liveNotes(objects).values()) {

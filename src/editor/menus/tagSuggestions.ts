@@ -7,7 +7,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { taggedObjects } from "#model/objects/propertyLinks.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { compareTitlesZh, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
-import { titleParentChange } from "#model/titles/titlePaths.ts"
+import { rankByParentPath } from "#model/titles/titlePaths.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
 import {
@@ -68,7 +68,7 @@ export const suggestTags = (
   const { path, typed } = readTagPath(query.trim(), tags)
   const newKey = titleKey(path)
   const typedKey = newKey && titleKey(typed)
-  const parentRank = titleParentChange(typed)
+  const parentRank = rankByParentPath(typed)
   const recentRanks = new Map(recentIds.map((id, index) => [id, index]))
 
   const plainKey = withoutAccents(typedKey)

@@ -3,7 +3,7 @@ import { classIds } from "../objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { straightKey, straightQuotes, titleKey, withoutAccents } from "./titleKeys.ts"
-import { titleParentChange } from "./titlePaths.ts"
+import { rankByParentPath } from "./titlePaths.ts"
 
 /** Names of tags are compared only among tags: a tag may be called like a note. */
 export const isTag = (object: Pick<ObjectRecord, "objectClassId">): boolean =>
@@ -122,7 +122,7 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
     const rank = matchRank(hasQuotes ? straightQuotes(key) : key, plainQuery, plainWords)
     return rank === null ? null : rank + 4
   }
-  const parentRank = titleParentChange(query)
+  const parentRank = rankByParentPath(query)
   const matches: { found: RankedObject<T>; order: number }[] = []
   for (const object of objects) {
     const keys = nameKeysOf(object)

@@ -126,10 +126,10 @@ const typedParent = (typed: string): string => {
 }
 
 /**
- * Ranks titles against a typed text: 0 when the text names no parent path or the title lies under the
- * named one, else 1.
+ * Ranks titles by the parent path in a typed text: 0 if the title lies under that path or the text
+ * has none, else 1.
  */
-export const titleParentChange = (typed: string): ((title: string) => 0 | 1) => {
+export const rankByParentPath = (typed: string): ((title: string) => 0 | 1) => {
   const parent = typedParent(typed)
   if (isBlank(parent)) return () => 0
   const parentKey = titlePathKey(parent)

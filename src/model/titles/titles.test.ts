@@ -7,9 +7,9 @@ import { parseAliases, splitTitlePath, titleKey, uniqueTitle } from "./titleKeys
 import {
   dimTitlePrefix,
   joinTitlePath,
+  rankByParentPath,
   splitTitleParent,
   splitTitleSegments,
-  titleParentChange,
   titlePathSteps,
 } from "./titlePaths.ts"
 import { buildTitleTree, renamedDescendants, titleAncestors } from "./titleTree.ts"
@@ -144,11 +144,11 @@ test("a renamed parent takes its descendants along", () => {
 
 test("typed text ranks titles", () => {
   expect([
-    titleParentChange("travel/ja")("Travel/Japan"),
-    titleParentChange("Travel/ ")("Travel/Japan"),
-    titleParentChange("Travel/ja")("Food/Japan"),
-    titleParentChange("Travel/ja")("Japan"),
-    titleParentChange("ja")("Food/Japan"),
+    rankByParentPath("travel/ja")("Travel/Japan"),
+    rankByParentPath("Travel/ ")("Travel/Japan"),
+    rankByParentPath("Travel/ja")("Food/Japan"),
+    rankByParentPath("Travel/ja")("Japan"),
+    rankByParentPath("ja")("Food/Japan"),
   ]).toEqual([0, 0, 1, 1, 0])
   const objects = [
     note("template", {}, classIds.template),
