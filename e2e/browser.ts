@@ -63,7 +63,7 @@ const ignoreInstallOffers = (): void => {
   addEventListener("beforeinstallprompt", ignore, true)
 }
 
-/** With scroll bars the page has as much space as for people with a mouse. */
+/** With scroll bars, a page has as little room as for people who use a mouse. */
 export const openApp = async (
   options: ServerOptions = {},
   { hasScrollBars = false } = {},

@@ -11,13 +11,14 @@ const declaration = `export class ${name} `
 const known = "0d733ff90d684e1884c2b14c701c13b6f849c4e4548a5c64f2da4bf12b4fd101"
 
 /**
- * Workers hand the database's files on by a lock. The original is wrong about what a worker leaves that
- * was ended with its tab:
- * - The browser gives away its lock a moment before it closes its files. Instead of waiting for that,
- *   the original fails, and then leaves some of the files open itself, which keeps every tab from the
- *   notes.
- * - If it was ended in the middle of a write, a journal tells how to undo that. The original looks for
- *   a journal only when it opens the database, so a tab that was open already went on with a broken one.
+ * Workers hand the database's files on by a lock. The original makes two mistakes when a worker was
+ * ended with its tab:
+ * - The browser frees the worker's lock a moment before it closes the worker's files. Instead of
+ *   waiting for that, the original fails, and then leaves some of the files open itself, which keeps
+ *   every tab from the notes.
+ * - If the worker was ended in the middle of a write, a journal tells how to undo the write. The
+ *   original looks for a journal only when it opens the database, so a tab that was open already went
+ *   on with a broken database.
  */
 const corrections: readonly (readonly [string, string])[] = [
   [

@@ -9,7 +9,7 @@ import { chromiumHint, findChromium, findHeadlessShell } from "./findBrowsers.mj
 
 const words = process.argv.slice(2)
 const reports = mkdtempSync(join(tmpdir(), "morvi-tests-"))
-/** What became of each file's tests. A second run of a file replaces the first. */
+/** The results of each file's tests. A second run of a file replaces the first. */
 const results = new Map()
 let broken = false
 

@@ -28,8 +28,8 @@ export const FirstSyncOverlay = () => {
   const isOver = state.startedAt === null || (state.endedAt !== null && phase === "none")
   useTicking(250, !isOver)
   const isFading = phase === "fading"
-  // Whether the focus is only in the field that waits for the first letters. If letters were typed
-  // there, it counts as work, unless the device is offline and their note can't appear.
+  // Whether only the field for the first letters has the focus. Typed letters count as work, unless
+  // the device is offline and their note can't appear.
   const isExpecting =
     isCaretComing() &&
     (!hasTypedAhead() || firstSyncProgress(state, isBrowserOnline(), now).kind === "offline")

@@ -16,9 +16,9 @@ const redrawDelayMs = 300
 
 const queued = new Set<string>()
 /** Bodies after whose arrival the views are drawn again. */
-const retold = new Set<string>()
+const redrawAfter = new Set<string>()
 /** Drawing the views again may ask for the same bodies, so each body causes it only once. */
-const toldBefore = new Set<string>()
+const redrawnFor = new Set<string>()
 
 let quietTimer: ReturnType<typeof setTimeout> | undefined
 let redrawTimer: ReturnType<typeof setTimeout> | undefined
@@ -30,7 +30,7 @@ export const subscribeBodiesLater = (
 ): void => {
   for (const id of objectIds) {
     queued.add(id)
-    if (retell && !toldBefore.has(id)) retold.add(id)
+    if (retell && !redrawnFor.has(id)) redrawAfter.add(id)
   }
   if (!followsWaits) bodyWaits.subscribe(awaitQuiet)
   followsWaits = true
@@ -53,8 +53,8 @@ const subscribeQueued = () => {
   diagLine("body-later", { count: ids.length })
   for (const id of ids) {
     const body = subscribeBody(id, { extra: true })
-    if (!body || !retold.delete(id)) continue
-    toldBefore.add(id)
+    if (!body || !redrawAfter.delete(id)) continue
+    redrawnFor.add(id)
     redrawWhenComplete(id, body).catch(() => {})
   }
 }

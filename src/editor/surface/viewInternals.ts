@@ -51,8 +51,8 @@ export const wasKeyUnnamed = (view: EditorView): boolean =>
  * Makes the view read pending input before each key. On Android it would do so later, and then ignore the
  * key or take a moved caret for its effect.
  *
- * The view also ignores an Enter in Safari within 200 ms after a composition, since it could be the one
- * that ended it. That one has the code 229, so any other is meant.
+ * The view also ignores an Enter in Safari within 200 ms after a composition, since this Enter could
+ * have ended the composition. But such an Enter has the code 229, and the user means any other.
  */
 export const readInputBeforeKeys = (view: EditorView): void =>
   view.dom.addEventListener(

@@ -64,7 +64,10 @@ export const canMerge = (
   return rule === "writing" && mergeRuleOf(b.objectClassId) === "writing"
 }
 
-/** Whether the menus speak of merging: tasks and dated notes are only merged where two meet. */
+/**
+ * Whether menus offer to merge the object. Tasks and dated notes are only merged after a conflict
+ * of names.
+ */
 export const offersMerge = ({ objectClassId }: Pick<ObjectRecord, "objectClassId">): boolean =>
   mergeRuleOf(objectClassId) === "writing" || objectClassId === classIds.tag
 

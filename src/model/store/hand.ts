@@ -42,11 +42,11 @@ export interface Hand {
   /** The field that had the focus last. Null for a note's text, whose caret the store knows. */
   readonly field: HTMLElement | null
   /**
-   * Where typed words go while their line is only selected, and not by the user:
-   * after a search, for example.
+   * The place for typed words while a line is selected that the user hasn't selected, for example
+   * after a search.
    */
   readonly place: KeptPlace | null
-  /** Where the user pressed last, and in which outline. That has the keys while nothing has the focus. */
+  /** Where the user pressed last. The outline there gets the keys while nothing has the focus. */
   readonly at: { readonly side: "main" | "panel"; readonly pane: string | null }
   /** The selected line that Escape let go of. Enter leads back to it. */
   readonly escapedLine: string | null
