@@ -1,5 +1,5 @@
 /** Merges two edits of a row that were made without knowledge of each other, on devices as on the server. */
-import { hasCaption, isUnitKind, kindCaps } from "#model/blocks/blockKinds.ts"
+import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -111,10 +111,8 @@ const placeColumns = [...homeColumns, "sort_key"]
 export const textColumns = ["kind", "content", "props"] as const
 
 /** Whether blocks of the kind show their content. Text in a table or a divider would be invisible. */
-const showsText = (kind: Value | undefined): boolean => {
-  const name = kind as string | null | undefined
-  return kindCaps(name).holds === "text" || hasCaption(name)
-}
+const showsText = (kind: Value | undefined): boolean =>
+  kindHolds(kind as string | null | undefined, "text", "code", "caption")
 
 interface MergedRow<Row> {
   readonly row: Row
@@ -168,7 +166,9 @@ export const mergeRow = <Row extends object>(
   } else take(moved, is, aside)
 
   const table =
-    there.kind === "table" && remaining.has("props") && isContested("props")
+    kindHolds(there.kind as string | null, "cells") &&
+    remaining.has("props") &&
+    isContested("props")
       ? mergeTables(was.props, there.props, is.props)
       : null
   if (table) {

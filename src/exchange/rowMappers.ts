@@ -1,5 +1,5 @@
 import type { Block, BlockProps } from "#model/blocks/block.ts"
-import type { BlockKind } from "#model/blocks/blockKinds.ts"
+import { type BlockKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { contentRefs } from "#model/content/contentText.ts"
 import { repairTableProps } from "#model/kinds/table.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
@@ -153,7 +153,7 @@ export const blockRowFromSql = (row: SqlRow): BlockRow => ({
 const readProps = ({ kind, props }: BlockRow): { readonly props?: BlockProps } => {
   const stored = parseJsonText(props)
   if (!isRecord(stored)) return {}
-  return { props: kind === "table" ? repairTableProps(stored) : stored }
+  return { props: kindHolds(kind, "cells") ? repairTableProps(stored) : stored }
 }
 
 export const blockFromRow = (row: BlockRow): Block => ({

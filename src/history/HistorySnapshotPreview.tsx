@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from "react"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
-import { kindCaps } from "#model/blocks/blockKinds.ts"
+import { kindCaps, kindHolds } from "#model/blocks/blockKinds.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -60,7 +60,7 @@ export const PastBlockLine = ({ content, kind = "", isChanged = false }: PastBlo
             {text && " · "}
           </span>
         )}
-        {kindCaps(kind).holds === "nothing" ? <hr className="my-2.5 border-border" /> : text}
+        {kindHolds(kind, "nothing") ? <hr className="my-2.5 border-border" /> : text}
       </div>
     </div>
   )

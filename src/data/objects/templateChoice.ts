@@ -2,7 +2,7 @@
 
 import { notesTreeOf } from "#exchange/treesFromRows.ts"
 import type { BlockSpec, BlockTree } from "#model/blocks/block.ts"
-import { kindCaps } from "#model/blocks/blockKinds.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { blankSpecs, specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -106,4 +106,4 @@ export const loadTemplateBody = async (
 
 /** A template of tabs, tables and pictures alone gets a line, so that there is a place to write. */
 const withLineToWriteIn = (specs: readonly BlockSpec[]): readonly BlockSpec[] =>
-  specs.some(({ kind }) => kindCaps(kind).holds === "text") ? specs : [...specs, ...blankSpecs]
+  specs.some(({ kind }) => kindHolds(kind, "text", "code")) ? specs : [...specs, ...blankSpecs]

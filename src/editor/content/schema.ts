@@ -3,6 +3,7 @@
  */
 import { type AttributeSpec, type MarkSpec, type NodeSpec, Schema } from "prosemirror-model"
 import type { BlockProps } from "#model/blocks/block.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import {
   contentMarkupText,
   joinContent,
@@ -268,7 +269,7 @@ export const contentToEditorDoc = (
   kind?: string | null,
   props?: BlockProps,
 ): EditorDocJson => {
-  const isCode = kind === "code"
+  const isCode = kindHolds(kind, "code")
   // Code is a single text without marks, whatever is stored.
   const nodes = isCode
     ? textToContent(contentMarkupText(content, objectTitleOrMissing))

@@ -3,7 +3,7 @@
 import type { Schema } from "prosemirror-model"
 import { normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import type { BlockKind } from "#model/blocks/blockKinds.ts"
+import { type BlockKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -106,9 +106,6 @@ const kindByTag: Readonly<Record<string, BlockKind>> = {
   h6: "h4",
   blockquote: "quote",
 }
-
-/** Kinds that stay as they are in a numbered list. */
-const fixedKinds = new Set(["code", "table", "divider", "image"])
 
 const nameOf = (node: Node): string => node.nodeName.toLowerCase()
 
@@ -245,7 +242,8 @@ class HtmlBlockReader {
     const hasText = !isList(nodes.find(node => node.nodeType === 1 || !isBlank(node)))
     const { children = [], ...first } = (hasText && specs.shift()) || { content: [] }
     const ownKind = first.kind ?? (this.#bullets ? "bullet" : undefined)
-    const kind = isNumbered && !fixedKinds.has(first.kind ?? "") ? "numbered" : ownKind
+    // Code, tables, pictures and dividers stay what they are in a numbered list.
+    const kind = isNumbered && kindHolds(first.kind, "text") ? "numbered" : ownKind
     return { ...first, ...(kind && { kind }), children: [...children, ...specs] }
   }
 }

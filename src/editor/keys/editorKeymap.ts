@@ -5,7 +5,7 @@ import { handledShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import { followLinkTarget, plainClick } from "#core/navigation/links/textLinks.ts"
 import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
-import { type BlockKind, hasCaption, typedKind } from "#model/blocks/blockKinds.ts"
+import { type BlockKind, kindHolds, typedKind } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import {
   childrenOf,
@@ -179,7 +179,7 @@ const enterEdgeLine = (press: KeyPress): boolean => {
 
 const markAsCode = (press: KeyPress): boolean => {
   const { view, state, event } = press
-  if (press.mod || press.kind === "code") return false
+  if (press.mod || kindHolds(press.kind, "code")) return false
   if (selectsOutside(press)) showInlineCodeHint()
   else if (press.isCaret) return false
   else if (!event.repeat) toggleInlineCode(view, state)
@@ -319,7 +319,7 @@ const followLinkAtCaret = (view: EditorView, state: EditorState, right: boolean)
 }
 
 const leaveInlineCode = ({ view, state, kind }: KeyPress): boolean => {
-  if (kind === "code" || !isInCode(state)) return false
+  if (kindHolds(kind, "code") || !isInCode(state)) return false
   view.dispatch(state.tr.removeStoredMark(state.schema.marks.code!))
   return true
 }
@@ -396,9 +396,9 @@ const outlineRules: readonly KeyRule[] = [
 ]
 
 const rulesOfKind = ({ kind, cell }: KeyPress): readonly KeyRule[] => {
-  if (kind === "table" && cell) return cellRules
-  if (kind === "code") return codeKeyRules
-  return hasCaption(kind) ? captionRules : markdownRules
+  if (kindHolds(kind, "cells") && cell) return cellRules
+  if (kindHolds(kind, "code")) return codeKeyRules
+  return kindHolds(kind, "caption") ? captionRules : markdownRules
 }
 
 /** Handles a key in a block. False if the key does nothing there. */

@@ -1,10 +1,12 @@
 /** Pastes into the edited block: text, files, a link, cells or whole blocks. */
+
 import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import type { Block, BlockSpec } from "#model/blocks/block.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { isContentEmpty, joinWithBreaks } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import type { CellPlace, TableCells } from "#model/kinds/table.ts"
@@ -133,15 +135,12 @@ const pasteLines = (view: EditorView, state: EditorState, specs: readonly BlockS
   dispatchPaste(view, replaceSelected(state, pastedFragment(state, content)))
 }
 
-/** Kinds that must be blocks of their own. */
-const blockKinds: readonly Block["kind"][] = ["image", "embed", "table", "code"]
-
 /** Whether the blocks are a single line of text. Links to notes are only read in blocks. */
 const isOneLine = ([spec, ...others]: readonly BlockSpec[]): boolean =>
   spec !== undefined &&
   !others.length &&
   !spec.children?.length &&
-  !blockKinds.includes(spec.kind) &&
+  kindHolds(spec.kind, "text", "nothing") &&
   spec.content.every(node => node.type === "text")
 
 /** Pastes into a block. False if the editor has to do it. */

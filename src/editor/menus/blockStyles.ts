@@ -3,7 +3,7 @@
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
 import type { BlockTree } from "#model/blocks/block.ts"
-import { type BlockKind, kindCaps, type TextStyle } from "#model/blocks/blockKinds.ts"
+import { type BlockKind, kindCaps, kindHolds, type TextStyle } from "#model/blocks/blockKinds.ts"
 import { contentRefs } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -95,7 +95,7 @@ export const setKindAction = (
   ids: readonly string[],
   kind: BlockKind | null,
 ): TreeOpOf<"setKind"> => {
-  if (kind !== "code" || !tree) return { type: "setKind", ids, kind }
+  if (!kindHolds(kind, "code") || !tree) return { type: "setKind", ids, kind }
   const { objects } = outlineStore.getState()
   const linked = ids.flatMap(id => contentRefs(tree.blocks.get(id)?.content ?? []).objects)
   const titles = Object.fromEntries(linked.map(id => [id, objects.get(id)?.title ?? ""]))

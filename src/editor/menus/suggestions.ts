@@ -5,7 +5,7 @@ import { areTitlesKnown, findNote, titlesKnown } from "#data/objects/findObjects
 import { currentPref } from "#data/prefs/preference.ts"
 import { pushRecentEmoji, readRecentEmoji, recentTagsPref } from "#data/prefs/recentChoices.ts"
 import { areCodeBrackets } from "#exchange/markdown/linkTitles.ts"
-import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { objectCharacter } from "#model/content/contentText.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { currentLanguage } from "#model/i18n/translate.ts"
@@ -231,7 +231,10 @@ const openSlashMenu: OpenList = typed => {
   const blockEmpty = !(before + behind).trim()
   const block = findBlock(outlineStore.getState().trees, typed.blockId)?.block
   const items = filterSlashItems(found.query, { blockEmpty })
-    .filter(({ action }) => !hasCaption(block?.kind) || !["kind", "divider"].includes(action.type))
+    .filter(
+      ({ action }) =>
+        !kindHolds(block?.kind, "caption") || !["kind", "divider"].includes(action.type),
+    )
     .map(item => ({ kind: "slash", item }) as const)
   if (!items.length) return false
   openMenu(typed, "slash", found, {

@@ -3,7 +3,7 @@ import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import type { CSSProperties } from "react"
 import type { Block } from "#model/blocks/block.ts"
-import { kindCaps } from "#model/blocks/blockKinds.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { type EditingState, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
@@ -177,7 +177,7 @@ export const activeToolbarItems = (state: FormatToolbarState): PressableItem[] =
 
 /** Only for blocks of text. In captions and cells the style would be that of the picture or table. */
 export const canChangeKind = ({ kind }: FormatToolbarState): boolean =>
-  kindCaps(kind).holds === "text"
+  kindHolds(kind, "text", "code")
 
 // The place of the toolbar beside the text
 

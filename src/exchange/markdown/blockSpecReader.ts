@@ -4,7 +4,7 @@
  */
 
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
-import { isKnownKind } from "#model/blocks/blockKinds.ts"
+import { isKnownKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { contentMarkupText, joinContent, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { type TableCells, tablePalette, tableText } from "#model/kinds/table.ts"
@@ -131,7 +131,7 @@ const readBlock = (spec: Readonly<Record<string, unknown>>): BlockSpec => {
     ...(typeof spec.id === "string" && spec.id && { id: spec.id }),
     ...(spec.collapsed === true && { collapsed: true }),
   }
-  if (kind === "table") {
+  if (kindHolds(kind, "cells")) {
     const table = readTableProps(props)
     // A broken table becomes a block with the table's text.
     return table
@@ -140,7 +140,7 @@ const readBlock = (spec: Readonly<Record<string, unknown>>): BlockSpec => {
   }
   return {
     ...block,
-    content: kind === "code" ? textToContent(contentMarkupText(content)) : content,
+    content: kindHolds(kind, "code") ? textToContent(contentMarkupText(content)) : content,
     ...(kind && { kind }),
     ...(kind && Object.keys(props).length && { props }),
   }

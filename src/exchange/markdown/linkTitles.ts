@@ -1,4 +1,5 @@
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { joinContent, wikiLinkMarkup } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inlineContent.ts"
 import { tableText } from "#model/kinds/table.ts"
@@ -115,7 +116,7 @@ export const resolveLinkTitles = (
     joinContent(content.map(resolveNode))
   const resolveSpec = (spec: BlockSpec): BlockSpec => {
     const children = spec.children && { children: spec.children.map(resolveSpec) }
-    if (spec.kind !== "table") {
+    if (!kindHolds(spec.kind, "cells")) {
       return { ...spec, content: resolveContent(spec.content), ...children }
     }
     const cells = specCells(spec).map(row => row.map(resolveContent))

@@ -1,5 +1,5 @@
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
-import { type BlockKind, kindCaps } from "#model/blocks/blockKinds.ts"
+import { type BlockKind, kindCaps, kindHolds } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { joinWithBreaks, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
@@ -257,9 +257,6 @@ interface OpenBlock {
   readonly spec: DraftSpec
 }
 
-/** Kinds with content that a further line of text can't continue. */
-const closedKinds = new Set(["code", "table", "embed", "divider"])
-
 class OutlineDraft {
   readonly specs: DraftSpec[] = []
   /** The last block and all blocks around it, the outermost first. */
@@ -301,7 +298,7 @@ class OutlineDraft {
   continueItem(content: InlineContent): boolean {
     const last = this.#open.at(-1)
     if (!last?.isListItem) return false
-    if (closedKinds.has(last.spec.kind ?? "")) this.add({ content }, last.indent, true)
+    if (!kindHolds(last.spec.kind, "text", "caption")) this.add({ content }, last.indent, true)
     else {
       last.spec.content.push({ type: "hardBreak" })
       for (const node of content) last.spec.content.push(node)

@@ -1,7 +1,7 @@
 /** Writes block specs as Markdown: as an outline, as a document, or as outlines under headings. */
 
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { kindCaps, knownKind } from "#model/blocks/blockKinds.ts"
+import { kindCaps, kindHolds, knownKind } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { calloutOf } from "#model/kinds/calloutsAndTabs.ts"
@@ -157,15 +157,13 @@ const escapeLineStart = (line: string): string =>
     .replace(lineStart, "\\$&")
     .replace(numberStart, "$1\\$2")
 
-/** Kinds whose own markup begins the line, so that their text can't be taken for markup there. */
-const startsLine = new Set(["todo", "done", "guideStep", "callout"])
-
 /** Escapes "#" at the end of a heading, where it would be dropped: "## C ##" is read as "C". */
 const escapeHeading = (line: string): string => line.replace(/(?<=^|\s)#+$/, "\\$&")
 
-const escapeFirstLine = (line: string, kind: BlockSpec["kind"]): string => {
-  if (kindCaps(kind).sectionHeading) return escapeHeading(line)
-  return startsLine.has(kind ?? "") ? line : escapeLineStart(line)
+const escapeFirstLine = (line: string, spec: BlockSpec): string => {
+  if (kindCaps(spec.kind).sectionHeading) return escapeHeading(line)
+  // Behind a mark in brackets, such as that of a to-do or a callout, nothing is taken for markup.
+  return kindPrefix(spec).endsWith("] ") ? line : escapeLineStart(line)
 }
 
 const blockText = (spec: BlockSpec, indent: string, options: MarkdownOptions): string => {
@@ -173,7 +171,7 @@ const blockText = (spec: BlockSpec, indent: string, options: MarkdownOptions): s
   return (
     inlineToMarkdown(spec.content, "", options)
       .split("\n")
-      .map((line, at) => (at === 0 ? escapeFirstLine(line, spec.kind) : escapeLineStart(line)))
+      .map((line, at) => (at === 0 ? escapeFirstLine(line, spec) : escapeLineStart(line)))
       // Two blanks before the line end make a line break. Without them Markdown joins both lines.
       .map(line => line.trimEnd())
       .join(`  \n${indent}`)
@@ -187,7 +185,7 @@ const textToMarkdown = (
   options: MarkdownOptions,
 ): string => {
   const hanging = indent + " ".repeat(marker.length + 1)
-  const text = kindCaps(spec.kind).holds === "nothing" ? "" : blockText(spec, hanging, options)
+  const text = kindHolds(spec.kind, "nothing") ? "" : blockText(spec, hanging, options)
   return `${indent}${marker} ${kindPrefix(spec)}${text}`
 }
 

@@ -1,5 +1,7 @@
 /** Reads a note as a tree of its headings and of the notes that it links to. */
+
 import type { Block, BlockTree } from "#model/blocks/block.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { wikiLinkMarkup } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
@@ -72,7 +74,7 @@ export const buildNoteTree = (
 
   const linksOfBlock = (block: Block, parent: Draft) => {
     const { id: blockId } = block
-    if (block.kind === "code") return undefined
+    if (kindHolds(block.kind, "code")) return undefined
     const cells = tableCellsOf(block)
     if (!cells) return addLinks(block.content, parent, blockId)
     return cells

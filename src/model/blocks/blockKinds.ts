@@ -31,9 +31,12 @@ export type BlockKind =
   | "tweet"
   | "guideStep"
 
-/** What a block of the kind holds. */
+/** What a block of the kind holds. How it is edited, pasted and read follows from this. */
 type Held =
+  /** A text with marks and links. Other lines can join it, and blocks can move under it. */
   | "text"
+  /** Plain text, which no other line joins. */
+  | "code"
   /** A picture, a file or a link, with a text that describes it. */
   | "caption"
   /** The texts of a table. */
@@ -55,19 +58,11 @@ type BlockFlag =
   | "toTask"
   /** Find and replace skip the block. */
   | "findSkip"
-  /** Takes in blocks that are moved up or down past the edge of their own parent. */
-  | "holdsChildren"
-  | "highlight"
   | "toggleTodo"
-  /** A paste never joins text with the block. */
-  | "pasteApart"
-  /** The content may be replaced. */
-  | "setContent"
   /** Has a width chosen by the user. */
   | "displayWidth"
 
 interface BlockKindValues {
-  readonly holds: Held
   /** Written before the text in Markdown; `lineKindOf` in `markdownBlockReader.ts` reads it back. */
   readonly markdownPrefix?: string
   /** What people type at the start of a line to get the kind, as menus show it. */
@@ -84,7 +79,8 @@ interface BlockKindValues {
   readonly enterNext?: BlockKind
 }
 
-type BlockKindCaps = Readonly<Record<BlockFlag, boolean>> & BlockKindValues
+type BlockKindCaps = Readonly<Record<BlockFlag, boolean>> &
+  BlockKindValues & { readonly holds: Held }
 
 const noFlags: Record<BlockFlag, boolean> = {
   linkDisplay: false,
@@ -93,111 +89,110 @@ const noFlags: Record<BlockFlag, boolean> = {
   toObject: false,
   toTask: false,
   findSkip: false,
-  holdsChildren: false,
-  highlight: false,
   toggleTodo: false,
-  pasteApart: false,
-  setContent: false,
   displayWidth: false,
 }
 
+const bodyContent: Readonly<Record<Held, BlockKindValues["bodyContent"]>> = {
+  text: "text",
+  code: "text",
+  caption: "always",
+  cells: "always",
+  blocks: "never",
+  preview: "always",
+  nothing: "never",
+}
+
 const caps = (
-  flags: readonly BlockFlag[],
+  holds: Held,
+  flags: readonly BlockFlag[] = [],
   values: Partial<BlockKindValues> = {},
 ): BlockKindCaps => ({
   ...noFlags,
   ...Object.fromEntries(flags.map(flag => [flag, true])),
-  holds: "text",
-  bodyContent: "text",
+  holds,
+  bodyContent: bodyContent[holds],
   emptyText: "zoomBar.emptyBlock",
   ...values,
 })
 
-const text = ["holdsChildren", "highlight", "toggleTodo", "setContent"] as const
-const convertible = ["toObject", "toTask", ...text] as const
+const convertible = ["toObject", "toTask", "toggleTodo"] as const
 const listItem = ["documentList", ...convertible] as const
-const figure = ["pasteApart", "setContent"] as const
-const linked = ["linkDisplay", ...figure] as const
-const structure = ["findSkip", "pasteApart", "setContent"] as const
 
-const caption = { holds: "caption", bodyContent: "always" } as const
-const blocks = { holds: "blocks", bodyContent: "never" } as const
 const never = { bodyContent: "never" } as const
 const tidied = { normalizeHeading: "heading", ...never } as const
 
-const plain = caps(convertible, { normalizeHeading: "ifParent" })
+const plain = caps("text", convertible, { normalizeHeading: "ifParent" })
 
-const preview = caps(["documentList", "findSkip", "pasteApart"], {
-  holds: "preview",
-  bodyContent: "always",
-})
+const preview = caps("preview", ["documentList", "findSkip"])
 
 /**
  * What blocks of each kind can do. How they stand in an outline is in the table of `rowKinds.tsx`; the
  * compiler asks for a new kind there, too, and wherever blocks are written in another form.
  */
 const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {
-  h1: caps(["sectionHeading", "toObject", ...text], { markdownPrefix: "# ", ...tidied }),
-  h2: caps(["sectionHeading", ...convertible], {
+  h1: caps("text", ["sectionHeading", "toObject", "toggleTodo"], {
+    markdownPrefix: "# ",
+    ...tidied,
+  }),
+  h2: caps("text", ["sectionHeading", ...convertible], {
     markdownPrefix: "## ",
     sign: "##",
     typed: /^##?$/,
     ...tidied,
   }),
-  h3: caps(["sectionHeading", ...convertible], {
+  h3: caps("text", ["sectionHeading", ...convertible], {
     markdownPrefix: "### ",
     sign: "###",
     typed: /^###$/,
     ...tidied,
   }),
-  h4: caps(["sectionHeading", ...convertible], {
+  h4: caps("text", ["sectionHeading", ...convertible], {
     markdownPrefix: "#### ",
     sign: "####",
     typed: /^####$/,
     ...never,
   }),
-  quote: caps(convertible, { markdownPrefix: "> ", sign: ">", typed: /^[>》]$/ }),
-  callout: caps(["toObject", ...text]),
-  todo: caps(listItem, {
+  quote: caps("text", convertible, { markdownPrefix: "> ", sign: ">", typed: /^[>》]$/ }),
+  callout: caps("text", ["toObject", "toggleTodo"]),
+  todo: caps("text", listItem, {
     markdownPrefix: "[ ] ",
     sign: "[]",
     typed: /^(?:\[ ?\]|【 ?】)$/,
     enterNext: "todo",
   }),
-  done: caps(listItem, {
+  done: caps("text", listItem, {
     markdownPrefix: "[x] ",
     typed: /^(?:\[[xX]\]|【x】)$/,
     enterNext: "todo",
   }),
-  divider: caps(structure, { holds: "nothing", markdownPrefix: "---", sign: "---", ...never }),
-  numbered: caps(listItem, { sign: "1.", typed: /^\d+\.$/, enterNext: "numbered" }),
-  bullet: caps(listItem, { sign: "-", typed: /^[-*]$/, enterNext: "bullet" }),
-  code: caps(["pasteApart", "setContent"], { sign: "```" }),
-  image: caps(["displayWidth", ...figure], { ...caption, emptyText: "schema.image" }),
-  file: caps(figure, { ...caption, emptyText: "mediaBlock.file" }),
-  audio: caps(figure, { ...caption, emptyText: "mediaBlock.audio" }),
-  video: caps(["displayWidth", ...linked], { ...caption, emptyText: "mediaBlock.video" }),
-  bookmark: caps(linked, { ...caption, emptyText: "mediaBlock.bookmark" }),
-  tweet: caps(linked, { ...caption, emptyText: "mediaBlock.tweet" }),
-  webembed: caps(linked, { ...caption, emptyText: "mediaBlock.webembed" }),
+  divider: caps("nothing", ["findSkip"], { markdownPrefix: "---", sign: "---" }),
+  numbered: caps("text", listItem, { sign: "1.", typed: /^\d+\.$/, enterNext: "numbered" }),
+  bullet: caps("text", listItem, { sign: "-", typed: /^[-*]$/, enterNext: "bullet" }),
+  code: caps("code", [], { sign: "```" }),
+  image: caps("caption", ["displayWidth"], { emptyText: "schema.image" }),
+  file: caps("caption", [], { emptyText: "mediaBlock.file" }),
+  audio: caps("caption", [], { emptyText: "mediaBlock.audio" }),
+  video: caps("caption", ["displayWidth", "linkDisplay"], { emptyText: "mediaBlock.video" }),
+  bookmark: caps("caption", ["linkDisplay"], { emptyText: "mediaBlock.bookmark" }),
+  tweet: caps("caption", ["linkDisplay"], { emptyText: "mediaBlock.tweet" }),
+  webembed: caps("caption", ["linkDisplay"], { emptyText: "mediaBlock.webembed" }),
   embed: preview,
   query: preview,
-  table: caps(["pasteApart"], { holds: "cells", bodyContent: "always" }),
-  tabs: caps(["documentList", ...structure], { ...blocks, emptyText: "tabsBlock.tabs" }),
-  tab: caps(structure, { ...blocks, emptyText: "tabsBlock.untitled" }),
-  task: caps(["documentList", "findSkip", ...text], {
+  table: caps("cells"),
+  tabs: caps("blocks", ["documentList", "findSkip"], { emptyText: "tabsBlock.tabs" }),
+  tab: caps("blocks", ["findSkip"], { emptyText: "tabsBlock.untitled" }),
+  task: caps("text", ["documentList", "findSkip", "toggleTodo"], {
     sign: "()",
     typed: /^(?:\(\)|（）)$/,
     enterNext: "task",
   }),
-  diagram: caps(["displayWidth", ...figure], { ...caption, emptyText: "diagram.name" }),
-  guideStep: caps(["documentList", "holdsChildren", "highlight", "setContent"], {
-    markdownPrefix: "[ ] ",
-  }),
+  diagram: caps("caption", ["displayWidth"], { emptyText: "diagram.name" }),
+  guideStep: caps("text", ["documentList"], { markdownPrefix: "[ ] " }),
 }
 
 /** For kinds that only a newer version knows: their blocks are treated as text. */
-const unknownKind = caps(text)
+const unknownKind = caps("text", ["toggleTodo"])
 
 const blockKinds = Object.keys(kinds) as readonly BlockKind[]
 
@@ -216,15 +211,13 @@ export const knownKind = (kind: string | null | undefined): BlockKind | undefine
 export const typedKind = (text: string): BlockKind | null =>
   blockKinds.find(kind => kinds[kind].typed?.test(text)) ?? null
 
+/** Whether blocks of the kind hold one of these. */
+export const kindHolds = (kind: string | null | undefined, ...held: readonly Held[]): boolean =>
+  held.includes(kindCaps(kind).holds)
+
 /** Whether splitting, merging, pasting and changing the kind treat the block as a unit, unlike text. */
 export const isUnitKind = (kind: string | null | undefined): boolean =>
-  !["text", "nothing"].includes(kindCaps(kind).holds)
-
-export const isContainerKind = (kind: string | null | undefined): boolean =>
-  kindCaps(kind).holds === "blocks"
-
-export const hasCaption = (kind: string | null | undefined): boolean =>
-  kindCaps(kind).holds === "caption"
+  !kindHolds(kind, "text", "code", "nothing")
 
 export const isLinkDisplayKind = (kind: string | null | undefined): boolean =>
   kindCaps(kind).linkDisplay

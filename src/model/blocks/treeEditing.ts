@@ -1,7 +1,7 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import type { Block, BlockSpec, CaretFocus } from "./block.ts"
-import { type BlockKind, isContainerKind } from "./blockKinds.ts"
+import { type BlockKind, kindHolds } from "./blockKinds.ts"
 import {
   isValidSortKey,
   jitterKey,
@@ -226,7 +226,7 @@ export const spotFollowing = (tree: TreeDraft, id: string, scope: string | null)
 /** The place of the line right below a block: its first child if it shows children, else after it. */
 export const spotBelow = (tree: TreeDraft, id: string, scope: string | null): Spot => {
   const { collapsed, kind } = tree.blocks.get(id)!
-  const showsChildren = !collapsed && hasChildren(tree, id) && !isContainerKind(kind)
+  const showsChildren = !collapsed && hasChildren(tree, id) && !kindHolds(kind, "blocks")
   return showsChildren ? { parentId: id, index: 0 } : spotFollowing(tree, id, scope)
 }
 

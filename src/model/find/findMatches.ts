@@ -1,5 +1,5 @@
 import { findPartOrder, type ObjectPart, type TreeView } from "../blocks/block.ts"
-import { kindCaps } from "../blocks/blockKinds.ts"
+import { kindCaps, kindHolds } from "../blocks/blockKinds.ts"
 import { documentOrder, subtreeIds } from "../blocks/treeReading.ts"
 import {
   contentLength,
@@ -68,7 +68,7 @@ export const findInOutline = (
   const matches: FindMatch[] = []
   for (const blockId of scope === null ? documentOrder(tree) : subtreeIds(tree, scope)) {
     const block = tree.blocks.get(blockId)!
-    if (block.kind === "table") {
+    if (kindHolds(block.kind, "cells")) {
       tableCellsOf(block)?.forEach((cells, row) => {
         cells.forEach((content, column) => {
           for (const [from, to] of spansIn(contentPlainText(content))) {

@@ -1,4 +1,5 @@
 import type { Block } from "../blocks/block.ts"
+import { kindHolds } from "../blocks/blockKinds.ts"
 import { joinContent } from "../content/contentText.ts"
 import type { InlineContent, InlineNode, WikiLinkNode } from "../content/inlineContent.ts"
 import { tableCellsOf, tableText } from "./table.ts"
@@ -9,7 +10,7 @@ export const replaceLinks = (
   objectId: string,
   replace: (link: WikiLinkNode) => InlineNode,
 ): Block => {
-  if (block.kind === "code") return block
+  if (kindHolds(block.kind, "code")) return block
   const isLink = (node: InlineNode): node is WikiLinkNode =>
     node.type === "wikiLink" && node.attrs.id === objectId
   const replaced = (content: InlineContent): InlineContent =>

@@ -1,4 +1,5 @@
 import type { Block, BlockProps } from "../blocks/block.ts"
+import { kindHolds } from "../blocks/blockKinds.ts"
 import { isContentEmpty, joinWithBreaks } from "../content/contentText.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import { repairContent } from "../content/storedContent.ts"
@@ -24,7 +25,7 @@ export const pastedTableRowLimit = (columns: number): number =>
 export const tableCellsOf = (
   block: Pick<Block, "kind" | "props"> | undefined,
 ): TableCells | null => {
-  const cells = block?.kind === "table" ? block.props?.cells : null
+  const cells = kindHolds(block?.kind, "cells") ? block?.props?.cells : null
   const isGrid =
     Array.isArray(cells) && cells.every(row => Array.isArray(row) && row.every(Array.isArray))
   return isGrid ? (cells as TableCells) : null

@@ -1,5 +1,5 @@
 import type { Block, BlockProps, TreeView } from "../blocks/block.ts"
-import { type BlockKind, isUnitKind, kindCaps } from "../blocks/blockKinds.ts"
+import { type BlockKind, isUnitKind, kindCaps, kindHolds } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { childrenOf, nextSibling } from "../blocks/treeReading.ts"
 import {
@@ -17,11 +17,11 @@ const isBareText = (content: InlineContent): boolean =>
 
 /** Converts content to the form that a kind needs: code is plain text, with its links written out. */
 export const contentForKind = (
-  kind: string | undefined,
+  kind: string | null | undefined,
   titleOf: TitleOf,
   ...contents: InlineContent[]
 ): InlineContent => {
-  if (kind !== "code") return joinContent(...contents)
+  if (!kindHolds(kind, "code")) return joinContent(...contents)
   const [only] = contents
   if (contents.length === 1 && isBareText(only!)) return only!
   return textToContent(contents.map(content => contentMarkupText(content, titleOf)).join(""))
@@ -37,7 +37,7 @@ export const isUnit = (block: Block): boolean => isUnitKind(block.kind) || isTas
  * letters are then commands.
  */
 export const holdsCaret = (block: Block): boolean =>
-  ["text", "caption"].includes(kindCaps(block.kind).holds) && !isTaskLinkBlock(block)
+  kindHolds(block.kind, "text", "code", "caption") && !isTaskLinkBlock(block)
 
 /** The line to write in: for a heading of a template, the empty line under it. */
 export const lineToWriteIn = (tree: TreeView, id: string): string => {

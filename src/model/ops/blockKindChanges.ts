@@ -1,5 +1,5 @@
 import type { Block, BlockProps } from "../blocks/block.ts"
-import { type BlockKind, isUnitKind, kindCaps } from "../blocks/blockKinds.ts"
+import { type BlockKind, isUnitKind, kindCaps, kindHolds } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { addBlock, spotFollowing } from "../blocks/treeEditing.ts"
 import { joinContent, linesToContent, type TitleOf } from "../content/contentText.ts"
@@ -14,9 +14,10 @@ const changeKind = (
   titleOf: TitleOf,
 ): Pick<Block, "kind" | "content" | "props"> => {
   let { content, props } = block
-  if (kind === "code" && block.kind !== "code") {
+  const [wasCode, isCode] = [block.kind, kind].map(kind => kindHolds(kind, "code"))
+  if (isCode && !wasCode) {
     content = contentForKind(kind, titleOf, content)
-  } else if (block.kind === "code" && kind !== "code") {
+  } else if (wasCode && !isCode) {
     // Code may hold links, when another device has inserted one while the
     // block was made into code here.
     content = joinContent(

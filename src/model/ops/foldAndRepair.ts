@@ -1,5 +1,5 @@
 import type { TreeView } from "../blocks/block.ts"
-import { type BlockKind, isContainerKind, kindCaps } from "../blocks/blockKinds.ts"
+import { type BlockKind, kindCaps, kindHolds } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { detachBlocks, placeBlock, spotAfter } from "../blocks/treeEditing.ts"
 import {
@@ -18,7 +18,7 @@ interface Foldable {
 }
 
 const canFold = (tree: TreeView, id: string): boolean =>
-  hasChildren(tree, id) && !isContainerKind(tree.blocks.get(id)!.kind)
+  hasChildren(tree, id) && !kindHolds(tree.blocks.get(id)!.kind, "blocks")
 
 /** The blocks that can be folded, from the given ones down. With `all`, also those inside folded blocks. */
 const foldableBlocks = (tree: TreeView, start: readonly string[], all: boolean): Foldable[] => {

@@ -1,5 +1,5 @@
 import type { BlockSpec, CaretFocus } from "../blocks/block.ts"
-import { isContainerKind, isUnitKind, kindCaps } from "../blocks/blockKinds.ts"
+import { isUnitKind, kindHolds } from "../blocks/blockKinds.ts"
 import { emptySpec, isBlankSpecs, sameSpecs, specsFromTree } from "../blocks/blockSpecs.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import {
@@ -50,7 +50,7 @@ const cannotHold = (
   id: string,
   { kind }: BlockSpec,
   scope: string | null,
-): boolean => isContainerKind(kind) && (id === scope || hasChildren(tree, id))
+): boolean => kindHolds(kind, "blocks") && (id === scope || hasChildren(tree, id))
 
 /** Inserts blocks at a block, which becomes the first of them when it is an empty line. */
 const insertSpecsAt = (
@@ -90,7 +90,7 @@ const startsApart = (
   kind: string | undefined,
 ): boolean => {
   const first = blocks[0]!
-  if (kindCaps(first.kind).pasteApart)
+  if (!kindHolds(first.kind, "text"))
     return !!kind || !isContentEmpty(before) || !isContentEmpty(after)
   const joinsAfter = blocks.length === 1 && !first.children?.length
   return (
@@ -179,7 +179,7 @@ const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): Care
   const lastId = lastInserted ? lastVisibleDescendant(tree, lastInserted) : id
   const last = tree.blocks.get(lastId)!
   if (isContentEmpty(after)) return caretBehind(tree, lastId, context)
-  if (lastId !== id && (kindCaps(last.kind).pasteApart || isTaskLinkBlock(last))) {
+  if (lastId !== id && (!kindHolds(last.kind, "text") || isTaskLinkBlock(last))) {
     return { ...addBlock(tree, now, spotAfter(tree, lastId), after), at: 0 }
   }
   tree.edit(lastId, { content: contentForKind(last.kind, titleOf, last.content, after) }, now)

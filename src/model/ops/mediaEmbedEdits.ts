@@ -1,5 +1,5 @@
 import type { Block, BlockProps } from "../blocks/block.ts"
-import { isLinkDisplayKind, kindCaps } from "../blocks/blockKinds.ts"
+import { isLinkDisplayKind, kindHolds } from "../blocks/blockKinds.ts"
 import {
   contentDisplayText,
   contentPlainText,
@@ -165,7 +165,7 @@ export const mediaEmbedOps: OpHandlers<
   setPreviewRows: (tree, { id, rows }, { now }) => {
     const block = tree.blocks.get(id)
     const wanted = rows ?? undefined
-    if (!block || kindCaps(block.kind).holds !== "preview") return false
+    if (!block || !kindHolds(block.kind, "preview")) return false
     if (wanted !== undefined && !previewRowChoices.includes(wanted)) return false
     return setProp(tree, block, "rows", wanted, now)
   },

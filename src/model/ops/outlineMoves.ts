@@ -1,6 +1,6 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
 import type { BlockTree, CaretFocus, TreeView } from "../blocks/block.ts"
-import { isContainerKind, kindCaps } from "../blocks/blockKinds.ts"
+import { kindHolds } from "../blocks/blockKinds.ts"
 import { type TreeChange, TreeDraft } from "../blocks/treeDraft.ts"
 import {
   addBlock,
@@ -30,7 +30,7 @@ import {
 import type { OpContext, OpHandlers } from "./treeOp.ts"
 
 const isContainer = (tree: TreeView, id: string): boolean =>
-  isContainerKind(tree.blocks.get(id)?.kind)
+  kindHolds(tree.blocks.get(id)?.kind, "blocks")
 
 const isTab = (tree: TreeView, id: string): boolean => tree.blocks.get(id)?.kind === "tab"
 
@@ -105,7 +105,7 @@ const moveAcrossEdge = (
   const uncles = siblingsOf(tree, parentId)
   const index = indexInParent(tree, parentId)
   const nearestFirst = up ? uncles.slice(0, index).reverse() : uncles.slice(index + 1)
-  const host = nearestFirst.find(id => kindCaps(tree.blocks.get(id)!.kind).holdsChildren)
+  const host = nearestFirst.find(id => kindHolds(tree.blocks.get(id)!.kind, "text"))
   if (!host) return false
   moveUnder(tree, now, run, host, up ? "end" : "start")
   expand(tree, host)

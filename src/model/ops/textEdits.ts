@@ -1,7 +1,7 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Block } from "../blocks/block.ts"
-import { kindCaps } from "../blocks/blockKinds.ts"
+import { kindHolds } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import { isInScope } from "../blocks/treeReading.ts"
 import { contentPlainText, joinContent } from "../content/contentText.ts"
@@ -30,7 +30,7 @@ const replaceInBlock = (
 ): boolean => {
   const cells = tableCellsOf(block)
   if (!cells) {
-    const isCode = block.kind === "code"
+    const isCode = kindHolds(block.kind, "code")
     const content = replaceSpans(block.content, matches.map(spanOf), replacement, isCode)
     return tree.edit(block.id, { content }, now)
   }
@@ -49,7 +49,7 @@ export const replaceOps: OpHandlers<"replaceMatch" | "replaceAllMatches"> = {
     const block = tree.blocks.get(id)
     if (!block || !isInScope(tree, scope, id) || !isSearchable(block.kind)) return false
     const cells = tableCellsOf(block)
-    if (Boolean(cell) !== (block.kind === "table")) return false
+    if (Boolean(cell) !== kindHolds(block.kind, "cells")) return false
     const content = cell ? cells?.[cell[0]]?.[cell[1]] : block.content
     // The text may have changed since it was searched.
     if (!content || contentPlainText(content).slice(from, to) !== expected) return false
@@ -105,8 +105,8 @@ const linkInBlock = (
 ): boolean => {
   const block = tree.blocks.get(id)
   // Code is plain text; a link in it would neither show nor stay.
-  if (!block || !text || block.kind === "code") return false
-  if (block.kind !== "table") {
+  if (!block || !text || kindHolds(block.kind, "code")) return false
+  if (!kindHolds(block.kind, "cells")) {
     const content = linkInContent(block.content, text, targetId)
     return content !== null && tree.edit(id, { content }, now)
   }
@@ -160,7 +160,7 @@ export const highlightOps: OpHandlers<"toggleHighlight"> = {
     const blocks = [...new Set(ids)]
       .map(id => tree.blocks.get(id))
       .filter(block => block !== undefined)
-      .filter(({ kind, content }) => kindCaps(kind).highlight && content.some(isHighlightable))
+      .filter(({ kind, content }) => kindHolds(kind, "text") && content.some(isHighlightable))
     if (!blocks.length) return false
     const isFull = ({ content }: { content: InlineContent }) =>
       content.filter(isHighlightable).every(isHighlighted)

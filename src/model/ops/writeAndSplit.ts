@@ -1,5 +1,5 @@
 import type { CaretFocus } from "../blocks/block.ts"
-import { isContainerKind, isUnitKind, kindCaps } from "../blocks/blockKinds.ts"
+import { isUnitKind, kindCaps, kindHolds } from "../blocks/blockKinds.ts"
 import type { TreeDraft } from "../blocks/treeDraft.ts"
 import {
   addBlock,
@@ -69,7 +69,7 @@ const writeOver = (
   for (const id of leaving.toReversed()) {
     const { kind, collapsed } = tree.blocks.get(id)!
     const under = childrenOf(tree, id).filter(child => !isMeant.has(child))
-    if (collapsed || isContainerKind(kind) || !under.length) continue
+    if (collapsed || kindHolds(kind, "blocks") || !under.length) continue
     detachBlocks(tree, under)
     const { parentId: above, index } = spotAfter(tree, id)
     placeBlocks(tree, now, under, above, index)
@@ -127,7 +127,7 @@ export const writeAndSplitOps: OpHandlers<
     if (!block || id === scope || !targetId || !isInScope(tree, scope, targetId)) return null
     const target = tree.blocks.get(targetId)!
     const moving = childrenOf(tree, id)
-    if (kindCaps(target.kind).holds === "nothing") {
+    if (kindHolds(target.kind, "nothing")) {
       // Joining would delete the divider, and its children with it.
       if (hasChildren(tree, targetId)) return null
       const above = isPlainEmpty(block) && !moving.length && lineAbove(tree, targetId, scope)
@@ -144,7 +144,7 @@ export const writeAndSplitOps: OpHandlers<
     }
 
     const joined =
-      block.kind === "code" && target.kind !== "code"
+      kindHolds(block.kind, "code") && !kindHolds(target.kind, "code")
         ? linesToContent(contentPlainText(block.content))
         : block.content
     tree.edit(
@@ -163,7 +163,7 @@ export const writeAndSplitOps: OpHandlers<
 
   setContent: (tree, { id, content }, { now, titleOf }) => {
     const block = tree.blocks.get(id)
-    if (!block || !kindCaps(block.kind).setContent) return false
+    if (!block || kindHolds(block.kind, "cells", "preview")) return false
     tree.edit(id, { content: contentForKind(block.kind, titleOf, content) }, now)
     return true
   },

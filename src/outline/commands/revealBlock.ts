@@ -1,6 +1,6 @@
 /** Brings a block into view, even if it is in a closed part, a tab or a folded block. */
 import { flushSync } from "react-dom"
-import { isContainerKind } from "#model/blocks/blockKinds.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import {
   basePaneKey,
   findBlock,
@@ -67,7 +67,7 @@ const revealIn = (pane: string, blockId: string): void => {
   }
   for (const id of path.slice(0, path.indexOf(shownId))) {
     const block = blocks.get(id)
-    if (block?.collapsed && !isContainerKind(block.kind)) {
+    if (block?.collapsed && !kindHolds(block.kind, "blocks")) {
       dispatch({ type: "toggleCollapse", id }, undefined, pane)
     }
   }

@@ -1,5 +1,5 @@
 /** The blocks that are being dragged, and where they would land. */
-import { isContainerKind } from "#model/blocks/blockKinds.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { ancestorsOf, hasChildren, isCollapsed } from "#model/blocks/treeReading.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
@@ -65,7 +65,7 @@ const rulesOf = ({ tree, scope }: ResolvedPane, id: string): RowRules => {
   return {
     isScope: id === scope,
     isOpenParent: !isCollapsed(block) && hasChildren(tree, id),
-    isContainer: isContainerKind(block.kind),
+    isContainer: kindHolds(block.kind, "blocks"),
   }
 }
 

@@ -1,7 +1,9 @@
 /** Replaces one match, or all of them in one step of undo. */
+
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import { offerUndo } from "#data/history/historyToasts.ts"
 import { treeKey } from "#model/blocks/block.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { type FindMatch, nextMatchIndex, replacementText } from "#model/find/findMatches.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -29,7 +31,7 @@ export const replaceCurrent = (host: FindHost): void => {
   const { blockId: id, cell, from, to, part } = match
   const { replacement } = findStore.getState()
   const tree = getState().trees.get(treeKey(host.objectId, part))
-  const isCode = !cell && tree?.blocks.get(id)?.kind === "code"
+  const isCode = !cell && kindHolds(tree?.blocks.get(id)?.kind, "code")
   const { length } = replacementText(replacement, isCode)
   dispatch(
     { type: "replaceMatch", id, cell: cell ?? null, from, to, expected, replacement },

@@ -3,7 +3,7 @@
 import { flushSync } from "react-dom"
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import { treeKey } from "#model/blocks/block.ts"
-import { isContainerKind } from "#model/blocks/blockKinds.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
 import { tabPaneKey } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
@@ -35,7 +35,7 @@ const revealMatch = (host: FindHost, match: FindMatch): string => {
     if (block?.kind === "tab" && parentId) {
       if (id !== zoom?.scope) tabs.push(parentId)
       setActiveTab(parentId, id)
-    } else if (block?.collapsed && !isContainerKind(block.kind)) folded.push(id)
+    } else if (block?.collapsed && !kindHolds(block.kind, "blocks")) folded.push(id)
     id = id === zoom?.scope ? null : parentId
   }
   if (folded.length) {

@@ -2,7 +2,7 @@ import type { HTMLAttributes, ReactNode } from "react"
 import { EditorHost } from "#editor/surface/EditorHost.tsx"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import type { Block } from "#model/blocks/block.ts"
-import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { isInScope } from "#model/blocks/treeReading.ts"
 import { contentPlainText, isContentEmpty } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -70,7 +70,7 @@ export const TextBox = ({
 
 const readOnlyText = (block: Block, pane: string): ReactNode => {
   const { kind, content } = block
-  if (!hasCaption(kind)) return drawText(block, pane)
+  if (!kindHolds(kind, "caption")) return drawText(block, pane)
   return <Caption kind={kind!}>{isContentEmpty(content) ? null : drawText(block, pane)}</Caption>
 }
 

@@ -40,7 +40,7 @@ import {
   setKindAction,
 } from "#editor/menus/blockStyles.ts"
 import { type Block, objectParts } from "#model/blocks/block.ts"
-import { isContainerKind, isKnownKind } from "#model/blocks/blockKinds.ts"
+import { isKnownKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { childrenOf, isAncestor } from "#model/blocks/treeReading.ts"
 import { contentDisplayText, contentRefs } from "#model/content/contentText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -417,7 +417,7 @@ const entries = {
     hint: () => shortcutHint("toggleFold"),
     // The block that the pane is zoomed into is always open.
     show: ({ view, id, block }) =>
-      id !== view.scope && !isContainerKind(block.kind) && childrenOf(view.tree, id).length > 0,
+      id !== view.scope && !kindHolds(block.kind, "blocks") && childrenOf(view.tree, id).length > 0,
     run: ({ id, pane }) => toggleFold(id, pane),
   },
   delete: {

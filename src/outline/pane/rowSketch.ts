@@ -1,5 +1,5 @@
 import type { BlockTree, ObjectPart } from "#model/blocks/block.ts"
-import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { isCollapsed, walkBlocks } from "#model/blocks/treeReading.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -37,7 +37,7 @@ const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): R
     const text = contentDisplayText(block.content, titleOf)
     const drawn = rowKind(block.kind).height?.(block, width)
     if (drawn !== undefined) height += drawn
-    if (drawn === undefined || hasCaption(block.kind)) {
+    if (drawn === undefined || kindHolds(block.kind, "caption")) {
       const layout = rowLayout(block.kind, part)
       const moreLines = Math.max(0, Math.ceil((textWidth(text) * 15) / width) - 1)
       height += layout.height + moreLines * layout.line + air

@@ -1,6 +1,7 @@
 import type { MouseEvent } from "react"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { extendSelection } from "#model/blocks/treeSelection.ts"
 import type { CellPlace } from "#model/kinds/table.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
@@ -37,7 +38,7 @@ const isPressToPaste = (pane: string, id: string, event: MouseEvent): boolean =>
   const state = outlineStore.getState()
   const block = resolvePane(state, pane)?.tree.blocks.get(id)
   if (!block || state.selected.has(id)) return false
-  return block.kind === "table" || holdsCaret(block)
+  return kindHolds(block.kind, "cells") || holdsCaret(block)
 }
 
 const links = `a, ${attributeSelector("blockRef")}`

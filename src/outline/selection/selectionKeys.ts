@@ -14,7 +14,7 @@ import { headingShortcutKind } from "#editor/keys/keyPress.ts"
 import { historySteps } from "#editor/keys/undoRedoKey.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
 import { showInlineCodeHint } from "#editor/surface/markCommands.ts"
-import { isUnitKind, kindCaps } from "#model/blocks/blockKinds.ts"
+import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import {
   isInScope,
   isVisible,
@@ -122,7 +122,7 @@ const runSelectionCommand = (
 const enterBlock = (selected: SelectedBlocks): void => {
   const { pane, head } = selected
   const block = pane.tree.blocks.get(head)!
-  if (kindCaps(block.kind).holds === "nothing") return
+  if (kindHolds(block.kind, "nothing")) return
   if (isUnitKind(block.kind)) {
     editAndFocus(selected, { type: "leaveMedia", id: head })
     return

@@ -5,7 +5,7 @@ import {
   normalizePart,
   treeKey,
 } from "#model/blocks/block.ts"
-import { hasCaption } from "#model/blocks/blockKinds.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { contentToText, linkText, type TitleOf } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
@@ -25,7 +25,8 @@ const textsOf = (block: Block, titleOf: TitleOf): string[] => {
   if (cells) return cells.flatMap(row => row.map(cell => ownText(cell, titleOf)))
   const text = ownText(block.content, titleOf)
   const name = block.props?.title || block.props?.name
-  const hasName = hasCaption(block.kind) && typeof name === "string" && name.trim() !== text.trim()
+  const hasName =
+    kindHolds(block.kind, "caption") && typeof name === "string" && name.trim() !== text.trim()
   return hasName ? [text, name] : [text]
 }
 
