@@ -48,7 +48,7 @@ const beBusy = (): void => {
 
 /**
  * Leaves one tab for another. Playwright lets every tab believe that it has the focus, and a tab
- * that has it keeps the line with the caret as it is while others change it.
+ * with the focus doesn't show changes of others in the line with the caret.
  */
 const changeTab = async (last: Page, next: Page): Promise<void> => {
   await last.evaluate(() => {

@@ -12,7 +12,9 @@ const fullDisk = new Set(["SQLITE_FULL", "ENOSPC", "EDQUOT"])
 /** With less free space than this, a disk counts as full. */
 const leastBytes = 1024 * 1024
 
-/** Whether an error means a full disk. Most of SQLite's codes for that can also mean a broken one. */
+/**
+ * Whether an error means a full disk. Most of SQLite's codes for that can also mean a broken disk.
+ */
 const isDiskFull = (code = ""): boolean => {
   if (fullDisk.has(code)) return true
   if (!code.startsWith("SQLITE_IOERR")) return false

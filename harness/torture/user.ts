@@ -31,8 +31,8 @@ export interface User {
   /** Runs a step whose effect shows at once. The user has seen the words that it removes. */
   act<T>(what: string, step: () => T, taking?: Taking): T
   /**
-   * Writes a new word by the step, which returns whether the application accepted it. So does this
-   * function.
+   * Writes a new word. Both `step` and this function return whether the application accepted the
+   * word.
    */
   write(what: string, step: (word: string) => boolean): boolean
   /** Ends the page. The user knows that unsaved words are lost. */

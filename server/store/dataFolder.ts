@@ -30,7 +30,7 @@ export const lockIn = (dataDir: string): string => join(dataDir, "server.lock")
 /** How long to wait for a server that is just ending. */
 const patienceMs = 3000
 
-/** Locks the folder for this process and returns the function that unlocks it. So does the process's end. */
+/** Locks the folder until the process ends, or until it calls the returned function. */
 export const lockDataFolder = (dataDir: string): (() => void) => {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
   // The system releases SQLite's locks when a process ends, even after a crash.

@@ -1,6 +1,6 @@
 /**
- * Places lines that a device has written or moved in a note without knowing that it was merged. They go
- * beside the lines among which they were written, wherever the merge has put those.
+ * Places lines that a device has written or moved in a merged note, because it didn't know of the
+ * merge. The lines stay beside their old neighbours, wherever the merge has put those.
  */
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"

@@ -112,9 +112,9 @@ export const collapseRowIdFor = (userId: string, blockId: string) =>
   idOf(["collapsed", userId, blockId])
 
 /**
- * The id of one completion of a repeating task. `n` counts the earlier ones of the same day. The space's
- * id is part of it, so that somebody who knows the task's id from a copied link can't compute it and take
- * it away.
+ * The id of one completion of a repeating task. `n` counts the earlier ones of the same day. The
+ * space's id is part of it: otherwise somebody who knows the task's id from a copied link could
+ * compute this id and use it first.
  */
 export const taskLogIdFor = (spaceId: string, taskId: string, day: string, n: number) =>
   idOf(["taskLog", spaceId, taskId, day, String(n)])

@@ -61,7 +61,7 @@ export const loadTaskLog = async (): Promise<void> => {
 
 export const watchTaskLog = (): (() => void) => watchTable("task_log", loadTaskLog)
 
-/** If a task was merged into another one, its entries count for that one. */
+/** The log entries of a merged task count for the task into which it was merged. */
 const mapLogRedirects = (entries: Entries, redirects: ReadonlyMap<string, string>): Entries => {
   if (!redirects.size) return entries
   let isMapped = false

@@ -43,8 +43,8 @@ const firstInPanel = (): string | null =>
 
 const rememberPress = (event: Event): void => {
   const element = elementOf(event.target)
-  // Pressing a bullet or button doesn't move the focus. A link would keep it after it was followed,
-  // and the keys with it.
+  // Pressing a bullet or button doesn't move the focus. A followed link would keep the focus, and
+  // with it the keys.
   const { activeElement } = document
   if (activeElement instanceof HTMLAnchorElement && !activeElement.contains(element)) {
     activeElement.blur()

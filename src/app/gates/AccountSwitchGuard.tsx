@@ -109,7 +109,7 @@ const TakingState = ({ taking }: { readonly taking: Taking }) => {
 
 /**
  * For notes whose account no longer exists on the server, so that nobody can prove to own them. If
- * the new account has the same name, it is probably their owner's, and may take them.
+ * the new account has the same name, it probably belongs to their owner, and may take the notes.
  */
 const TakeIn = ({ held, notes, onDiscard }: StepProps & { readonly onDiscard: () => void }) => {
   const names = namesOf(held)

@@ -95,8 +95,8 @@ const isShown = (objectId: string): boolean =>
   [...getState().panes.values()].some(pane => pane.objectId === objectId)
 
 /**
- * Only while the note is on screen: beside another note the message would seem to be about that
- * one.
+ * Only while the note is on screen: beside another note the message would seem to be about the
+ * other one.
  */
 const tellIfMissing = (objectId: string): void => {
   if (!missingBodies.has(objectId) || !isShown(objectId)) return

@@ -16,8 +16,8 @@ export const bodyPriorities = { beforeUploads: 0, beforeDownloads: 2 } as const
 export type BodyPriority = (typeof bodyPriorities)[keyof typeof bodyPriorities]
 
 /**
- * Whether the body may arrive before the waiting uploads. Not if some of these are of this note:
- * the device would lose them until the server sends them back.
+ * Whether the body may arrive before the waiting uploads. It may not if the note itself has waiting
+ * changes: the device would lose these until the server sends them back.
  */
 export const mayComeBeforeUploads = async (objectId: string): Promise<boolean> => {
   const { waiting, own } = await syncDatabase.get<{ waiting: number; own: number }>(

@@ -42,7 +42,7 @@ const evictionDelayMs = 3000
 const defaultWaitMs = 25_000
 /** While the browser is offline, a body can only come from another tab. */
 const offlineWaitMs = 1000
-/** How long other bodies wait for that of a note which the user has opened. */
+/** How long other bodies wait for the body of a note that the user has opened. */
 const openedBodyMs = 10_000
 const retryMs = 30_000
 

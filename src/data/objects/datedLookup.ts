@@ -57,7 +57,7 @@ export const findDatedInDatabase = async (
 
 /**
  * Gives a new daily or period note its first body. If the database has another note of the same day
- * or period, the new one, while still empty, leads to that instead.
+ * or period and the new note is still empty, it leads to the other one instead.
  */
 export const checkDatedDuplicate = async (record: ObjectRecord): Promise<void> => {
   const { id, objectClassId } = record

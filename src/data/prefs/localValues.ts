@@ -1,8 +1,8 @@
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 
 /**
- * Local storage, or null where the browser has none or forbids it. All uses of it go through this
- * file and never throw, since it may also be full.
+ * Local storage, or null where the browser has none or forbids it. Only this file uses the storage,
+ * and it never throws, since the storage may also be full.
  */
 export const safeLocalStorage = (): Storage | null => {
   try {

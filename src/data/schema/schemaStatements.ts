@@ -332,8 +332,8 @@ export const reshapeTables = async (tx: LockContext): Promise<void> => {
 const untypedTable = "ps_untyped"
 
 /**
- * The sync client stores rows of unknown tables in a table of its own, as it once did with the
- * guides. This moves them to theirs. The insert triggers take that for local writes, so the
+ * The sync client keeps rows of unknown tables in a table of its own. Guides once landed there, and
+ * are moved to their own tables here. The triggers take these inserts for local writes, so the
  * operations that they queue are deleted.
  */
 export const moveUntypedGuideRows = async (tx: LockContext) => {

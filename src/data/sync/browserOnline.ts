@@ -1,4 +1,4 @@
-/** Whether the browser is online, and work that waits for that. */
+/** Whether the browser is online, and work that waits until it is. */
 
 /** False only if the browser is sure that there is no network. */
 export const isBrowserOnline = (): boolean =>

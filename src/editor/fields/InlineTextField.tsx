@@ -62,7 +62,10 @@ const joinLines = (field: Control): void => {
   field.setSelectionRange(length, length)
 }
 
-/** Pastes a text as one line. The browser inserts it if it can, since it can then also undo it. */
+/**
+ * Pastes a text as one line. The browser inserts the text if it can, since the user can then undo
+ * that.
+ */
 const pasteOneLine = (event: ClipboardEvent): void => {
   const text = event.clipboardData.getData("text/plain")
   const isMended = /[\r\n]/.test(text) && document.execCommand("insertText", false, asOneLine(text))

@@ -35,7 +35,7 @@ interface EmojiCompletion {
 const queryOf = ({ value, selectionStart, selectionEnd }: Field): string | null =>
   selectionStart === selectionEnd ? emojiQueryAtEnd(value.slice(0, selectionStart ?? 0)) : null
 
-/** Inserts an emoji. The browser does it if it can, since it can then also undo it. */
+/** Inserts an emoji. The browser does that if it can, since the user can then undo it. */
 const insert = ({ field, query }: Choice, emoji: string, edit: (text: string) => void): void => {
   const caret = field.selectionStart ?? 0
   const next = replaceEmojiQuery(field.value, caret, query, emoji)

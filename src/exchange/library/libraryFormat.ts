@@ -72,7 +72,7 @@ export const packageTables = {
     json: ["content", "props"],
     objectBy: "object_id",
   },
-  /** From notes that were merged into others to those others. `id` is that of the merged note. */
+  /** The notes that were merged into others. `id` is the id of the merged note. */
   object_redirects: { columns: ["id", "target_id", "created_at"] },
   task_log: { columns: ["task_id", "day", "action", "at"] },
   /** Views, favourites, default templates and layouts. */

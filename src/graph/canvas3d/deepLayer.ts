@@ -52,7 +52,8 @@ void main() {
   gl_Position = projectionMatrix * place;
 }`
 
-// Discs hide what lies behind them. Their rims are drawn last, since they are mixed with it.
+// Discs hide everything behind them. Their rims are drawn last, since they are mixed with the
+// colours behind them.
 const discFragment = `
 uniform bool uDrawsRims;
 varying vec3 colour; varying vec2 at; varying float size;

@@ -8,8 +8,8 @@ type FormatOptions = Intl.DateTimeFormatOptions
 const formatters = new Map<string, Intl.DateTimeFormat>()
 
 /**
- * Building a formatter costs far more than using it, so each is built once. One without a zone keeps
- * that of the device as it was then: after a journey it would put days under yesterday's name.
+ * Building a formatter takes far longer than using it, so each is kept. A formatter without a time
+ * zone keeps the zone that the device had when it was built, so the key has the present offset.
  */
 export const dateFormatter = (
   options: FormatOptions,

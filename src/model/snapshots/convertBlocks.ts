@@ -209,7 +209,7 @@ const checkTasks = (snapshot: StoreSnapshot, sourceId: string, items: readonly N
       !snapshot.objects.has(targetId) &&
       !taken.has(targetId) &&
       !taken.has(blockId) &&
-      // A block below another one of the list would move along with that.
+      // A block below another block of the list would move along with it.
       !ancestorsOf(tree, blockId).some(id => blockIds.has(id))
     if (!isPossible) throw new AppError("convert.invalid")
     taken.add(targetId).add(blockId)

@@ -274,8 +274,9 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
             {content}
           </Fragment>
         ))}
-      {/* Takes no space, or it would need a second line when the first is full. On touch screens,
-          where it is always visible, it stands where the button that collapses them again will be. */}
+      {/* The button takes no space, or it would need a second line when the first is full. On
+          touch screens it is always visible, at the place of the button that collapses the
+          properties again. */}
       <IconButton
         size="sm"
         label={translate("propertyList.expand")}

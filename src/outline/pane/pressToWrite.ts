@@ -183,8 +183,8 @@ export const writeWherePressed = (expectNote: () => void): (() => void) => {
   let press: Press | null = null
   let places = ""
   const begin = ({ target, button, pointerType, clientX: x, clientY: y }: PointerEvent) => {
-    // While a menu is open, the press only closes it. It is still open now, since it closes at the
-    // same event.
+    // A press while a menu is open only closes the menu. The menu still counts as open here, since
+    // it closes at the same event.
     const isPlain = button === 0 && !isOverlayOpen(["menu", "dialog"])
     const page = isPlain ? pageOfFreeSpace(target) : null
     const isLed = places !== placesNow()

@@ -1,6 +1,7 @@
 /**
  * Tells users of screen readers what others see beside the line with the caret or selection: its
- * level, and whether it is folded or done. It is read when the line is reached and when it changes.
+ * level, and whether it is folded or done. This is read when the user reaches the line and when the
+ * line changes.
  */
 import { labelText } from "#editor/surface/sharedEditor.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"

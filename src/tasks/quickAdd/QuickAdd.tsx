@@ -178,7 +178,8 @@ const QuickAddForm = () => {
         returnText({ name: keptName, text })
         quickAddStore.setState({ ...start, open: true, context })
       }
-      // If the dialog is open again for the next task, this one comes back in a dialog after that.
+      // If the dialog is open again for the next task, the refused task comes back once that is
+      // done.
       onceState(
         quickAddStore,
         ({ open }) => !open,

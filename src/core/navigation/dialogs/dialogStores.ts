@@ -8,7 +8,7 @@ interface DialogTarget<Field extends string> {
   readonly close: () => void
 }
 
-/** The state of a dialog about one object. `field` is the name of that object's id in the state. */
+/** The state of a dialog about one object. `field` names the member with the id of the object. */
 export const dialogTargetStore = <Field extends string>(field: Field): DialogTarget<Field> => {
   type State = { readonly [Name in Field]: string | null }
   const stateOf = (target: string | null) => ({ [field]: target }) as State
