@@ -139,14 +139,14 @@ test("undoing what was done before anybody wrote leaves the caret in sight", () 
   expect(getState().editing).toBe(editing)
 })
 
-test("redoing what was written before the caret left leaves none in front of it", () => {
+test("redoing what was written before the caret left puts it behind the text", () => {
   setEditing({ id: "a", caret: "end" })
   write("a", "a and more")
   setEditing(null)
   undo()
   expect(getState().editing).toEqual({ pane: "main", id: "a", caret: 1 })
   redo()
-  expect(getState().editing).toBe(null)
+  expect(getState().editing).toEqual({ pane: "main", id: "a", caret: 10 })
 })
 
 test("the last 200 steps are kept", () => {

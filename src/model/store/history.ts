@@ -4,7 +4,7 @@ import { type Block, type BlockTree, parseTreeKey, treeKey } from "../blocks/blo
 import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
 import type { OpResult } from "../ops/applyTreeOp.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import { caretBefore, caretInSight, restoreCaret } from "./historyCaret.ts"
+import { caretBefore, caretBehindRedone, caretInSight, restoreCaret } from "./historyCaret.ts"
 import { captureCaret } from "./outlineHooks.ts"
 import type {
   HistoryDirection,
@@ -364,8 +364,9 @@ export const applyEntry = (
     trees,
     ...(caret
       ? restoreCaret(caret, { panes: state.panes, trees }, entry.changes)
-      : // After a redo the old caret would stand in front of the text that came back.
-        caretInSight({ ...state, trees, editing: undoing ? state.editing : null })),
+      : undoing
+        ? caretInSight({ ...state, trees })
+        : caretBehindRedone(state, trees)),
   }
 }
 

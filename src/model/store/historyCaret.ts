@@ -3,6 +3,7 @@ import { type BlockTree, normalizePart, parseTreeKey } from "../blocks/block.ts"
 import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
 import { textChange } from "../content/textChange.ts"
+import { cellContentAt } from "../kinds/table.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
 import { captureCaret, showRestored } from "./outlineHooks.ts"
 import {
@@ -45,6 +46,24 @@ export const caretInSight = (
   const id = written && nearestVisibleAncestor(written.tree, editing.id, written.scope)
   if (!id) return { editing: null, ...selectionState(state, null) }
   return id === editing.id ? {} : editingState({ pane: editing.pane, id, caret: "end" })
+}
+
+/** The same for a redo, where the caret goes behind the text that comes back in its line. */
+export const caretBehindRedone = (
+  state: Pick<OutlineState, "panes" | "trees" | "editing">,
+  trees: OutlineState["trees"],
+): Partial<OutlineState> => {
+  const { editing, panes } = state
+  const seen = caretInSight({ ...state, trees })
+  if (!editing || "editing" in seen) return seen
+  const { pane, id, cell } = editing
+  const [old, changed] = [state.trees, trees].map(trees => {
+    const block = resolvePane({ panes, trees }, pane)?.tree.blocks.get(id)
+    const content = block && cell ? cellContentAt(block, cell) : block?.content
+    return contentPlainText(content ?? [])
+  }) as [string, string]
+  if (old === changed) return seen
+  return { editing: { ...editing, caret: textChange(old, changed).newTo } }
 }
 
 /**
