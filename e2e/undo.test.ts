@@ -72,6 +72,15 @@ test("a line gets its text back from a task that was changed since, and the next
   expect(errors).toEqual([])
 })
 
+test("whoever undoes a conversion goes on in the line", async () => {
+  const { page } = await writeAndMakeTask()
+  const caret = page.locator(`${outline} .ProseMirror-focused`)
+  await page.keyboard.press("Control+z")
+  await caret.getByText("Buy milk").waitFor()
+  await page.keyboard.type(" for")
+  await line(page, "Buy milk for").waitFor()
+})
+
 test("whoever types on while a conversion is undone writes", async () => {
   const { page } = await writeAndMakeTask()
   await line(page, "Other words").click()

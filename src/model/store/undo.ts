@@ -16,13 +16,14 @@ import {
 } from "./history.ts"
 import { type HistoryFailure, historyFailed } from "./outlineHooks.ts"
 import type {
+  CaretSnapshot,
   HistoryDirection,
   HistoryEntry,
   ObjectChange,
   OutlineState,
   StepAnswer,
 } from "./outlineState.ts"
-import { outlineStore } from "./outlineStore.ts"
+import { outlineStore, resumeWriting, setSelection } from "./outlineStore.ts"
 
 const { getState, setState } = outlineStore
 
@@ -44,12 +45,13 @@ export const redo = (by: Presser = {}): boolean => press({ direction: "redo", by
 export const undoStep = (entry: HistoryEntry): boolean =>
   press({ direction: "undo", by: {}, only: entry })
 
-/** Adds a step that changes more than outlines. */
+/** Adds a step that changes more than outlines. `before` is the caret that the change has taken away. */
 export const pushObjectStep = <State>(
   objectId: string,
   objectChange: ObjectChange<State>,
+  before: CaretSnapshot | null = null,
 ): HistoryEntry => {
-  const entry = newEntry({ objectId, time: Date.now(), objectChange })
+  const entry = newEntry({ objectId, time: Date.now(), objectChange, before })
   setState(state => pushEntry(state, entry))
   return entry
 }
@@ -162,6 +164,8 @@ const take = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean =>
     saidToWait.delete(entry)
     const taken = answer === "done" ? entry : withStates(entry, direction, answer)
     setState(state => ({ ...change, ...afterStep(state, entry, direction, newest, taken) }), "undo")
+    // Whoever writes somewhere stays there.
+    if (entry.objectChange && direction === "undo" && !before.editing) giveBack(entry.before)
     by.onTaken?.(entry, before)
     return true
   }
@@ -182,6 +186,11 @@ const take = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean =>
     settle(late)
   })
   return true
+}
+
+const giveBack = (caret: CaretSnapshot | null): void => {
+  if (caret?.selection) setSelection(caret.selection, caret.selection.pane)
+  else if (caret) resumeWriting(caret)
 }
 
 const answerOf = ({ kind, before, after }: ObjectChange, direction: HistoryDirection) => {

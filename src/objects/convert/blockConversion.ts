@@ -31,8 +31,8 @@ import {
   convertBlockToObject,
   treeKeyOfBlock,
 } from "#model/snapshots/convertBlocks.ts"
-import { tellHand } from "#model/store/hand.ts"
-import { findBlock } from "#model/store/outlineState.ts"
+import { caretOfHand, tellHand } from "#model/store/hand.ts"
+import { type CaretSnapshot, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { pushObjectStep } from "#model/store/undo.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
@@ -163,20 +163,30 @@ const conversionChange = notesChange<Conversion & { readonly snapshot: StoreSnap
   },
 )
 
-/** Must run within `runGuardedMerge`. The new notes are those that `before` doesn't contain. */
+/** The caret for undo. A copy, since that of the hand moves on with its text. */
+export const caretToRemember = (): CaretSnapshot | null => {
+  const caret = caretOfHand()
+  return caret && { ...caret }
+}
+
+/**
+ * Must run within `runGuardedMerge`. The new notes are those that `before` doesn't contain. `caret` is
+ * that of the moment before, since notes lose it while they are busy.
+ */
 export const writeConversion = async (
   before: StoreSnapshot,
   after: StoreSnapshot,
   sourceId: string,
+  caret: CaretSnapshot | null = null,
 ): Promise<void> => {
   const ids = [...after.objects.keys()]
   const conversion = { sourceId, ids, madeIds: ids.filter(id => !before.objects.has(id)) }
   const written = await write({ before, after }, conversion)
-  pushObjectStep(sourceId, {
-    kind: conversionChange,
+  const states = {
     before: { ...conversion, snapshot: written.before },
     after: { ...conversion, snapshot: written.after },
-  })
+  }
+  pushObjectStep(sourceId, { kind: conversionChange, ...states }, caret)
 }
 
 /**
@@ -202,8 +212,9 @@ interface BlockConversion {
 export const applyBlockConversion = (
   snapshot: StoreSnapshot,
   { sourceId, blockId, pane, title, classId, label }: BlockConversion,
-): Promise<void> =>
-  runGuardedMerge(conversionGuard(translate("convert.applying", { title })), async () => {
+): Promise<void> => {
+  const caret = caretToRemember()
+  return runGuardedMerge(conversionGuard(translate("convert.applying", { title })), async () => {
     const tree = snapshot.trees.get(treeKeyOfBlock(snapshot, sourceId, blockId) ?? sourceId)
     const needsTemplate = tree && !hasChildren(tree, blockId) && hasNotes(classId)
     const template = needsTemplate
@@ -212,10 +223,11 @@ export const applyBlockConversion = (
     const id = crypto.randomUUID()
     const made = { id, title, classId, label, template }
     const after = convertBlockToObject(snapshot, sourceId, blockId, made, Date.now())
-    await writeConversion(snapshot, after, sourceId)
+    await writeConversion(snapshot, after, sourceId, caret)
     setPref(conversionClassPref, classId)
     selectConverted([blockId], pane)
   })
+}
 
 // The text of a line, as a title for the new note
 

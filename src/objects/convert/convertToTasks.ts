@@ -21,6 +21,7 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { isDoneTask, titleRefusal } from "../fields/takenTitle.ts"
 import {
+  caretToRemember,
   contentToPlainText,
   conversionGuard,
   conversionSnapshot,
@@ -60,6 +61,7 @@ const tellSkipped = (titles: readonly string[]): void => {
 }
 
 const convert = async (objectId: string, ids: readonly string[], pane: string): Promise<void> => {
+  const caret = caretToRemember()
   if (isImporting()) await importsSettled()
   const { trees } = outlineStore.getState()
   const key = treeKeyOfBlock({ trees }, objectId, ids[0]!) ?? objectId
@@ -78,7 +80,7 @@ const convert = async (objectId: string, ids: readonly string[], pane: string): 
     const tasks = found.items.map(item => ({ ...item, targetId: crypto.randomUUID() }))
     if (!tasks.length) return found
     const after = convertBlocksToTasks(snapshot, objectId, tasks, Date.now(), nowDateTimeValue())
-    await writeConversion(snapshot, after, objectId)
+    await writeConversion(snapshot, after, objectId, caret)
     selectConverted(
       tasks.map(({ blockId }) => blockId),
       pane,
