@@ -34,8 +34,13 @@ const answers: Record<string, RequestListener> = {
     response.writeHead(200, { "Content-Length": "100" }).write('{"done":')
     setTimeout(() => response.destroy(), 20)
   },
-  "/api/hotel": (_, response) =>
-    response.writeHead(200, { "Content-Type": "text/html" }).end("<h1>Welcome</h1>"),
+  ...Object.fromEntries(
+    [200, 401, 426].map(status => [
+      `/api/page/${status}`,
+      (_, response) =>
+        response.writeHead(status, { "Content-Type": "text/html" }).end("<h1>Who are you?</h1>"),
+    ]),
+  ),
   "/api/text": (_, response) => response.end("<p>hello</p>"),
   "/api/read/search": (_, response) => {
     const rows = [{ id: "b1", content: [{ type: "text", text: "a" }] }, { id: "b2" }, 7]
@@ -98,9 +103,23 @@ test("401 goes to the caller, and 426 marks the client outdated once", async () 
   expect(clientVersionStore.getState()).toMatchObject({ outdated: true, minBuild: 901 })
 })
 
-test("time-outs, broken answers and a hotel's page count as offline, an abort stays an abort", async () => {
-  const hotel = apiRequest("/api/hotel", { method: "POST" }, { offline })
-  await expect(hotel).rejects.toThrow("errors.searchOffline")
+test.each([200, 401, 426])(
+  "a page of a hotel or proxy with status %i counts as offline",
+  async status => {
+    const onUnauthorized = vi.fn()
+    clientVersionStore.setState({ outdated: false })
+    const asking = apiRequest(
+      `/api/page/${status}`,
+      { method: "POST" },
+      { offline, onUnauthorized },
+    )
+    await expect(asking).rejects.toThrow("errors.searchOffline")
+    expect(onUnauthorized).not.toHaveBeenCalled()
+    expect(clientVersionStore.getState().outdated).toBe(false)
+  },
+)
+
+test("time-outs and broken answers count as offline, an abort stays an abort", async () => {
   const silent = apiRequest("/api/silent", {}, { offline, timeoutMs: 50 })
   await expect(silent).rejects.toThrow("errors.searchOffline")
   const cutOff = apiRequest("/api/cut-off", {}, { offline })

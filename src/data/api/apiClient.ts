@@ -108,11 +108,13 @@ export const setRequestAccount = (userId: string | null): void => {
 }
 
 /**
- * The server never answers these requests with a web page, so a page comes from a network that asks
- * to be signed in to.
+ * What only the server can say: that something was done, that the session has ended, that this client
+ * is outdated. It never says so with a web page, so a page comes from a proxy, or from a network that
+ * asks to be signed in to.
  */
-const isForeignAnswer = ({ ok, headers }: Response): boolean =>
-  ok && /^text\/html/i.test(headers.get("content-type") ?? "")
+const isForeignAnswer = ({ status, headers }: Response): boolean =>
+  ["ok", "unauthorized", "outdated"].includes(classifyStatus(status)) &&
+  /^text\/html/i.test(headers.get("content-type") ?? "")
 
 /** A request to the application's server; the caller decides what its answer means. */
 export const apiFetch = async (
