@@ -391,13 +391,21 @@ test("a day that two devices began offline is one note with the words of both", 
   }
 })
 
-test("a page left open shows the new day; whoever writes at midnight stays in the note", async () => {
+test("a page left open shows the new day, where one writes on; at midnight one stays in the note", async () => {
   const { page } = await showNotes([{ title: "Garden" }])
   await goToToday(page)
+  const topOf = async (day: string) =>
+    (await page.getByRole("heading", { level: 1, name: day }).boundingBox())!.y
+  const top = await topOf(today)
+  await write(page, "one")
+  for (let line = 0; line < 6; line++) await page.keyboard.press("Enter")
+  await page.keyboard.type("seven")
   await setClockForward(page, dayMs)
-  await waitForDay(page, dayFromNow(1))
-  await page.locator(outline).waitFor()
-  expect(await notesOf(page, dayFromNow(1))).toHaveLength(1)
+  const tomorrow = dayFromNow(1)
+  await waitForDay(page, tomorrow)
+  await page.keyboard.type("Good morning. ")
+  await expect.poll(() => notesOf(page, tomorrow)).toMatchObject([{ text: "Good morning. " }])
+  expect(await topOf(tomorrow)).toBe(top)
 
   const untilMidnight = dayMs - ((Date.now() + 8 * 3_600_000) % dayMs)
   await setClockForward(page, untilMidnight - 4000)
@@ -407,7 +415,9 @@ test("a page left open shows the new day; whoever writes at midnight stays in th
     await page.waitForTimeout(100)
   }
   await waitUntilSaved(page)
-  expect(await notesOf(page, dayFromNow(1))).toMatchObject([{ text: `one ${"x".repeat(50)}` }])
+  expect(await notesOf(page, dayFromNow(1))).toMatchObject([
+    { text: `Good morning. one ${"x".repeat(50)}` },
+  ])
   expect(new URL(page.url()).hash).toMatch(/^#\/o\//)
   await page.getByRole("button", { name: "Today", exact: true }).click()
   await waitForDay(page, dayFromNow(2))

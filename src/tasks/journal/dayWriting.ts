@@ -8,7 +8,7 @@ import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { isLive, isTouched } from "#model/objects/objectRecord.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
-import type { OutlineState } from "#model/store/outlineState.ts"
+import { isPanelPane, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { writeDraft } from "#objects/page/StartWriting.tsx"
@@ -72,8 +72,8 @@ const noteBeingWritten = (): string | null => {
 }
 
 /**
- * The day that the journal shows as today. At midnight it becomes the next day, but the user who is
- * writing just then stays in the old note, with its own address.
+ * The day that the journal shows as today. At midnight it becomes the next day, and a caret that was left
+ * in the old note goes along. But the user who is writing just then stays there, with its own address.
  */
 export const useDayOfJournal = (): string => {
   const today = useToday()
@@ -82,6 +82,8 @@ export const useDayOfJournal = (): string => {
     if (day === today) return
     const noteId = noteBeingWritten()
     if (!noteId) {
+      const { editing } = outlineStore.getState()
+      if (editing && !isPanelPane(editing.pane)) expectToday()
       setDay(today)
       return
     }

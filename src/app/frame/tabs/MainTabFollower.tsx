@@ -13,6 +13,8 @@ import {
   readTabPosition,
   saveTabPosition,
 } from "#core/navigation/tabs/scrollPositions.ts"
+import { isTodaysAddress } from "#editor/surface/firstField.ts"
+import { useToday } from "#model/dates/useToday.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { forgetRoom } from "#outline/pane/steadyLine.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
@@ -27,7 +29,10 @@ const useScrollPosition = (): void => {
   )
   // While the note is loading, the previous one is still shown.
   const isShown = useOutlineStore(state => !tab?.objectId || tab.objectId === state.objectId)
-  const key = tab && tab.href === href && isShown ? mainTabPositionKey(tab) : null
+  const today = useToday()
+  // Today's page is another one every day.
+  const day = isTodaysAddress(`#${href}`) ? `:${today}` : ""
+  const key = tab && tab.href === href && isShown ? mainTabPositionKey(tab) + day : null
   useLayoutEffect(() => {
     const container = document.querySelector<HTMLElement>(attributeSelector("scroll"))
     if (!key || !container) return
