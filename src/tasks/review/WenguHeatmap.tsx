@@ -145,7 +145,8 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
           {months.map((month, column) => (
             <span
               key={columns[column]![0]!.day}
-              className="whitespace-nowrap last:justify-self-end"
+              // A month that has just begun stands a little farther right, clear of the month before.
+              className="whitespace-nowrap last:-me-2 last:justify-self-end touch:last:me-0"
             >
               {month && shortMonth(month)}
             </span>
