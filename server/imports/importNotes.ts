@@ -45,7 +45,13 @@ export const checkNotes = async (
   const there = new Map(
     content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
   )
-  const findImage = imageFinder<ImportedImage>(there)
+  const findAnyImage = imageFinder<ImportedImage>(there)
+  const shown = new Set<ImportedImage>()
+  const findImage: typeof findAnyImage = (target, from) => {
+    const image = findAnyImage(target, from)
+    if (image) shown.add(image)
+    return image
+  }
   const problems: ImportProblem[] = [...content.problems]
   for (const { path, size } of content.images.filter(isImageTooLarge)) {
     problems.push({ code: "asset_too_large", detail: { path, size } })
@@ -66,6 +72,7 @@ export const checkNotes = async (
         problems.push({ code, detail: { name: `${note.file.path} → ${path}`, path } })
       },
     })
+    for (const target of drawing?.pictures.values() ?? []) findImage(target, note.file.path)
     if (note.isGuessed) {
       problems.push({ code: "encoding_guessed", detail: { path: note.file.path } })
     }
@@ -79,6 +86,9 @@ export const checkNotes = async (
     counts.remoteImages += countWebImages(specs)
     if (html.test(body)) withHtml.push(note.file.path)
   }
+  for (const [path, image] of there) {
+    if (!shown.has(image)) problems.push({ code: "image_unused", detail: { path } })
+  }
   if (isFolderSource(source) && withHtml.length > 0) {
     const detail = { count: withHtml.length, samples: withHtml.slice(0, mostListed) }
     problems.unshift({ code: `${source}_html`, detail })
@@ -87,7 +97,7 @@ export const checkNotes = async (
     ...counts,
     sourceTag: content.tag,
     mergedDays: new Set(plan.notes.flatMap(({ day }) => day ?? [])).size,
-    assets: content.images.length,
+    assets: shown.size,
     droppedAliases: plan.droppedAliases.slice(0, mostListed),
     problems: problems.slice(0, mostListed),
     problemCount: problems.length,

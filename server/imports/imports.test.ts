@@ -128,9 +128,14 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
     "a/README.md": "one",
     "b/README.md": "two",
     "img/cat.png": png,
+    "img/in no note.png": png,
   })
   const { report } = await importAll(ann, "obsidian", vault)
   expect(report).toMatchObject({ notes: 6, mergedDays: 1, assets: 1, imagesFailed: 1 })
+  expect(report.problems).toContainEqual({
+    code: "image_unused",
+    detail: { path: "img/in no note.png" },
+  })
   const notes = notesOf(ann)
   expect(notes.map(({ title }) => title)).toEqual(
     ["2024-01-05", "Ideas", "Log book", "Nowhere", "Obsidian", "Plan", "a/README", "b/README"]

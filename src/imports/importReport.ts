@@ -59,6 +59,7 @@ const listedCodes = [
   "asset_too_large",
   imageProblem,
   "file_not_moved",
+  "image_unused",
   "encoding_guessed",
 ] as const
 const warningKinds = ["html"] as const

@@ -256,6 +256,14 @@ export const importsTexts = {
       other: "{{count}} linked files stay out. Their names and paths are kept in the text",
     },
   ],
+  "imports.problem.image_unused": [
+    "{{count}} 张图片不在任何笔记里，不会导入",
+    "{{count}} 張圖片不在任何筆記裡，不會匯入",
+    {
+      one: "{{count}} image is in no note and stays out",
+      other: "{{count}} images are in no note and stay out",
+    },
+  ],
   "imports.problem.encoding_guessed": [
     "{{count}} 篇笔记使用旧的文字编码，编码是推测的，请检查有没有乱码",
     "{{count}} 篇筆記使用舊的文字編碼，編碼是推測的，請檢查有沒有亂碼",
