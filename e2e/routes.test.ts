@@ -73,13 +73,7 @@ test("an address with a line in it follows a note that is merged or deleted else
   await open("Draft")
 
   const before = await data.loadMergeSnapshot(ids.Draft!, ids.Plan!)
-  const nothing = () => {}
-  await data.mergeWithUndo(before, ids.Draft!, ids.Plan!, defaultMergeChoices, {
-    captureWorkspace: () => null,
-    remapWorkspace: nothing,
-    restoreWorkspace: nothing,
-    tellKeptTags: nothing,
-  })
+  await data.mergeWithUndo(before, ids.Draft!, ids.Plan!, defaultMergeChoices)
   await page.waitForURL(new RegExp(`/o/${ids.Plan}/b/${lineOf("Draft")}$`))
   await zoomed.waitForURL(new RegExp(`/o/${ids.Plan}/z/`))
   expect(await titleField(page).inputValue()).toBe("Plan")

@@ -60,12 +60,7 @@ export const createNote = async (
 /** Merges two notes like the dialog, but without tabs that would have to follow. */
 export const mergeNotes = async ({ data }: TestClient, from: string, into: string) => {
   const before = await data.loadMergeSnapshot(from, into)
-  await data.mergeWithUndo(before, from, into, defaultMergeChoices, {
-    captureWorkspace: () => null,
-    remapWorkspace: () => {},
-    restoreWorkspace: () => {},
-    tellKeptTags: () => {},
-  })
+  await data.mergeWithUndo(before, from, into, defaultMergeChoices)
 }
 
 /** Opens the note on these devices, which then follow changes from elsewhere. */

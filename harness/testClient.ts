@@ -136,6 +136,12 @@ const openPage = async (
   // each page gets another spelling of the name.
   const name = `${"./".repeat(device.pages++)}${basename(device.folder)}.sqlite`
   data.setDirectoryOpener(directory => openNodeDirectory(device.folder, directory))
+  data.setMergeHooks({
+    captureWorkspace: () => null,
+    remapWorkspace: () => {},
+    restoreWorkspace: () => {},
+    tagChildrenLeft: () => {},
+  })
   let killConnections = () => {}
   data.setDatabaseFactory(options => {
     const opened = device.openDatabase({ ...options, logger, folder: device.folder, name })

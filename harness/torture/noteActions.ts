@@ -328,12 +328,7 @@ const merge: UserAction = async user => {
       omitAliases,
       convertEmbeds: true,
     }
-    await data.mergeWithUndo(before, source.id, target.id, choices, {
-      captureWorkspace: () => null,
-      remapWorkspace: () => {},
-      restoreWorkspace: () => {},
-      tellKeptTags: () => {},
-    })
+    await data.mergeWithUndo(before, source.id, target.id, choices)
     lives.report(`${user.name} has merged ${names}`)
   })
 }
@@ -384,10 +379,10 @@ const convert: UserAction = async user => {
     const kind = data.notesChange<{ snapshot: StoreSnapshot; isMade: boolean }>((from, to) =>
       write({ before: from.snapshot, after: to.snapshot }, !to.isMade),
     )
-    data.pushObjectStep(objectId, {
+    data.pushTransactionEntry(objectId, {
       kind,
-      before: { snapshot: change.before, isMade: false },
-      after: { snapshot: change.after, isMade: true },
+      undo: { snapshot: change.before, isMade: false },
+      redo: { snapshot: change.after, isMade: true },
     })
   })
 }

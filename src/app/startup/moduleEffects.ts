@@ -1,11 +1,13 @@
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { watchPanel } from "#core/navigation/tabs/panel.ts"
 import { watchHistoryFailures } from "#data/history/historyToasts.ts"
+import { setMergeHooks } from "#data/history/mergeHooks.ts"
 import { followLinkStyle } from "#data/prefs/editorPrefs.ts"
 import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
 import { installEditor } from "#editor/installEditor.ts"
 import { setShowRestored } from "#model/store/outlineHooks.ts"
 import { exposeStoreForDebug } from "#model/store/outlineStore.ts"
+import { workspaceHooks } from "#objects/merge/workspaceHooks.ts"
 import { showRestored } from "#outline/commands/leaveZoom.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
@@ -20,6 +22,7 @@ export const installModuleEffects = (): void => {
   installEditor()
   setOutlineCommands(runOutlineCommand)
   setShowRestored(showRestored)
+  setMergeHooks(workspaceHooks)
   watchHeldRefresh()
   watchHistoryFailures()
   watchPanel()

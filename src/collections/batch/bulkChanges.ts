@@ -1,6 +1,6 @@
 /** Works out what a change of one property does to each of many objects. */
 
-import { offerUndo } from "#data/history/historyToasts.ts"
+import { showUndoToast } from "#data/history/historyToasts.ts"
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import {
@@ -22,9 +22,8 @@ import {
   type PropertyOption,
 } from "#model/objects/propertyKinds.ts"
 import { idsIn } from "#model/objects/propertyValues.ts"
-import type { ChangeKind } from "#model/store/outlineState.ts"
+import type { TransactionKind } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { pushObjectStep } from "#model/store/undo.ts"
 import { typedValueOf } from "#objects/properties/propertyKindViews.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
 
@@ -208,7 +207,7 @@ export const bulkValue = <Field, Value>({ canMove, set }: BulkValue<Field, Value
     updateObjectsBatch(values.keys(), (object, now) =>
       set(object, field, values.get(object.id)!, now),
     )
-  const kind: ChangeKind<BulkState<Field, Value>> = {
+  const kind: TransactionKind<BulkState<Field, Value>> = {
     async move(from, { field, values }) {
       const { objects } = outlineStore.getState()
       const there = [...values].filter(([id, value]) => {
@@ -217,7 +216,7 @@ export const bulkValue = <Field, Value>({ canMove, set }: BulkValue<Field, Value
       })
       if (!there.length) return "noLongerFits"
       const moved = await write({ field, values: new Map(there) })
-      return moved.length ? "done" : { notNow: outlineStore.getState().saveError }
+      return moved.length ? "done" : "notSaved"
     },
   }
   return { kind, write }
@@ -244,8 +243,13 @@ export const applyBulkChanges = async <Field, Value>({
   const written = new Set(await write(stateOf(changes, "after")))
   const applied = changes.filter(({ id }) => written.has(id))
   if (!applied.length) return 0
-  const states = { before: stateOf(applied, "before"), after: stateOf(applied, "after") }
-  offerUndo(message(applied.length), pushObjectStep(applied[0]!.id, { kind, ...states }))
+  showUndoToast({
+    message: message(applied.length),
+    objectId: applied[0]!.id,
+    kind,
+    undo: stateOf(applied, "before"),
+    redo: stateOf(applied, "after"),
+  })
   return applied.length
 }
 

@@ -1,6 +1,6 @@
 /** Merges, moves and renames several tags at once. */
 import { openObjectMerge } from "#core/navigation/dialogs/dialogStores.ts"
-import { loadMergeSnapshot } from "#data/history/mergeWithUndo.ts"
+import { loadMergeSnapshot, mergeWithUndo } from "#data/history/mergeWithUndo.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
@@ -9,7 +9,6 @@ import { isLive } from "#model/objects/objectRecord.ts"
 import { defaultMergeChoices, planMerge } from "#model/snapshots/mergePlan.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { splitTitlePath } from "#model/titles/titleKeys.ts"
-import { mergeObjects } from "#objects/merge/mergeObjects.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { tagHierarchy, tagSubtree } from "./tagUsage.ts"
 
@@ -34,7 +33,7 @@ const mergeEach = async (
       openObjectMerge(id, targetId)
       return
     }
-    await mergeObjects(snapshot, id, targetId, defaultMergeChoices)
+    await mergeWithUndo(snapshot, id, targetId, defaultMergeChoices)
     onMerged()
   }
 }

@@ -5,9 +5,9 @@ import { toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { setHistoryFailureHandler } from "#model/store/outlineHooks.ts"
-import type { HistoryEntry } from "#model/store/outlineState.ts"
+import type { HistoryEntry, Transaction } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { undoStep } from "#model/store/undo.ts"
+import { pushTransactionEntry, undoStep } from "#model/store/undo.ts"
 import { dismissToast, showToast, type Toast } from "#shared/lib/toasts.ts"
 
 /** Shows which note a step belongs to when it can't be undone or redone now. */
@@ -58,3 +58,14 @@ export const offerUndo = (
   })
   setTimeout(stop, shownFor)
 }
+
+interface UndoToast<State> extends Transaction<State> {
+  readonly message: string
+  readonly objectId: string
+}
+
+/** For changes that the history can't undo by itself, since they touch more than outlines. */
+export const showUndoToast = <State>(
+  { message, objectId, ...transaction }: UndoToast<State>,
+  offer?: UndoOffer,
+): void => offerUndo(message, pushTransactionEntry(objectId, transaction), offer)

@@ -15,14 +15,14 @@ import {
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
-import type { MergeScreens } from "./mergeWithUndo.ts"
+import type { MergeHooks } from "./mergeHooks.ts"
 
 const { openDevice, openDevices } = testDevices()
 
 /** Replaces the screens. The workspace is just the list of open notes. */
 const openScreens = (...tabs: string[]) => {
   const shown = { tabs, keptTags: [] as readonly string[] }
-  const screens: MergeScreens<readonly string[]> = {
+  const screens: MergeHooks<readonly string[]> = {
     captureWorkspace: () => shown.tabs,
     remapWorkspace: (source, target) => {
       shown.tabs = shown.tabs.map(id => (id === source ? target : id))
@@ -30,7 +30,7 @@ const openScreens = (...tabs: string[]) => {
     restoreWorkspace: tabsThen => {
       shown.tabs = [...tabsThen]
     },
-    tellKeptTags: titles => {
+    tagChildrenLeft: titles => {
       shown.keptTags = titles
     },
   }
@@ -42,7 +42,8 @@ const merged =
   async () => {
     const { data } = client
     const before = await data.loadMergeSnapshot(source, target)
-    await data.mergeWithUndo(before, source, target, defaultMergeChoices, screens)
+    data.setMergeHooks(screens)
+    await data.mergeWithUndo(before, source, target, defaultMergeChoices)
   }
 
 const step = async (client: TestClient, direction: "undo" | "redo") => {
@@ -93,8 +94,7 @@ test("a merge is refused when a note has changed since, and neither side loses a
   const before = await a.data.loadMergeSnapshot(source, target)
   write(b, source, topBlocks(b, source)[0]!, "changed by B")
   await shows(a, source, "changed by B")
-  const merge = () =>
-    a.data.mergeWithUndo(before, source, target, defaultMergeChoices, openScreens().screens)
+  const merge = () => a.data.mergeWithUndo(before, source, target, defaultMergeChoices)
   await expect(merge()).rejects.toMatchObject({ issue: { code: "merge.changed" } })
   expect(stateOf(a).mergeBusy).toBe(false)
   expect(await a.data.pendingChangeCount()).toBe(0)
@@ -152,7 +152,7 @@ test("undo of a merge keeps what others did between its plan and the merge", asy
   await shows(a, target, "two, by B", "three")
   await waitUntil(() => stateOf(a).objects.get(other)?.title === "Renamed", "the new title")
 
-  await a.data.mergeWithUndo(before, source, target, defaultMergeChoices, openScreens().screens)
+  await a.data.mergeWithUndo(before, source, target, defaultMergeChoices)
   await step(a, "undo")
   expect(stateOf(a).objects.has(source)).toBe(true)
   expect(linesOf(a, target)).toEqual(["two, by B", "three"])

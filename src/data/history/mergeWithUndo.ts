@@ -10,13 +10,13 @@ import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import { renamedDescendantsOutside } from "#model/snapshots/executeMerge.ts"
 import { canMerge, type MergeChoices, sameBlockData } from "#model/snapshots/mergePlan.ts"
 import type {
-  ChangeKind,
   HistoryEntry,
   OutlineState,
   StepAnswer,
+  TransactionKind,
 } from "#model/store/outlineState.ts"
 import { dropHistory, outlineStore } from "#model/store/outlineStore.ts"
-import { pushObjectStep } from "#model/store/undo.ts"
+import { pushTransactionEntry } from "#model/store/undo.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { keepEqualEntries, sameValue } from "#shared/lib/sameValue.ts"
@@ -30,17 +30,9 @@ import { dataStore } from "../store/dataStore.ts"
 import type { Snapshots } from "../store/fitChange.ts"
 import { changedKeys, snapshotBlockRows } from "../store/snapshots.ts"
 import { requireOnline } from "../sync/syncDatabase.ts"
+import { mergeHooks } from "./mergeHooks.ts"
 
 const { getState, setState } = outlineStore
-
-/** The parts of a merge that the screens do. A workspace is the open tabs and the address. */
-export interface MergeScreens<Workspace> {
-  readonly captureWorkspace: () => Workspace
-  readonly remapWorkspace: (sourceId: string, targetId: string) => void
-  readonly restoreWorkspace: (shown: Workspace, left: Workspace) => void
-  /** Called with the titles of tags below the merged one that couldn't be renamed with it. */
-  readonly tellKeptTags: (titles: readonly string[]) => void
-}
 
 // One at a time, on saved data
 
@@ -193,7 +185,7 @@ interface StoredNotes {
 /** A kind of step that changes several notes. `write` returns the snapshots that it has written. */
 export const notesChange = <State extends StoredNotes>(
   write: (from: State, to: State) => Promise<Snapshots>,
-): ChangeKind<State> => {
+): TransactionKind<State> => {
   const moveOnline = async (from: State, to: State): Promise<StepAnswer<State>> => {
     const guard: GuardOptions = {
       notice: translate("merge.saving"),
@@ -221,29 +213,28 @@ export const notesChange = <State extends StoredNotes>(
 
 // Merging
 
-interface MergeState<Workspace> extends StoredNotes {
-  readonly workspace: Workspace
+interface MergeState extends StoredNotes {
+  /** What `captureWorkspace` of the merge's hooks has returned. */
+  readonly workspace: unknown
   readonly mergedIds: readonly string[]
 }
 
-const mergeChange = <Workspace>({ restoreWorkspace }: MergeScreens<Workspace>) =>
-  notesChange<MergeState<Workspace>>(async (from, to) => {
-    const written = await dataStore.mergeHistory({ before: from.snapshot, after: to.snapshot })
-    dropHistoryOfUnseen(written.stored)
-    loadSnapshotIntoStore(written.snapshot, to.mergedIds)
-    restoreWorkspace(to.workspace, from.workspace)
-    return written.change
-  })
+const mergeChange = notesChange<MergeState>(async (from, to) => {
+  const written = await dataStore.mergeHistory({ before: from.snapshot, after: to.snapshot })
+  dropHistoryOfUnseen(written.stored)
+  loadSnapshotIntoStore(written.snapshot, to.mergedIds)
+  mergeHooks().restoreWorkspace(to.workspace, from.workspace)
+  return written.change
+})
 
 /**
  * Merges the source into the target. `before` is the state for which the user has seen the plan.
  */
-export const mergeWithUndo = async <Workspace>(
+export const mergeWithUndo = async (
   before: StoreSnapshot,
   sourceId: string,
   targetId: string,
   choices: MergeChoices,
-  screens: MergeScreens<Workspace>,
 ): Promise<HistoryEntry> => {
   const source = before.objects.get(sourceId)!
   const target = before.objects.get(targetId)!
@@ -253,7 +244,8 @@ export const mergeWithUndo = async <Workspace>(
     writing: "merge.saveFirst",
   }
   return runGuardedMerge(guard, async () => {
-    const workspaceBefore = screens.captureWorkspace()
+    const hooks = mergeHooks()
+    const workspaceBefore = hooks.captureWorkspace()
     /** The title above the source's lines in the target. */
     const branchTitle = translate("merge.branch", { title: source.title })
     const args = { before, sourceId, targetId, choices, branchTitle }
@@ -267,19 +259,19 @@ export const mergeWithUndo = async <Workspace>(
           return kept === undefined || kept === title ? [] : [kept]
         },
       )
-      if (keptTags.length) screens.tellKeptTags(keptTags)
+      if (keptTags.length) hooks.tagChildrenLeft(keptTags)
     }
-    screens.remapWorkspace(sourceId, targetId)
-    const stateOf = (snapshot: StoreSnapshot, workspace: Workspace) => ({
+    hooks.remapWorkspace(sourceId, targetId)
+    const stateOf = (snapshot: StoreSnapshot, workspace: unknown): MergeState => ({
       snapshot,
       workspace,
       mergedIds: [sourceId, targetId],
     })
     const changes = onlyChanges(change)
-    return pushObjectStep(targetId, {
-      kind: mergeChange(screens),
-      before: stateOf(changes.before, workspaceBefore),
-      after: stateOf(changes.after, screens.captureWorkspace()),
+    return pushTransactionEntry(targetId, {
+      kind: mergeChange,
+      undo: stateOf(changes.before, workspaceBefore),
+      redo: stateOf(changes.after, hooks.captureWorkspace()),
     })
   })
 }

@@ -3,9 +3,9 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { ChangeKind, HistoryEntry } from "#model/store/outlineState.ts"
+import type { TransactionKind } from "#model/store/outlineState.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
-import { pushObjectStep } from "#model/store/undo.ts"
+import { pushTransactionEntry } from "#model/store/undo.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { announce } from "#shared/lib/announce.ts"
@@ -24,7 +24,7 @@ import { deletedHere } from "../saving/creations.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/syncDatabase.ts"
-import { offerUndo } from "./historyToasts.ts"
+import { showUndoToast } from "./historyToasts.ts"
 
 /** The loaded objects that pass the test, without duplicates. */
 const loadedObjects = (ids: Iterable<string>, test: (object: ObjectRecord) => boolean) =>
@@ -59,32 +59,31 @@ interface TrashedObjects {
   readonly favorites: readonly string[]
 }
 
-const trashChange: ChangeKind<TrashedObjects & { readonly isTrashed: boolean }> = {
+const trashChange: TransactionKind<TrashedObjects & { readonly isTrashed: boolean }> = {
   async move(from, to) {
     if (to.isTrashed) await flushSaves()
     // The user may have restored the objects by hand, or deleted them for good.
     const objects = loadedObjects(to.ids, object => isTrashed(object) !== to.isTrashed)
     if (!objects.length) return "noLongerFits"
-    const notNow = () => ({ notNow: outlineStore.getState().saveError })
-    if (!to.isTrashed) return (await restoreFromTrash(to.ids, to)).length ? "done" : notNow()
+    if (!to.isTrashed) return (await restoreFromTrash(to.ids, to)).length ? "done" : "notSaved"
     const trashed = await moveToTrash(objects)
-    return trashed ? { from: { ...from, ...trashed }, to: { ...to, ...trashed } } : notNow()
+    return trashed ? { from: { ...from, ...trashed }, to: { ...to, ...trashed } } : "notSaved"
   },
 }
 
-const pushTrashStep = (trashed: TrashedObjects): HistoryEntry =>
-  pushObjectStep(trashed.ids[0]!, {
-    kind: trashChange,
-    before: { ...trashed, isTrashed: false },
-    after: { ...trashed, isTrashed: true },
-  })
+const trashing = (trashed: TrashedObjects) => ({
+  kind: trashChange,
+  undo: { ...trashed, isTrashed: false },
+  redo: { ...trashed, isTrashed: true },
+})
 
 /**
  * The step of undo comes first: an undo before everything is written would otherwise take back the
  * last edit of some note.
  */
 export const trashUndoably = async (objectId: string): Promise<void> => {
-  pushTrashStep({ ids: [objectId], favorites: outlineStore.getState().favorites })
+  const { favorites } = outlineStore.getState()
+  pushTransactionEntry(objectId, trashing({ ids: [objectId], favorites }))
   await trashObject(objectId)
 }
 
@@ -97,7 +96,7 @@ export const trashWithNotice = async (
   message = translate("batchTrash.done", { count: 1 }),
 ): Promise<void> => {
   const { favorites } = outlineStore.getState()
-  offerUndo(message, pushTrashStep({ ids: [objectId], favorites }))
+  showUndoToast({ message, objectId, ...trashing({ ids: [objectId], favorites }) })
   await trashObject(objectId)
 }
 
@@ -254,6 +253,6 @@ export const trashWithUndo = async (ids: Iterable<string>, skipped = 0): Promise
   const count = trashed.ids.length
   const message = translate("batchTrash.done", { count })
   const tail = skipped > 0 ? translate("batchTrash.skippedTail", { count: skipped }) : ""
-  offerUndo(message + tail, pushTrashStep(trashed))
+  showUndoToast({ message: message + tail, objectId: trashed.ids[0]!, ...trashing(trashed) })
   return count
 }

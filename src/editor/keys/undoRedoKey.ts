@@ -63,13 +63,13 @@ const isTextOnScreen = (objectId: string): boolean =>
 const isOnScreen = (objectId: string): boolean =>
   shown(`a[href="${hashLink(objectPath(objectId))}"]`).length > 0 || isTextOnScreen(objectId)
 
-const sees = ({ objectChange, objectId }: HistoryEntry): boolean =>
-  objectChange ? isOnScreen(objectId) : isTextOnScreen(objectId)
+const sees = ({ transaction, objectId }: HistoryEntry): boolean =>
+  transaction ? isOnScreen(objectId) : isTextOnScreen(objectId)
 
 const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (): void => {
   const caret = captureCaret(outlineStore.getState())
   const onTaken: StepTaken = (entry, before) => {
-    if (entry.objectChange) {
+    if (entry.transaction) {
       // The change is drawn a moment later.
       setTimeout(() => isOnScreen(entry.objectId) || tell(notice, entry.objectId))
       return

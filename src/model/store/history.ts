@@ -223,7 +223,7 @@ const loseIn = (
   stack: readonly HistoryEntry[],
   objectIds: ReadonlySet<string>,
 ): readonly HistoryEntry[] => {
-  const own = stack.filter(entry => !entry.objectChange && objectIds.has(entry.objectId))
+  const own = stack.filter(entry => !entry.transaction && objectIds.has(entry.objectId))
   const lost = withMovePartners(stack, own)
   if (!lost.size) return stack
   const last = new Map(stack.flatMap(entry => (lost.has(entry) ? [[entry.objectId, entry]] : [])))
@@ -260,8 +260,8 @@ export const stackOf = (state: Stacks, direction: HistoryDirection): readonly Hi
 /** Whether an outline that the step has changed isn't there any more. */
 export const isGone = (
   { trees }: Pick<OutlineState, "trees">,
-  { objectChange, isLost, changes }: HistoryEntry,
-): boolean => !objectChange && (isLost || changes.some(({ key }) => !trees.has(key)))
+  { transaction, isLost, changes }: HistoryEntry,
+): boolean => !transaction && (isLost || changes.some(({ key }) => !trees.has(key)))
 
 /**
  * The stacks after a step was undone or redone: `newest`, or one below it. An undone step can only be
@@ -278,11 +278,11 @@ export const afterStep = (
   const redoStack = state.redoStack.filter(other => other !== entry)
   if (direction === "undo") {
     if (state.undoStack.at(-1) !== newest) return { undoStack, redoStack }
-    const undone = taken.objectChange ? taken : { ...taken, after: captureCaret(state) }
+    const undone = taken.transaction ? taken : { ...taken, after: captureCaret(state) }
     return { undoStack, redoStack: [...redoStack, undone] }
   }
   // Without a merge key, later typing can't join a step that was redone.
-  const redone = taken.objectChange ? taken : { ...taken, mergeKey: null }
+  const redone = taken.transaction ? taken : { ...taken, mergeKey: null }
   const place = newest ? undoStack.indexOf(newest) + 1 : 0
   return { undoStack: undoStack.toSpliced(place, 0, redone), redoStack }
 }
@@ -300,8 +300,8 @@ export const withoutUnfit = (
   const unfit = withMovePartners(stack, [entry])
   const isUnfit = (other: HistoryEntry) =>
     unfit.has(other) ||
-    (!entry.objectChange &&
-      !other.objectChange &&
+    (!entry.transaction &&
+      !other.transaction &&
       other.objectId === entry.objectId &&
       !fits(state, other, direction))
   const at = stack.indexOf(entry)

@@ -117,18 +117,16 @@ export type HistoryDirection = "undo" | "redo"
 
 /**
  * The data beyond outlines that a step has changed, such as the status of tasks, or which notes are
- * in the trash. Both states are plain data.
+ * in the trash. `undo` and `redo` are the states that these bring about, as plain data.
  */
-export interface ObjectChange<State = unknown> {
-  readonly kind: ChangeKind<State>
-  readonly before: State
-  readonly after: State
+export interface Transaction<State = unknown> {
+  readonly kind: TransactionKind<State>
+  readonly undo: State
+  readonly redo: State
 }
 
-/**
- * Says how changes of one kind are undone and redone. `move` throws if that is only possible later.
- */
-export interface ChangeKind<State> {
+export interface TransactionKind<State> {
+  /** Brings the data from one state to the other. Throws if that is only possible later. */
   move(from: State, to: State): StepAnswer<State> | Promise<StepAnswer<State>>
 }
 
@@ -139,8 +137,8 @@ export type StepAnswer<State = unknown> =
   | { readonly from: State; readonly to: State }
   /** The data was changed again after the step. */
   | "noLongerFits"
-  /** The step may work later. It now needs a connection, or files that are still being saved. */
-  | { readonly notNow: unknown }
+  /** The database refused the change, and `saveError` says why. */
+  | "notSaved"
 
 /** One step of undo and redo. */
 export interface HistoryEntry {
@@ -156,7 +154,7 @@ export interface HistoryEntry {
   /** The time of the last edit in the entry. */
   readonly time: number
   /** Takes the place of `changes` when the action changed more than outlines. */
-  readonly objectChange?: ObjectChange
+  readonly transaction?: Transaction
   /** The outline was replaced from outside, so that the step can't fit any more. */
   readonly isLost?: true
 }

@@ -12,7 +12,7 @@ import {
   setPane,
   setTree,
 } from "./outlineStore.ts"
-import { pushObjectStep, redo, undo, undoStep } from "./undo.ts"
+import { pushTransactionEntry, redo, undo, undoStep } from "./undo.ts"
 
 const { getState } = outlineStore
 
@@ -50,7 +50,7 @@ const pushStep = (objectId: string, answer: () => StepAnswer | Promise<StepAnswe
     if (taken === "done") log.push(`${objectId} ${to}`)
     return taken
   }
-  return pushObjectStep(objectId, { kind: { move }, before: "undone", after: "redone" })
+  return pushTransactionEntry(objectId, { kind: { move }, undo: "undone", redo: "redone" })
 }
 
 test("what can't be undone now says so once, stays, and is undone as soon as it can be", () => {
@@ -58,8 +58,10 @@ test("what can't be undone now says so once, stays, and is undone as soon as it 
   write("1")
   write("2")
   write("3")
-  const notNow = new AppError("errors.needOnline")
-  pushStep("merged", () => (isOnline ? "done" : { notNow }))
+  pushStep("merged", () => {
+    if (!isOnline) throw new AppError("errors.needOnline")
+    return "done"
+  })
   press()
   press()
   press()

@@ -19,9 +19,9 @@ import type {
   CaretSnapshot,
   HistoryDirection,
   HistoryEntry,
-  ObjectChange,
   OutlineState,
   StepAnswer,
+  Transaction,
 } from "./outlineState.ts"
 import { outlineStore, resumeWriting, setSelection } from "./outlineStore.ts"
 
@@ -46,12 +46,12 @@ export const undoStep = (entry: HistoryEntry): boolean =>
   press({ direction: "undo", by: {}, only: entry })
 
 /** Adds a step that changes more than outlines. `before` is the caret that the change has taken away. */
-export const pushObjectStep = <State>(
+export const pushTransactionEntry = <State>(
   objectId: string,
-  objectChange: ObjectChange<State>,
+  transaction: Transaction<State>,
   before: CaretSnapshot | null = null,
 ): HistoryEntry => {
-  const entry = newEntry({ objectId, time: Date.now(), objectChange, before })
+  const entry = newEntry({ objectId, time: Date.now(), transaction, before })
   setState(state => pushEntry(state, entry))
   return entry
 }
@@ -93,7 +93,7 @@ const isPassing = (reason: unknown): boolean =>
 let lastRefusal: Refusal | null = null
 
 /** A step that is still at work. Another press waits for it, and then takes the next step. */
-let atWork: Promise<void> | null = null
+let atWork: Promise<unknown> | null = null
 
 const press = (pressed: Press): boolean => {
   if (atWork) {
@@ -119,7 +119,7 @@ const press = (pressed: Press): boolean => {
  * the later steps are undone.
  */
 const takeBelow = (pressed: Press, only: HistoryEntry): boolean => {
-  const { fitting, rest } = only.objectChange
+  const { fitting, rest } = only.transaction
     ? { fitting: only, rest: null }
     : splitByFit(getState(), only)
   if (rest) {
@@ -158,18 +158,16 @@ const take = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean =>
   const newest = only ?? before.undoStack.at(-1)
   const settle = (answer: StepAnswer, change?: Partial<OutlineState>): boolean => {
     if (answer === "noLongerFits") return dropUnfit(pressed, entry, waiting)
-    if (answer !== "done" && "notNow" in answer) {
-      return wait(pressed, entry, waiting, answer.notNow)
-    }
+    if (answer === "notSaved") return wait(pressed, entry, waiting, getState().saveError)
     saidToWait.delete(entry)
     const taken = answer === "done" ? entry : withStates(entry, direction, answer)
     setState(state => ({ ...change, ...afterStep(state, entry, direction, newest, taken) }), "undo")
     // Whoever writes somewhere stays there.
-    if (entry.objectChange && direction === "undo" && !before.editing) giveBack(entry.before)
+    if (entry.transaction && direction === "undo" && !before.editing) giveBack(entry.before)
     by.onTaken?.(entry, before)
     return true
   }
-  if (!entry.objectChange) {
+  if (!entry.transaction) {
     if (isGone(before, entry)) return settle("noLongerFits")
     let change: Partial<OutlineState>
     try {
@@ -179,13 +177,16 @@ const take = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean =>
     }
     return settle("done", change)
   }
-  const answer = answerOf(entry.objectChange, direction)
-  if (!("then" in Object(answer))) return settle(answer as StepAnswer)
-  atWork = (answer as Promise<StepAnswer>).then(late => {
-    atWork = null
-    settle(late)
-  })
-  return true
+  const { kind, undo, redo } = entry.transaction
+  const fail = (reason: unknown): boolean => wait(pressed, entry, waiting, reason)
+  try {
+    const answer = direction === "undo" ? kind.move(redo, undo) : kind.move(undo, redo)
+    if (!(answer instanceof Promise)) return settle(answer)
+    atWork = answer.finally(() => (atWork = null)).then(settle, fail)
+    return true
+  } catch (error) {
+    return fail(error)
+  }
 }
 
 const giveBack = (caret: CaretSnapshot | null): void => {
@@ -193,29 +194,19 @@ const giveBack = (caret: CaretSnapshot | null): void => {
   else if (caret) resumeWriting(caret)
 }
 
-const answerOf = ({ kind, before, after }: ObjectChange, direction: HistoryDirection) => {
-  const notNow = (reason: unknown): StepAnswer => ({ notNow: reason })
-  try {
-    const answer = direction === "undo" ? kind.move(after, before) : kind.move(before, after)
-    return "then" in Object(answer) ? (answer as Promise<StepAnswer>).catch(notNow) : answer
-  } catch (error) {
-    return notNow(error)
-  }
-}
-
 const withStates = (
   entry: HistoryEntry,
   direction: HistoryDirection,
   { from, to }: { readonly from: unknown; readonly to: unknown },
 ): HistoryEntry => {
-  const states = direction === "undo" ? { before: to, after: from } : { before: from, after: to }
-  return { ...entry, objectChange: { ...entry.objectChange!, ...states } }
+  const states = direction === "undo" ? { undo: to, redo: from } : { undo: from, redo: to }
+  return { ...entry, transaction: { ...entry.transaction!, ...states } }
 }
 
 /** Drops a step that no longer fits and says so once. The next press takes the step below it. */
 const dropUnfit = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean => {
   // The waiting steps lie above this step, which may fit once they are undone.
-  if (waiting.size && !entry.objectChange)
+  if (waiting.size && !entry.transaction)
     return takeNext(pressed, new Map(waiting).set(entry, null))
   const { direction, only, after } = pressed
   const wasGone = isGone(getState(), entry)

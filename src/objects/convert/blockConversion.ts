@@ -34,7 +34,7 @@ import {
 import { caretOfHand, tellHand } from "#model/store/hand.ts"
 import { type CaretSnapshot, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { pushObjectStep } from "#model/store/undo.ts"
+import { pushTransactionEntry } from "#model/store/undo.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { moveWorkspace } from "../merge/workspaceTabs.ts"
@@ -183,10 +183,10 @@ export const writeConversion = async (
   const conversion = { sourceId, ids, madeIds: ids.filter(id => !before.objects.has(id)) }
   const written = await write({ before, after }, conversion)
   const states = {
-    before: { ...conversion, snapshot: written.before },
-    after: { ...conversion, snapshot: written.after },
+    undo: { ...conversion, snapshot: written.before },
+    redo: { ...conversion, snapshot: written.after },
   }
-  pushObjectStep(sourceId, { kind: conversionChange, ...states }, caret)
+  pushTransactionEntry(sourceId, { kind: conversionChange, ...states }, caret)
 }
 
 /**

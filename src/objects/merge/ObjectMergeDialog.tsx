@@ -10,7 +10,7 @@ import {
 } from "#core/navigation/dialogs/dialogStores.ts"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { offerUndo } from "#data/history/historyToasts.ts"
-import { loadMergeSnapshot } from "#data/history/mergeWithUndo.ts"
+import { loadMergeSnapshot, mergeWithUndo } from "#data/history/mergeWithUndo.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { type Issue, toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
@@ -35,7 +35,6 @@ import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { Select } from "#shared/controls/Select.tsx"
 import { conflictLabel, conflictValueText } from "./conflictValueText.ts"
-import { mergeObjects } from "./mergeObjects.ts"
 
 const isUndecided = (plan: MergePlan, choices: MergeChoices): boolean =>
   plan.conflicts.some(({ key }) => !choices.properties[key]) ||
@@ -197,7 +196,7 @@ interface Pair {
 
 const runMerge = async (snapshot: StoreSnapshot, pair: Pair, choices: MergeChoices) => {
   const { sourceId, targetId } = pair
-  const step = await mergeObjects(snapshot, sourceId, targetId, choices)
+  const step = await mergeWithUndo(snapshot, sourceId, targetId, choices)
   emitEvent("objects.merged", { targetId })
   closeObjectMerge()
   offerUndo(translate("merge.done", { title: snapshot.objects.get(targetId)!.title }), step)

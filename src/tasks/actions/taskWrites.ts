@@ -13,9 +13,9 @@ import {
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { ChangeKind } from "#model/store/outlineState.ts"
+import type { TransactionKind } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { pushObjectStep } from "#model/store/undo.ts"
+import { pushTransactionEntry } from "#model/store/undo.ts"
 import type { RepeatRule } from "#model/tasks/repeatRules.ts"
 import {
   type TaskLogChange,
@@ -70,7 +70,7 @@ export const isUnchangedSince = ({ id, properties }: Task): boolean => {
  * What one press has set in tasks. Undo acts at once, without waiting for the database. It keeps tasks
  * whose status has changed since, and properties that were set again.
  */
-const taskChange: ChangeKind<readonly Task[]> = {
+const taskChange: TransactionKind<readonly Task[]> = {
   move(from, to) {
     const there = to.flatMap((task, index) => {
       const known = from[index]!
@@ -91,8 +91,8 @@ export const pushTaskStep = (
   properties: readonly string[],
 ): void => {
   const picked = (tasks: readonly Task[]) => tasks.map(task => pickProperties(task, properties))
-  const states = { before: picked(before), after: picked(after) }
-  pushObjectStep(before[0]!.id, { kind: taskChange, ...states })
+  const states = { undo: picked(before), redo: picked(after) }
+  pushTransactionEntry(before[0]!.id, { kind: taskChange, ...states })
 }
 
 const choice = (option: string | null): readonly string[] => (option ? [option] : [])

@@ -17,9 +17,9 @@ import {
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { ChangeKind, HistoryEntry } from "#model/store/outlineState.ts"
+import type { HistoryEntry, TransactionKind } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { pushObjectStep } from "#model/store/undo.ts"
+import { pushTransactionEntry } from "#model/store/undo.ts"
 import {
   advanceRepeat,
   anchoredRule,
@@ -93,7 +93,7 @@ interface OccurrenceState {
   readonly log: TaskLogChange
 }
 
-const occurrenceChange: ChangeKind<OccurrenceState> = {
+const occurrenceChange: TransactionKind<OccurrenceState> = {
   async move(from, { task, log }) {
     if (!isUnchangedSince(from.task)) return "noLongerFits"
     const isWritten = await changeTaskLog(log, async change =>
@@ -101,7 +101,7 @@ const occurrenceChange: ChangeKind<OccurrenceState> = {
         ? (await restoreProperties([task], change)).length > 0
         : writeLogOnly(change),
     )
-    return isWritten ? "done" : { notNow: outlineStore.getState().saveError }
+    return isWritten ? "done" : "notSaved"
   },
 }
 
@@ -119,10 +119,10 @@ const takeLogStep = async ({ task, entry, adds, after }: LogStep): Promise<Histo
     task: pickProperties(record, properties),
     log: { entry, adds },
   })
-  return pushObjectStep(task.id, {
+  return pushTransactionEntry(task.id, {
     kind: occurrenceChange,
-    before: state(!adds),
-    after: state(adds, outlineStore.getState().objects.get(task.id)),
+    undo: state(!adds),
+    redo: state(adds, outlineStore.getState().objects.get(task.id)),
   })
 }
 
