@@ -17,7 +17,6 @@ import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { findStore, stepFind } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { enterOutline } from "#outline/selection/selectionKeys.ts"
-import type { OutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { followKeyboardFocus } from "#shared/controls/focusPlace.ts"
 import {
   attributeSelector,
@@ -134,7 +133,7 @@ const outlineCommands: Step = event => {
   if (keyOwner(event.target) !== "page" || isInside(event.target, ["tablist"])) return false
   const id = handledShortcutId(event)
   const pane = id && drawnPane(event)
-  return pane !== null && runOutlineCommand(id as OutlineCommand, pane)
+  return id !== null && pane !== null && runOutlineCommand(id, pane)
 }
 
 /** Enter begins to write when nothing has the focus, as in a note that was opened by the search. */

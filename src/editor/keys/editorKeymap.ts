@@ -33,7 +33,7 @@ import {
   setEditing,
   setSelection,
 } from "#model/store/outlineStore.ts"
-import { type OutlineCommand, runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
+import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isMacPlatform } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { isCaretOnEdgeLine, shownCaret } from "../surface/caret.ts"
@@ -157,7 +157,7 @@ const caretOf = ({ id, state, cell }: KeyPress) => ({
 /** Runs the outline's command for the key. */
 const runCommand = (press: KeyPress): boolean => {
   const command = press.mod || press.alt ? handledShortcutId(press.event) : null
-  if (command) runOutlineCommand(command as OutlineCommand, press.pane.pane, caretOf(press))
+  if (command) runOutlineCommand(command, press.pane.pane, caretOf(press))
   return command !== null
 }
 

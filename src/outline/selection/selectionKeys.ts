@@ -1,6 +1,6 @@
 /** Keys while blocks are selected. */
 import { flushSync } from "react-dom"
-import type { CommandId } from "#core/navigation/keys/commandTable.ts"
+import type { CommandId, SelectionCommandId } from "#core/navigation/keys/commandTable.ts"
 import {
   handledShortcutId,
   matchesShortcut,
@@ -30,7 +30,7 @@ import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { blockMenuStore } from "../menu/menuContext.ts"
 import { enterHandlerFor, toggleTaskLinks } from "../state/blockRegistries.ts"
-import { type OutlineCommand, runOutlineCommand } from "../state/outlineCommandsPort.ts"
+import { runOutlineCommand } from "../state/outlineCommandsPort.ts"
 import { firstBlockInSight, rowElement } from "./rowElements.ts"
 import {
   deleteSelected,
@@ -99,7 +99,8 @@ const commands: Readonly<Partial<Record<CommandId, Command>>> = {
   selCopy: () => document.execCommand("copy"),
   selRef: ({ head }) => copyBlockReference(head),
   selMenu: openMenu,
-}
+  // The commands for styles are in the table of `blockStyles.ts`.
+} satisfies Record<Exclude<SelectionCommandId, `style${string}`> | "foldAll", Command>
 
 /** These repeat while the key is held; all others run once. */
 const repeated: readonly CommandId[] = ["selNext", "selPrev"]
@@ -235,7 +236,7 @@ export const handleSelectionKey = (event: KeyboardEvent): boolean => {
   const selected = isComposingKey(event) ? null : selectedBlocks()
   if (!selected) return false
   const command = handledShortcutId(event)
-  if (command) return runOutlineCommand(command as OutlineCommand, selected.pane.pane)
+  if (command) return runOutlineCommand(command, selected.pane.pane)
   const single = sequencePending() ? null : singleKeyShortcutId(event, "selection")
   if (single && runSelectionCommand(single, selected, event.repeat)) {
     if (!selectedBlocks()) holdBackRepeats(event)

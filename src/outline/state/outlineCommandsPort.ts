@@ -1,18 +1,9 @@
 /** Lets the editor's keys run commands of the outline, which belongs to a higher layer. */
+import type { HandledCommandId } from "#core/navigation/keys/commandTable.ts"
 import type { EditingState } from "#model/store/outlineState.ts"
 
-export type OutlineCommand =
-  | "collapse"
-  | "expand"
-  | "toggleFold"
-  | "foldAll"
-  | "selectAll"
-  | "zoomIn"
-  | "zoomOut"
-  | "moveUp"
-  | "moveDown"
-  | "followLink"
-  | "followLinkRight"
+/** `foldAll` has a single key, which the page and the selection handle by themselves. */
+export type OutlineCommand = HandledCommandId | "foldAll"
 
 /**
  * The block with the caret, and the caret to keep. Without a target a command acts on the

@@ -3,11 +3,11 @@
  * are matched and the page of shortcuts lists them. Several commands may share a key: what is selected or
  * edited then decides.
  *
- * A new command is a row here: its name, its keys, and where else it is offered. For a row that is `inApp`
- * the compiler then asks `app/commands/commands.ts` what the command does; `handled` ones run in
- * `runOutlineCommand.ts`. The keys of all other rows are handled by the part that has the focus, such as
- * `editorKeymap.ts`, `selectionKeys.ts`, `TreeView.tsx` or `flyModel.ts`. Where that doesn't call
- * `matchesShortcut`, it has to change together with the row.
+ * A new command is a row here: its name, its keys, and where else it is offered. The compiler then asks what
+ * the command does: for a row that is `inApp` in `app/commands/commands.ts`, for one that is `inOutline` in
+ * `runOutlineCommand.ts`, and for one that is `onSelection` in `selectionKeys.ts`. The keys of all other rows
+ * are handled by the part that has the focus, such as `editorKeymap.ts`, `TreeView.tsx` or `flyModel.ts`.
+ * Where that doesn't call `matchesShortcut`, it has to change together with the row.
  */
 import {
   AppWindow,
@@ -85,8 +85,6 @@ export interface CommandRow {
    */
   readonly group?: MessageKey
   readonly context?: MessageKey
-  /** The outline runs the command on the current block or the selection. */
-  readonly handled?: boolean
   /**
    * For a single key: where it counts while no text is edited. "anywhere" is for
    * combinations that always count.
@@ -110,6 +108,16 @@ export interface AppCommandRow extends CommandRow {
   readonly noteMenu?: number
   /** The message when there is nothing that the command could act on. */
   readonly missing?: MessageKey
+}
+
+/** A command that the outline runs on the current block or the selection. */
+export interface HandledCommandRow extends CommandRow {
+  readonly handled: true
+}
+
+/** A single key for selected lines. */
+interface SelectionCommandRow extends CommandRow {
+  readonly where: "selection"
 }
 
 type More = Partial<CommandRow>
@@ -136,6 +144,9 @@ const inGroup =
 /** A row whose command is defined in `app/commands/commands.ts`. */
 const inApp = (row: CommandRow, more?: AppMore): AppCommandRow => ({ ...row, ...more, inApp: true })
 
+/** A row whose command is defined in `runOutlineCommand.ts`. */
+const inOutline = (row: CommandRow): HandledCommandRow => ({ ...row, handled: true })
+
 const structure = inGroup("registry.outlineStructure")
 const moving = inGroup("registry.selectionAndMovement")
 const navigation = inGroup("registry.navigationAndPanels")
@@ -144,12 +155,11 @@ const links = inGroup("backlinks.link")
 const clipboard = inGroup("registry.undoAndClipboard")
 const flying = inGroup("graphFly.group")
 
-/** A single key for selected lines. */
-const onSelection = (label: MessageKey, key: string, more?: More): CommandRow =>
-  inGroup("singleKeys.groupSelection")(label, key, "singleKeys.ctxSelection", {
-    where: "selection",
-    ...more,
-  })
+/** A row whose command is defined in `selectionKeys.ts`. */
+const onSelection = (label: MessageKey, key: string, more?: More): SelectionCommandRow => ({
+  ...inGroup("singleKeys.groupSelection")(label, key, "singleKeys.ctxSelection", more),
+  where: "selection",
+})
 
 const onPage = (label: MessageKey, key: string, more?: AppMore): AppCommandRow =>
   inApp(inGroup("singleKeys.groupPage")(label, key, "singleKeys.ctxPage", { where: "page" }), more)
@@ -174,68 +184,78 @@ const withoutKeys = (
 const inDesktop = (label: MessageKey, keys: readonly string[], context: MessageKey): CommandRow =>
   inGroup("desktopApp.group")(label, keys, context, { windows: [], appOnly: true })
 
-const handled = { handled: true }
 const level = (v0: number) => ({ labelParams: { v0 } })
 
 export const commandTable = {
-  collapse: structure(
-    "registry.collapseBlock",
-    "Mod+ArrowUp",
-    "registry.editingABlockOrSelectingBlocksWith",
-    handled,
+  collapse: inOutline(
+    structure(
+      "registry.collapseBlock",
+      "Mod+ArrowUp",
+      "registry.editingABlockOrSelectingBlocksWith",
+    ),
   ),
-  expand: structure(
-    "registry.expandBlock",
-    "Mod+ArrowDown",
-    "registry.editingABlockOrSelectingBlocksWith2",
-    handled,
+  expand: inOutline(
+    structure(
+      "registry.expandBlock",
+      "Mod+ArrowDown",
+      "registry.editingABlockOrSelectingBlocksWith2",
+    ),
   ),
-  toggleFold: structure(
-    "registry.toggleBlockCollapse",
-    "Mod+Semicolon",
-    "registry.currentOrSelectedBlocksNoChangeIf",
-    // On Linux, Ctrl+; opens the desktop's own emoji picker.
-    isLinuxDesktop() ? { ...handled, windows: ["Ctrl+Alt+Semicolon"] } : handled,
+  toggleFold: inOutline(
+    structure(
+      "registry.toggleBlockCollapse",
+      "Mod+Semicolon",
+      "registry.currentOrSelectedBlocksNoChangeIf",
+      // On Linux, Ctrl+; opens the desktop's own emoji picker.
+      isLinuxDesktop() ? { windows: ["Ctrl+Alt+Semicolon"] } : {},
+    ),
   ),
   foldAll: inApp(
     structure("registry.expandOrCollapseAll", "Shift+KeyF", "singleKeys.ctxPage", {
       where: "both",
     }),
   ),
-  zoomIn: navigation(
-    "registry.zoomIntoBlock",
-    ["Mod+Period", "Mod+Shift+Period"],
-    "registry.currentEditingBlockOrSelectionEndpointAvoids",
-    { handled: true, windows: ["Ctrl+Alt+Period"] },
+  zoomIn: inOutline(
+    navigation(
+      "registry.zoomIntoBlock",
+      ["Mod+Period", "Mod+Shift+Period"],
+      "registry.currentEditingBlockOrSelectionEndpointAvoids",
+      { windows: ["Ctrl+Alt+Period"] },
+    ),
   ),
-  zoomOut: navigation("registry.zoomOutOneLevel", "Mod+Comma", "registry.currentOutlinePane", {
-    handled: true,
-    windows: ["Ctrl+Alt+Comma"],
-  }),
-  moveUp: moving(
-    "registry.moveBlockUp",
-    ["Mod+Shift+ArrowUp", "Alt+Shift+ArrowUp"],
-    "registry.currentBlockOrConsecutiveSiblingsLegacyShortcuts",
-    { handled: true, windows: ["Alt+Shift+ArrowUp"] },
+  zoomOut: inOutline(
+    navigation("registry.zoomOutOneLevel", "Mod+Comma", "registry.currentOutlinePane", {
+      windows: ["Ctrl+Alt+Comma"],
+    }),
   ),
-  moveDown: moving(
-    "registry.moveBlockDown",
-    ["Mod+Shift+ArrowDown", "Alt+Shift+ArrowDown"],
-    "registry.currentBlockOrConsecutiveSiblingsLegacyShortcuts",
-    { handled: true, windows: ["Alt+Shift+ArrowDown"] },
+  moveUp: inOutline(
+    moving(
+      "registry.moveBlockUp",
+      ["Mod+Shift+ArrowUp", "Alt+Shift+ArrowUp"],
+      "registry.currentBlockOrConsecutiveSiblingsLegacyShortcuts",
+      { windows: ["Alt+Shift+ArrowUp"] },
+    ),
   ),
-  selectAll: moving(
-    "registry.selectAllBlocksInScope",
-    "Mod+Shift+KeyA",
-    "registry.selectsVisibleBlocksInThisPaneCollapsed",
-    handled,
+  moveDown: inOutline(
+    moving(
+      "registry.moveBlockDown",
+      ["Mod+Shift+ArrowDown", "Alt+Shift+ArrowDown"],
+      "registry.currentBlockOrConsecutiveSiblingsLegacyShortcuts",
+      { windows: ["Alt+Shift+ArrowDown"] },
+    ),
   ),
-  followLink: navigation("registry.followLink", "Mod+KeyO", "registry.followLinkContext", handled),
-  followLinkRight: navigation(
-    "registry.followLinkRight",
-    "Mod+Shift+KeyO",
-    "registry.followLinkContext",
-    handled,
+  selectAll: inOutline(
+    moving(
+      "registry.selectAllBlocksInScope",
+      "Mod+Shift+KeyA",
+      "registry.selectsVisibleBlocksInThisPaneCollapsed",
+    ),
+  ),
+  followLink: inOutline(
+    navigation("registry.followLink", "Mod+KeyO", "registry.followLinkContext"),
+  ),
+  followLinkRight: inOutline(
+    navigation("registry.followLinkRight", "Mod+Shift+KeyO", "registry.followLinkContext"),
   ),
   shortcuts: inApp(
     navigation(
@@ -735,14 +755,25 @@ export const commandTable = {
   openInDesktopApp: withoutKeys("appLinks.openInApp", AppWindow, { noteMenu: 16 }),
   noteHistory: withoutKeys("history.menu", History, { noteMenu: 23 }),
   deleteNote: withoutKeys("blockMenu.delete", Trash2, { noteMenu: 26 }),
-} satisfies Readonly<Record<string, CommandRow | AppCommandRow>>
+} satisfies Readonly<Record<string, CommandRow>>
 
 export type CommandId = keyof typeof commandTable
 
-export type AppCommandId = {
-  [Id in CommandId]: (typeof commandTable)[Id] extends { readonly inApp: true } ? Id : never
+/** The commands whose rows are of this type. */
+type IdsOf<Row extends CommandRow> = {
+  [Id in CommandId]: (typeof commandTable)[Id] extends Row ? Id : never
 }[CommandId]
 
-export const appCommandRows = Object.entries<CommandRow | AppCommandRow>(commandTable).filter(
+export type AppCommandId = IdsOf<AppCommandRow>
+export type HandledCommandId = IdsOf<HandledCommandRow>
+export type SelectionCommandId = IdsOf<SelectionCommandRow>
+
+export const commandRows = Object.entries(commandTable) as [CommandId, CommandRow][]
+
+export const appCommandRows = commandRows.filter(
   (entry): entry is [AppCommandId, AppCommandRow] => "inApp" in entry[1],
+)
+
+export const handledCommandRows = commandRows.filter(
+  (entry): entry is [HandledCommandId, HandledCommandRow] => "handled" in entry[1],
 )

@@ -250,7 +250,7 @@ test.each([
 test("no two commands of a layer share their keys", () => {
   const rows: CommandRow[] = Object.values(commandTable)
   const layers: ((row: CommandRow) => boolean | undefined)[] = [
-    row => row.handled,
+    row => "handled" in row,
     row => row.sequence,
     row => row.where === "anywhere",
     row => row.where === "selection" || row.where === "both",

@@ -12,11 +12,12 @@ import { type PressedKey, pressedKey } from "#shared/lib/pressedKey.ts"
 import {
   type CommandId,
   type CommandRow,
+  commandRows,
   commandTable,
+  type HandledCommandId,
+  handledCommandRows,
   type ShortcutLayer,
 } from "./commandTable.ts"
-
-const commands = Object.entries(commandTable) as [CommandId, CommandRow][]
 
 // Matching
 
@@ -72,36 +73,40 @@ export const matchesShortcut = (
 ): boolean =>
   !isComposingKey(event) && isOfRow(pressedKey(event, platform), commandTable[id], platform)
 
-const firstMatch = (
+/** The first of these commands that the keys stand for. */
+const firstMatch = <Id extends CommandId>(
+  rows: readonly (readonly [Id, CommandRow])[],
   event: KeyboardEvent,
   platform: KeyboardPlatform,
-  test: (row: CommandRow) => boolean | undefined,
-): CommandId | null => {
+): Id | null => {
   if (isComposingKey(event)) return null
   const pressed = pressedKey(event, platform)
-  return commands.find(([, row]) => test(row) && isOfRow(pressed, row, platform))?.[0] ?? null
+  return rows.find(([, row]) => isOfRow(pressed, row, platform))?.[0] ?? null
 }
 
 /** The command for a block or a selection that the keys stand for. */
 export const handledShortcutId = (
   event: KeyboardEvent,
   platform = currentPlatform(),
-): CommandId | null => firstMatch(event, platform, row => row.handled)
+): HandledCommandId | null => firstMatch(handledCommandRows, event, platform)
+
+const anywhereRows = commandRows.filter(([, { where }]) => where === "anywhere")
 
 /** The command that the keys stand for even while a text is edited. */
 export const anywhereShortcutId = (
   event: KeyboardEvent,
   platform = currentPlatform(),
-): CommandId | null => firstMatch(event, platform, row => row.where === "anywhere")
+): CommandId | null => firstMatch(anywhereRows, event, platform)
 
 export const singleKeyShortcutId = (
   event: KeyboardEvent,
   layer: ShortcutLayer,
   platform = currentPlatform(),
 ): CommandId | null => {
-  const isOfLayer = ({ where, sequence }: CommandRow) =>
-    !sequence && (where === layer || where === "both")
-  return firstMatch(event, platform, isOfLayer)
+  const ofLayer = commandRows.filter(
+    ([, { where, sequence }]) => !sequence && (where === layer || where === "both"),
+  )
+  return firstMatch(ofLayer, event, platform)
 }
 
 // Two keys, one after the other
@@ -126,7 +131,7 @@ const isCompletedBy =
 /** Whether the key completes a sequence of two keys. */
 export const endsSequence = (event: KeyboardEvent, platform = currentPlatform()): boolean =>
   sequencePending() &&
-  commands.some(([, row]) =>
+  commandRows.some(([, row]) =>
     sequenceSteps(row, platform).some(isCompletedBy(event, sequenceStart, platform)),
   )
 
@@ -158,11 +163,11 @@ export const createSequenceTracker = (): SequenceTracker => {
       if (isComposingKey(event) || event.repeat || hasModifier) return null
       if (begun && begun.context === context && now - begun.time < sequenceTime) {
         const isCompleted = isCompletedBy(event, begun.name, platform)
-        const found = commands.find(([, row]) => sequenceSteps(row, platform).some(isCompleted))
+        const found = commandRows.find(([, row]) => sequenceSteps(row, platform).some(isCompleted))
         if (found) return found[0]
       }
       const begins = ([start]: string[]) => start === name
-      if (commands.some(([, row]) => sequenceSteps(row, platform).some(begins))) {
+      if (commandRows.some(([, row]) => sequenceSteps(row, platform).some(begins))) {
         first = { name, context, time: now }
         sequenceDeadline = now + sequenceTime
         sequenceStart = name
@@ -252,7 +257,7 @@ export const buildShortcutRegistry = (
   inDesktop = inDesktopShell(),
   platform: KeyboardPlatform = currentPlatform(),
 ): ShortcutEntry[] =>
-  commands.flatMap(([id, row]) => {
+  commandRows.flatMap(([id, row]) => {
     const { group, label, labelParams, context, appOnly } = row
     if (!group || !context || (appOnly && !inDesktop)) return []
     const params = { ...labelParams, ...textParams(id, platform) }
