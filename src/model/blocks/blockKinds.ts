@@ -75,6 +75,8 @@ interface BlockKindValues {
   readonly bodyContent: "text" | "always" | "never"
   /** The text of a link to such a block while the block itself has none. */
   readonly emptyText: MessageKey
+  /** The member of `props` by which a search also finds the block, such as the name of a file. */
+  readonly nameProp: "name" | "title" | null
   /** The kind of the block that Enter makes after it. Enter on an empty block clears such a kind. */
   readonly enterNext?: BlockKind
 }
@@ -113,6 +115,7 @@ const caps = (
   holds,
   bodyContent: bodyContent[holds],
   emptyText: "zoomBar.emptyBlock",
+  nameProp: null,
   ...values,
 })
 
@@ -123,6 +126,12 @@ const never = { bodyContent: "never" } as const
 const tidied = { normalizeHeading: "heading", ...never } as const
 
 const plain = caps("text", convertible, { normalizeHeading: "ifParent" })
+
+const captioned = (
+  emptyText: MessageKey,
+  nameProp: BlockKindValues["nameProp"],
+  flags?: readonly BlockFlag[],
+): BlockKindCaps => caps("caption", flags, { emptyText, nameProp })
 
 const preview = caps("preview", ["documentList", "findSkip"])
 
@@ -170,13 +179,13 @@ const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {
   numbered: caps("text", listItem, { sign: "1.", typed: /^\d+\.$/, enterNext: "numbered" }),
   bullet: caps("text", listItem, { sign: "-", typed: /^[-*]$/, enterNext: "bullet" }),
   code: caps("code", [], { sign: "```" }),
-  image: caps("caption", ["displayWidth"], { emptyText: "schema.image" }),
-  file: caps("caption", [], { emptyText: "mediaBlock.file" }),
-  audio: caps("caption", [], { emptyText: "mediaBlock.audio" }),
-  video: caps("caption", ["displayWidth", "linkDisplay"], { emptyText: "mediaBlock.video" }),
-  bookmark: caps("caption", ["linkDisplay"], { emptyText: "mediaBlock.bookmark" }),
-  tweet: caps("caption", ["linkDisplay"], { emptyText: "mediaBlock.tweet" }),
-  webembed: caps("caption", ["linkDisplay"], { emptyText: "mediaBlock.webembed" }),
+  image: captioned("schema.image", null, ["displayWidth"]),
+  file: captioned("mediaBlock.file", "name"),
+  audio: captioned("mediaBlock.audio", "name"),
+  video: captioned("mediaBlock.video", "title", ["displayWidth", "linkDisplay"]),
+  bookmark: captioned("mediaBlock.bookmark", null, ["linkDisplay"]),
+  tweet: captioned("mediaBlock.tweet", null, ["linkDisplay"]),
+  webembed: captioned("mediaBlock.webembed", null, ["linkDisplay"]),
   embed: preview,
   query: preview,
   table: caps("cells"),
@@ -187,14 +196,14 @@ const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {
     typed: /^(?:\(\)|（）)$/,
     enterNext: "task",
   }),
-  diagram: caps("caption", ["displayWidth"], { emptyText: "diagram.name" }),
+  diagram: captioned("diagram.name", null, ["displayWidth"]),
   guideStep: caps("text", ["documentList"], { markdownPrefix: "[ ] " }),
 }
 
 /** For kinds that only a newer version knows: their blocks are treated as text. */
 const unknownKind = caps("text", ["toggleTodo"])
 
-const blockKinds = Object.keys(kinds) as readonly BlockKind[]
+export const blockKinds = Object.keys(kinds) as readonly BlockKind[]
 
 /** What blocks of a kind can do. All edits and writers ask this one table. */
 export const kindCaps = (kind: string | null | undefined): BlockKindCaps =>

@@ -2,7 +2,7 @@ import { clamp } from "#shared/lib/clamp.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import type { Block, BlockProps } from "../blocks/block.ts"
-import { kindCaps } from "../blocks/blockKinds.ts"
+import { blockKinds, kindCaps } from "../blocks/blockKinds.ts"
 import { isDiagramLanguage } from "../blocks/codeLanguages.ts"
 import { contentSearchText, type TitleOf } from "../content/contentText.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
@@ -14,17 +14,12 @@ type Props = BlockProps | undefined
 export const isAssetId = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9a-f]{64}$/.test(value)
 
-/** The property that a block shows beside its own text: the name of a file, the title of a video. */
-const mediaNames: Readonly<Record<string, "name" | "title">> = {
-  file: "name",
-  audio: "name",
-  video: "title",
-}
+const namePropOf = (kind: unknown) => (typeof kind === "string" ? kindCaps(kind).nameProp : null)
 
-export const namedMediaKinds: readonly string[] = Object.keys(mediaNames)
+/** Whether a search finds blocks of the kind by a name, too, and not only by their text. */
+export const hasMediaName = (kind: unknown): boolean => namePropOf(kind) !== null
 
-export const hasMediaName = (kind: unknown): kind is string =>
-  typeof kind === "string" && Object.hasOwn(mediaNames, kind)
+export const namedMediaKinds: readonly string[] = blockKinds.filter(hasMediaName)
 
 /** The text by which a search finds the block. */
 export const blockSearchText = (
@@ -34,7 +29,8 @@ export const blockSearchText = (
   titleOf?: TitleOf,
 ): string => {
   const text = contentSearchText(content, titleOf)
-  const name = hasMediaName(kind) && isRecord(props) ? textOf(props[mediaNames[kind]!]) : ""
+  const nameProp = namePropOf(kind)
+  const name = nameProp && isRecord(props) ? textOf(props[nameProp]) : ""
   return name && text ? `${text} ${name}` : text || name
 }
 
