@@ -1,5 +1,5 @@
 /** Reads times and repeat rules as people write them in Chinese and English. */
-import type { RepeatRule, RepeatUnit } from "#model/tasks/repeatRules.ts"
+import { type RepeatRule, type RepeatUnit, repeatUnits } from "#model/tasks/repeatRules.ts"
 import {
   amountUnit,
   chineseWeekday,
@@ -255,7 +255,7 @@ const weekdayName =
 const countWords = ["other", "second", "two", "three", "four", "five", "six"]
 
 const englishRepeat = new RegExp(
-  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|${countWords.join("|")})\s+)?(?:(weekday|weekend|day|week|month|year)s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
+  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|${countWords.join("|")})\s+)?(?:(weekday|weekend|${repeatUnits.join("|")})s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
   "iy",
 )
 
@@ -266,17 +266,20 @@ const readEnglishRepeat = ([, after, count, unit, days]: RegExpExecArray): Repea
   const counted = countWords.indexOf(count?.toLowerCase() ?? "")
   const every = counted < 0 ? Number(count ?? 1) : Math.max(counted, 2)
   if (word === "weekend") return weekly(every, basis, [5])
-  // Reads "every morning".
-  if (!days) return { unit: (word ?? "day") as RepeatUnit, every, basis }
+  // "Every morning" names no unit.
+  if (!days) return { unit: repeatUnits.find(unit => unit === word) ?? "day", every, basis }
   return weekly(every, basis, days.split(/,\s*(?:and\s+)?|\s+and\s+/i).map(englishWeekday))
 }
 
-const repeatWords: Readonly<Record<string, RepeatUnit>> = {
-  daily: "day",
-  weekly: "week",
-  monthly: "month",
-  yearly: "year",
+/** The Chinese words for a unit stand in `chineseRepeat`. */
+const repeatWords: Readonly<Record<RepeatUnit, string>> = {
+  day: "daily",
+  week: "weekly",
+  month: "monthly",
+  year: "yearly",
 }
+
+const repeatWord = new RegExp(String.raw`(?:${Object.values(repeatWords).join("|")})\b`, "iy")
 
 /** Reads "pay the rent monthly" as a repeat, but not "Monthly report", which is a name. */
 const readRepeatWord = (
@@ -284,12 +287,13 @@ const readRepeatWord = (
   at: number,
   place?: (end: number) => PhrasePlace,
 ): Phrase<RepeatRule> | null => {
-  const match = matchAt(/(?:daily|weekly|monthly|yearly)\b/iy, text, at)
+  const match = matchAt(repeatWord, text, at)
   if (!match) return null
   const end = at + match[0].length
   const around = place?.(end)
   if (around && !(around.before && around.isLast)) return null
-  const unit = repeatWords[match[0].toLowerCase()]!
+  const word = match[0].toLowerCase()
+  const unit = repeatUnits.find(each => repeatWords[each] === word)!
   return { value: { unit, every: 1, basis: "calendar" }, end }
 }
 
