@@ -7,6 +7,7 @@ import { withoutMarks } from "#exchange/markdown/markRuns.ts"
 import { changeTextLines, joinCallouts } from "#exchange/markdown/quotedLines.ts"
 import { specCells } from "#exchange/markdown/specParts.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inlineContent.ts"
 import { tableText } from "#model/kinds/table.ts"
@@ -168,7 +169,7 @@ export const noteBlocks = (
   const linked = (content: InlineContent) => linkContent(content, links)
   const finish = (spec: BlockSpec): BlockSpec => {
     const children = spec.children && { children: spec.children.map(finish) }
-    if (spec.kind === "table") {
+    if (kindHolds(spec.kind, "cells")) {
       const cells = specCells(spec).map(row => row.map(linked))
       return { ...spec, content: tableText(cells), props: { ...spec.props, cells }, ...children }
     }
@@ -182,8 +183,9 @@ export const noteBlocks = (
         ...children,
       }
     }
-    const taken =
-      spec.kind === "code" ? { content: spec.content } : takeId(linked(spec.content), links)
+    const taken = kindHolds(spec.kind, "code")
+      ? { content: spec.content }
+      : takeId(linked(spec.content), links)
     // An embedded block is shown alone, and not with its whole note.
     const isBlock = spec.kind === "embed" && taken.content[0]?.type === "blockRef"
     return { ...spec, kind: isBlock ? undefined : spec.kind, ...taken, ...children }

@@ -1,3 +1,4 @@
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { findInText } from "#model/find/findMatches.ts"
@@ -62,7 +63,7 @@ export const unlinkedMentions = async (
       if (!text.includes(key)) continue
       if (!hit) {
         hit = readHit(store, id, note)
-        if (!hit || hit.kind === "code") return
+        if (!hit || kindHolds(hit.kind as string | null, "code")) return
         content = readContent(hit.content)
       }
       if (!isMentioned(content, name)) continue

@@ -1,9 +1,9 @@
 import { mergeRow, sameStored, textColumns } from "#exchange/mergeRow.ts"
-import { isUnitKind } from "#model/blocks/blockKinds.ts"
+import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
-import type { Row, SqlValue } from "../store/buckets.ts"
+import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import { checkRowOp, type JsonTest, type RowOp, type Values } from "./checkRowOp.ts"
 import { isFromAside, setAside } from "./conflicts.ts"
@@ -119,8 +119,8 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   const isOthers = (column: string) => {
     if (isGone || !(column in before)) return false
     // A device that edits a table before it has received the merged one doesn't know the cells of others.
-    if (row.kind === "table" && column === "props" && Number(row.version) > op.baseVersion)
-      return true
+    const isTable = kindHolds(row.kind as string | null, "cells")
+    if (isTable && column === "props" && Number(row.version) > op.baseVersion) return true
     return (
       isEditedElsewhere() ||
       isFromAside(store, { rowId: op.id, clientId }, [column], before[column])
@@ -201,14 +201,12 @@ export const applyBlockOp = (upload: Upload, op: RowOp): Outcome =>
 
 const isBlank = (content: unknown): boolean => (content ?? "[]") === "[]"
 
-const isMedia = (kind: SqlValue | undefined): boolean => isUnitKind(kind as string | null)
-
 /**
  * Whether a line has text, or is a picture or the like with its props. Without props there is nothing to
  * show: the kind may have come from another device.
  */
 const saysSomething = ({ content, kind, props }: Values): boolean =>
-  !isBlank(content) || (isMedia(kind) && props !== null)
+  !isBlank(content) || (isUnitKind(kind as string | null) && props !== null)
 
 /** Whether the edit begins to write in an empty line. An upload only has the values that the edit changes. */
 const isBegun = ({ before, values }: RowOp, row: Row): boolean => {

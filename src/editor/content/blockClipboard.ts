@@ -10,6 +10,7 @@ import type { MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts
 import { joinCallouts } from "#exchange/markdown/quotedLines.ts"
 import { normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { hasBodyContent } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -193,7 +194,7 @@ export const readClipboardBlocks = (
 }
 
 export const specsHaveTable = (specs: Specs): boolean =>
-  specs.some(spec => spec.kind === "table" || specsHaveTable(spec.children ?? []))
+  specs.some(spec => kindHolds(spec.kind, "cells") || specsHaveTable(spec.children ?? []))
 
 export const isMultiBlockSpecs = (specs: Specs): boolean =>
   specs.length > 1 || Boolean(specs[0]?.children?.length)
@@ -205,7 +206,7 @@ export const isMultiBlockSpecs = (specs: Specs): boolean =>
 export const htmlHasLines = ([spec]: Specs, html: string): boolean => {
   const isLineEnd = (node: InlineNode) =>
     node.type === "hardBreak" || (node.type === "text" && node.text.includes("\n"))
-  const isCode = spec?.kind === "code"
+  const isCode = kindHolds(spec?.kind, "code")
   return (
     Boolean(spec?.content.some(isLineEnd)) &&
     (!isCode || /<code\b/i.test(html) || !/<pre\b/i.test(html))

@@ -8,6 +8,7 @@ import { EditorState, type Plugin, TextSelection, type Transaction } from "prose
 import { EditorView } from "prosemirror-view"
 import { textLinkAt } from "#core/navigation/links/textLinks.ts"
 import type { Block, ObjectPart } from "#model/blocks/block.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -128,7 +129,7 @@ const nothingShown: Shown = { content: [], kind: undefined, props: undefined }
 const shownOf = (block: Block | undefined, cell: EditingState["cell"]): Shown => {
   if (!block) return nothingShown
   const { content, kind, props } = block
-  if (!cell) return { content, kind, props: kind === "code" ? props : undefined }
+  if (!cell) return { content, kind, props: kindHolds(kind, "code") ? props : undefined }
   return { ...nothingShown, content: cellContentAt(block, cell) ?? [] }
 }
 
@@ -159,7 +160,7 @@ const showDocument = (view: EditorView, doc: Node): void => {
 
 const activate = (id: string, view: EditorView): void => {
   activeEditor = { id, view }
-  if (shown.kind === "code") void loadHighlighter()
+  if (kindHolds(shown.kind, "code")) void loadHighlighter()
 }
 
 /**

@@ -196,8 +196,8 @@ const blockLines = (
   options: MarkdownOptions,
 ): string[] => {
   if (spec.kind === "tabs") return []
-  if (spec.kind === "code") return codeBlockToMarkdown(spec, indent)
-  if (spec.kind === "table") {
+  if (kindHolds(spec.kind, "code")) return codeBlockToMarkdown(spec, indent)
+  if (kindHolds(spec.kind, "cells")) {
     return tableToMarkdown(spec, options).map((line, row) => `${indent}${row ? "  " : "- "}${line}`)
   }
   const figure = figureToMarkdown(spec, options)

@@ -1,5 +1,6 @@
 /** Reads props of block specs for the writers of Markdown and HTML. Stored props can hold anything. */
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
@@ -14,7 +15,7 @@ export const specCells = (spec: BlockSpec): InlineContent[][] => {
 
 /** Whether a table is written by itself, and not as a list item: an item can have children below it. */
 export const isStandaloneTable = (spec: BlockSpec): boolean =>
-  spec.kind === "table" && !spec.children?.length
+  kindHolds(spec.kind, "cells") && !spec.children?.length
 
 /**
  * Writes each run of neighbouring blocks that belong together, such as a list, as one piece, and all other

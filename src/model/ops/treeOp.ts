@@ -56,7 +56,7 @@ export interface TreeOpArguments {
   setPdfPreview: { id: string; open?: boolean; height?: number | null }
   setDiagram: { id: string; save: DiagramSave }
   setImageWidth: { id: string; width: number | null }
-  /** Adds a line below a block that `insertMedia` could insert, and puts the caret there. */
+  /** Adds a line below a block that isn't text, such as a picture or a table, and puts the caret there. */
   leaveMedia: { id: string }
   appendBlock: Record<never, never>
   commitTask: { id: string; objectId: string }

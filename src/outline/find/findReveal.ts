@@ -46,7 +46,7 @@ const revealMatch = (host: FindHost, match: FindMatch): string => {
       { history: false },
     )
   }
-  const isCode = blocks?.get(blockId)?.kind === "code"
+  const isCode = kindHolds(blocks?.get(blockId)?.kind, "code")
   findStore.setState({ activeCodeBlockId: isCode ? blockId : null })
   return tabs.reduceRight(tabPaneKey, paneOfPart(host, part))
 }

@@ -13,6 +13,7 @@ import { currentPref } from "#data/prefs/preference.ts"
 import { expectCaret, isCaretComing } from "#editor/surface/comingCaret.ts"
 import { writeAtEnd } from "#editor/surface/endOfText.ts"
 import { existingNote } from "#editor/surface/typedText.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
 import { type CaretRequest, notePane, resolvePane } from "#model/store/outlineState.ts"
@@ -43,9 +44,9 @@ const linesOf = (page: Element, base: string): readonly Line[] =>
     if (!pane || !id || notePane(pane) !== base) return []
     const block = resolvePane(outlineStore.getState(), pane)?.tree.blocks.get(id)
     const enter = block && enterHandlerFor(block)?.enter
-    const isTable = block?.kind === "table"
-    if (!block || !(enter || isTable || holdsCaret(block))) return []
-    const rows = isTable ? [...blockRow.querySelectorAll("tr")] : [blockRow]
+    const hasCells = kindHolds(block?.kind, "cells")
+    if (!block || !(enter || hasCells || holdsCaret(block))) return []
+    const rows = hasCells ? [...blockRow.querySelectorAll("tr")] : [blockRow]
     return rows.map(row => ({ id, pane, row, box: row.getBoundingClientRect(), enter }))
   })
 
