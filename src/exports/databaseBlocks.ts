@@ -1,15 +1,11 @@
 /** A database in an exported file: its current view as a table of notes. */
 
 import { queryCollection, sortedObjects } from "#collections/views/queryCollection.ts"
-import {
-  databaseScope,
-  effectiveGroup,
-  propertyOfField,
-  scopeProperties,
-} from "#collections/views/scopeFields.ts"
+import { databaseScope, propertyOfField, scopeProperties } from "#collections/views/scopeFields.ts"
 import { shownViews } from "#collections/views/shownViews.ts"
 import { linkTargets, readLinking } from "#collections/views/useDatabaseView.ts"
 import { isFixedColumn, viewColumns, visibleColumns } from "#collections/views/viewColumns.ts"
+import { effectiveGroup } from "#collections/views/viewGroups.ts"
 import { fieldLabel } from "#collections/views/viewLabels.tsx"
 import { pickView } from "#collections/views/viewLists.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"

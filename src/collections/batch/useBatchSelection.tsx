@@ -18,7 +18,7 @@ import { showToast } from "#shared/lib/toasts.ts"
 import type { RowPicks } from "../layouts/rowPicks.tsx"
 import { needsBatchConfirm, useRowSelection } from "../lists/rowSelection.ts"
 import { ConfirmTrash, type PendingTrash } from "../trash/ConfirmTrash.tsx"
-import type { ViewGroup } from "../views/queryCollection.ts"
+import type { ViewGroup } from "../views/viewGroups.ts"
 import {
   BatchBar,
   RowActionsButton,

@@ -29,8 +29,8 @@ import { BoardLayout, canDragCard, cardMoveChange } from "../layouts/BoardLayout
 import { DatabaseRows } from "../layouts/DatabaseRows.tsx"
 import { GalleryLayout } from "../layouts/GalleryLayout.tsx"
 import { defaultNewFilter, filterFields, sortFields } from "../views/fieldChoices.ts"
-import { cutPreviewGroups, type ViewGroup } from "../views/queryCollection.ts"
-import { boardGroupOptions, type CollectionScope, groupOptions } from "../views/scopeFields.ts"
+import { cutPreviewGroups } from "../views/queryCollection.ts"
+import type { CollectionScope } from "../views/scopeFields.ts"
 import {
   distinctObjects,
   useQueryContext,
@@ -38,6 +38,7 @@ import {
   useVisibleColumns,
 } from "../views/useDatabaseView.ts"
 import { availableColumns } from "../views/viewColumns.ts"
+import { boardGroupOptions, groupOptions, type ViewGroup } from "../views/viewGroups.ts"
 import { layoutLabel, viewDisplayName } from "../views/viewLabels.tsx"
 import {
   addView,

@@ -1,11 +1,9 @@
 /** The layout, the groups and the columns of a view. */
 import { ChevronDown, GripVertical } from "lucide-react"
 import type { ReactNode } from "react"
-import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import type { DatabaseView, FixedGroup } from "#model/views/viewDefinitions.ts"
+import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import {
   Menu,
@@ -18,7 +16,8 @@ import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { reorderIds } from "#shared/lib/reorderIds.ts"
-import { type CollectionScope, defaultGroupOf } from "../views/scopeFields.ts"
+import type { CollectionScope } from "../views/scopeFields.ts"
+import { defaultGroupOf, groupLabel } from "../views/viewGroups.ts"
 import { FieldIcon, fieldLabel, LayoutIcon, layoutLabel, layouts } from "../views/viewLabels.tsx"
 
 interface ViewSettingsPanelProps {
@@ -30,19 +29,6 @@ interface ViewSettingsPanelProps {
   readonly columns: readonly string[]
   readonly available: readonly string[]
   readonly onChange: (patch: Partial<DatabaseView>) => void
-}
-
-const groupLabels: Readonly<Record<FixedGroup, MessageKey>> = {
-  none: "objectTable.noGrouping",
-  class: "objectTable.byType",
-  tag: "objectTable.byTag",
-  day: "objectTable.byDate",
-}
-
-const groupLabel = (key: string, properties: readonly PropertyDefinition[]): string => {
-  if (Object.hasOwn(groupLabels, key)) return translate(groupLabels[key as FixedGroup])
-  const property = properties.find(({ id }) => id === key)
-  return translate("objectTable.byValue", { v0: property ? propertyLabel(property) : key })
 }
 
 const Heading = ({ children }: { readonly children: ReactNode }) => (

@@ -14,8 +14,8 @@ import {
   defaultDatabaseViews,
   parseDatabaseDefinition,
 } from "#model/views/viewDefinitions.ts"
-import type { ViewGroup } from "../views/queryCollection.ts"
 import { databaseScope, scopeProperties } from "../views/scopeFields.ts"
+import type { ViewGroup } from "../views/viewGroups.ts"
 import { databaseNewItemPreset, newItemClass, presetForNewItem } from "./viewCommands.ts"
 
 /** Whether an object has the name. Tags don't count: a database may be called like a tag. */

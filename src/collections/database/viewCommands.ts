@@ -11,7 +11,6 @@ import type {
   ViewFilter,
   ViewSort,
 } from "#model/views/viewDefinitions.ts"
-import type { GroupPreset, ViewGroup } from "../views/queryCollection.ts"
 import {
   type CollectionScope,
   isDateFilter,
@@ -19,6 +18,7 @@ import {
   propertyOfField,
 } from "../views/scopeFields.ts"
 import { fieldOfColumn } from "../views/viewColumns.ts"
+import type { GroupPreset, ViewGroup } from "../views/viewGroups.ts"
 
 // The properties with which a new object appears in the view, and in the group, in which it was made
 

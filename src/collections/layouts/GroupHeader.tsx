@@ -9,7 +9,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { createInSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import { triState } from "../lists/rowSelection.ts"
-import type { ViewGroup } from "../views/queryCollection.ts"
+import type { ViewGroup } from "../views/viewGroups.ts"
 import { PickBox, type RowPicks } from "./rowPicks.tsx"
 
 interface GroupHeaderProps {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { maturityProperty, periodGranularityProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { ViewGroup } from "../views/queryCollection.ts"
+import type { ViewGroup } from "../views/viewGroups.ts"
 import { canDragCard, cardMoveChange } from "./BoardLayout.tsx"
 import { databaseRows, galleryColumnCount, galleryRows } from "./rowModel.ts"
 

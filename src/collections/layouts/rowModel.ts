@@ -1,6 +1,6 @@
 /** The rows of a table, list or gallery: heads of groups, objects, and fields for new objects. */
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { ViewGroup } from "../views/queryCollection.ts"
+import type { ViewGroup } from "../views/viewGroups.ts"
 
 export type DatabaseRow =
   | { readonly kind: "group"; readonly key: string; readonly group: ViewGroup }

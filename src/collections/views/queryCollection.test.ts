@@ -12,15 +12,10 @@ import {
   type QueryOptions,
   queryCollection,
   sortedObjects,
-  type ViewGroup,
 } from "./queryCollection.ts"
-import {
-  allNotesScope,
-  boardGroupOf,
-  type CollectionScope,
-  scopeProperties,
-} from "./scopeFields.ts"
+import { allNotesScope, type CollectionScope, scopeProperties } from "./scopeFields.ts"
 import { defaultColumnWidth } from "./viewColumns.ts"
+import { boardGroupOf, type ViewGroup } from "./viewGroups.ts"
 import { duplicateView, moveView, removeView, scopeViews } from "./viewLists.ts"
 
 const today = "2026-03-05"

@@ -1,54 +1,24 @@
 /** Evaluates a view in memory: it selects objects, sorts them and puts them into groups. */
 
-import { dayOfTime } from "#model/dates/timeZone.ts"
 import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
-import type { GroupLabels } from "#model/objects/classLabels.ts"
 import { customProperties, installedClasses } from "#model/objects/classRegistry.ts"
 import { cacheLast } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import {
-  isObjectProperty,
-  kindInfo,
-  type PropertyDefinition,
-} from "#model/objects/propertyKinds.ts"
-import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
+import { isObjectProperty, kindInfo } from "#model/objects/propertyKinds.ts"
+import { linkedIdsOf, tagsOf } from "#model/objects/propertyValues.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
-import type {
-  DatabaseView,
-  FixedGroup,
-  ViewFilter,
-  ViewSort,
-} from "#model/views/viewDefinitions.ts"
-import { groupBy } from "#shared/lib/groupBy.ts"
+import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { matchesFilter, type QueryContext } from "./matchesFilter.ts"
+import { type CollectionScope, namesClasses, scopeProperties } from "./scopeFields.ts"
+import { compareBySorts } from "./sortObjects.ts"
 import {
-  type CollectionScope,
   defaultGroupOf,
-  namesClasses,
-  scopeProperties,
-} from "./scopeFields.ts"
-import { collatorOf, compareBySorts } from "./sortObjects.ts"
-import { fixedFieldOf } from "./viewFields.ts"
-
-/** The properties of a new object in a group. */
-export type GroupPreset =
-  | { readonly classId: string }
-  | { readonly tag: string }
-  | { readonly property: string; readonly option: string }
-
-export interface ViewGroup {
-  /** `all` for a view without groups. Else a day, the id of a class, tag or option, or `none`. */
-  readonly key: string
-  /** Empty for `all`. */
-  readonly label: string
-  readonly color?: string
-  readonly objects: readonly ObjectRecord[]
-  readonly preset?: GroupPreset
-  /** How many objects the group has, if only some of them are given. */
-  readonly total?: number
-}
+  type GroupSurroundings,
+  groupObjects,
+  type ViewGroup,
+} from "./viewGroups.ts"
 
 export interface QueryOptions {
   readonly filters: readonly ViewFilter[]
@@ -60,12 +30,7 @@ export interface QueryOptions {
   readonly keepEmpty?: boolean
 }
 
-interface QuerySurroundings {
-  readonly today: string
-  readonly titleOf: (id: string) => string
-  /** False for tags that are in the trash or deleted. Objects may still have their ids. */
-  readonly liveTag: (id: string) => boolean
-  readonly labels: GroupLabels
+interface QuerySurroundings extends GroupSurroundings {
   readonly context: QueryContext
 }
 
@@ -141,91 +106,6 @@ export const viewSelector = (
   }
 }
 
-const tagGroups = (
-  objects: readonly ObjectRecord[],
-  { titleOf, liveTag, labels }: QuerySurroundings,
-): ViewGroup[] => {
-  const tagged = new Map<string, ObjectRecord[]>()
-  const untagged: ObjectRecord[] = []
-  for (const object of objects) {
-    const tags = tagsOf(object).filter(liveTag)
-    if (!tags.length) untagged.push(object)
-    for (const tag of tags) {
-      const group = tagged.get(tag)
-      if (group) group.push(object)
-      else tagged.set(tag, [object])
-    }
-  }
-  const { compare } = collatorOf(labels.locale)
-  const groups: ViewGroup[] = [...tagged]
-    .map(([tag, members]) => ({ key: tag, label: titleOf(tag), objects: members, preset: { tag } }))
-    .sort((a, b) => compare(a.label, b.label))
-  return untagged.length
-    ? [...groups, { key: "none", label: labels.noTag(), objects: untagged }]
-    : groups
-}
-
-const optionGroups = (
-  objects: readonly ObjectRecord[],
-  property: PropertyDefinition,
-  keepEmpty: boolean,
-  { labels }: QuerySurroundings,
-): ViewGroup[] => {
-  const chosen = new Map<string | null, ObjectRecord[]>([[null, []]])
-  for (const option of property.options ?? []) chosen.set(option.id, [])
-  for (const object of objects) {
-    const options = selectedOptions(object.properties, property)
-    if (!options.length) chosen.get(null)!.push(object)
-    for (const { id } of options) chosen.get(id)!.push(object)
-  }
-  const groups = (property.options ?? []).map(
-    (option): ViewGroup => ({
-      key: option.id,
-      label: labels.option(option),
-      color: option.color,
-      objects: chosen.get(option.id)!,
-      preset: { property: property.id, option: option.id },
-    }),
-  )
-  const rest = { key: "none", label: labels.unset(property), objects: chosen.get(null)! }
-  return [
-    ...groups.filter(group => keepEmpty || group.objects.length),
-    ...(rest.objects.length ? [rest] : []),
-  ]
-}
-
-type Grouping = (
-  objects: readonly ObjectRecord[],
-  surroundings: QuerySurroundings,
-  sorts: readonly ViewSort[],
-) => ViewGroup[]
-
-const ungrouped: Grouping = objects => [{ key: "all", label: "", objects }]
-
-const groupings: Readonly<Record<FixedGroup, Grouping>> = {
-  none: ungrouped,
-  class: (objects, { labels }) =>
-    [...groupBy(objects, object => object.objectClassId)].map(([classId, members]) => ({
-      key: classId,
-      label: labels.type(classId),
-      objects: members,
-      preset: { classId },
-    })),
-  tag: tagGroups,
-  day: (objects, { labels, today }, sorts) => {
-    const sort = sorts[0] && fixedFieldOf(sorts[0].field)?.sort
-    const timeOf =
-      sort?.order === "days" && sort.groupsDays
-        ? sort.by
-        : ({ lastUpdated }: ObjectRecord) => lastUpdated
-    return [...groupBy(objects, object => dayOfTime(timeOf(object)))].map(([day, members]) => ({
-      key: day,
-      label: labels.day(day, today),
-      objects: members,
-    }))
-  },
-}
-
 /** The objects that a view shows without a search, in its order. */
 export const sortedObjects = (
   objects: Iterable<ObjectRecord>,
@@ -252,14 +132,8 @@ export const queryCollection = (
 ): ViewGroup[] => {
   const { filters, sorts, group = defaultGroupOf(scope.classId), keepEmpty = false } = options
   const shown = sorted.filter(searchSelector(options.search, surroundings.titleOf))
-  if (Object.hasOwn(groupings, group)) {
-    return groupings[group as FixedGroup](shown, surroundings, sorts)
-  }
   const properties = scopeProperties(scope, filters)
-  const property = properties.find(({ id, kind }) => id === group && kindInfo(kind).group)
-  return property
-    ? optionGroups(shown, property, keepEmpty, surroundings)
-    : ungrouped(shown, surroundings, sorts)
+  return groupObjects(shown, group, properties, surroundings, { sorts, keepEmpty })
 }
 
 // Shortens the groups of a view, for previews that show only the first objects

@@ -1,19 +1,8 @@
-/** The objects that a view can show. Its fields, columns and groups depend on them. */
-
-import { classIds } from "#model/objects/builtinClasses.ts"
-import { maturityProperty, periodGranularityProperty } from "#model/objects/builtinProperties.ts"
-import {
-  customProperties,
-  hasIteration,
-  hasTagsProperty,
-  labelProperties,
-} from "#model/objects/classRegistry.ts"
-import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { customProperties, hasIteration, hasTagsProperty } from "#model/objects/classRegistry.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import {
   type DatabaseDefinition,
-  type DatabaseView,
   type DateFilter,
-  type FixedGroup,
   listedClassIds,
   type ValueFilter,
   type ViewFilter,
@@ -100,58 +89,3 @@ export const mayHaveTags = ({ classId }: CollectionScope): boolean =>
   !classId || hasTagsProperty(classId)
 export const mayHaveIterations = ({ classId }: CollectionScope): boolean =>
   !classId || hasIteration(classId)
-
-// Grouping
-
-export const defaultGroupOf = (classId: string | null): string => {
-  if (!classId) return "class"
-  if (classId === classIds.period) return periodGranularityProperty.id
-  const { id } = maturityProperty
-  return labelProperties(classId).some(property => property.id === id) ? id : "none"
-}
-
-const offeredGroups: OfferedFields<FixedGroup> = {
-  none: true,
-  class: mixesClasses,
-  properties: true,
-  tag: mayHaveTags,
-  day: true,
-}
-
-export const groupOptions = (scope: CollectionScope, properties: Properties): string[] => {
-  const grouping = properties.filter(({ kind }) => kindInfo(kind).group)
-  return offeredFields(
-    offeredGroups,
-    grouping.map(({ id }) => id),
-    scope,
-  )
-}
-
-export const boardGroupOptions = (scope: CollectionScope, properties: Properties): string[] => {
-  const options = [
-    ...(mixesClasses(scope) ? ["class"] : []),
-    ...properties
-      .filter(({ kind, multiple }) => kindInfo(kind).board && !multiple)
-      .map(({ id }) => id),
-  ]
-  return options.length ? options : ["class"]
-}
-
-export const boardGroupOf = (
-  requested: string | null,
-  scope: CollectionScope,
-  properties: Properties,
-): string => {
-  const options = boardGroupOptions(scope, properties)
-  const wanted = [requested, maturityProperty.id, "class"]
-  return wanted.find(key => key !== null && options.includes(key)) ?? options[0]!
-}
-
-export const effectiveGroup = (
-  { layout, group }: Pick<DatabaseView, "layout" | "group">,
-  scope: CollectionScope,
-  properties: Properties,
-): string =>
-  layout === "board"
-    ? boardGroupOf(group, scope, properties)
-    : (group ?? defaultGroupOf(scope.classId))

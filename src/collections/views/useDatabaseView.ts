@@ -18,17 +18,16 @@ import {
   queryCollection,
   searchSelector,
   sortedObjects,
-  type ViewGroup,
   viewSelector,
 } from "./queryCollection.ts"
 import {
   allNotesScope,
   type CollectionScope,
-  effectiveGroup,
   isDateFilter,
   scopeProperties,
 } from "./scopeFields.ts"
 import { columnWidth, visibleColumns } from "./viewColumns.ts"
+import { effectiveGroup, type ViewGroup } from "./viewGroups.ts"
 
 type Links = ReadonlyMap<string, ReadonlySet<string>>
 
