@@ -9,7 +9,8 @@ import { isObjectThere, isSet, refuseLate, type Upload } from "./uploadSession.t
 
 /**
  * Two devices can give the same title to two notes. Since links and tags find notes by their titles, the
- * later one gets a number and an offer to merge, or keeps its old title.
+ * later one gets a number and an offer to merge, or keeps its old title. Which title holds when two
+ * devices rename the same note or tag is decided in `mergeRow.ts`.
  */
 
 /** An index of objects by the keys of their names. */
