@@ -247,7 +247,7 @@ test("words that wait for their upload stay on the device while it fetches the n
   const note = await sharePlan(laptop, phone, "one", "two")
   for (const client of [laptop, phone]) await hasAllBack(client)
   const { syncDatabase, flushSaves } = laptop.data
-  // As when the note was first opened while other changes waited.
+  // Priority 0 is what a note gets that is first opened while other changes wait.
   await syncDatabase.execute(
     "UPDATE ps_stream_subscriptions SET local_priority = 0 WHERE local_params ->> 'object_id' = ?",
     [note],

@@ -66,7 +66,7 @@ export const createOpReader = (store: Store): OpReader => {
     "SELECT checksum, count, last_op AS lastOp FROM buckets WHERE name = ?",
   )
   const lastOp = store.db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()
-  // Otherwise SQLite would go through the operations of all buckets.
+  // Names the index, since SQLite would otherwise go through the operations of all buckets.
   const ops = store.db.prepare<[string, number, number, number], OpRow>(
     `SELECT op_id, checksum, replaced_by, entry FROM ops INDEXED BY ops_bucket
      WHERE bucket = (SELECT id FROM buckets WHERE name = ?) AND op_id > ? AND op_id <= ?

@@ -332,7 +332,7 @@ const numbersOf = (blocks: readonly BlockSpec[]): number[] => {
   return blocks.map(({ kind }) => (last = kind === "numbered" ? last + 1 : 0))
 }
 
-/** A task block that isn't linked to a task yet isn't done. */
+/** A task block without a linked task counts as open. */
 const isTaskDone = (content: InlineContent, objects: Objects): boolean => {
   const task = objects.get(taskLinkTarget(content) ?? "")
   return task !== undefined && taskStatusOf(task) === "done"

@@ -1,4 +1,4 @@
-/** Says what a new object in a view must have, and where the columns of its table lead. */
+/** The properties of a new object in a view, and how the view sorts and filters by a column. */
 import { createTitled, type TitleAnswer } from "#data/objects/byTitle.ts"
 import { classIds, writingClasses } from "#model/objects/builtinClasses.ts"
 import { customClassIds, labelProperties } from "#model/objects/classRegistry.ts"

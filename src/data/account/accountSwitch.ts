@@ -31,8 +31,8 @@ const dbOwner = storedJson(ownerKey, (value): DbOwner | null =>
 export const readDbOwner = (): DbOwner | null => dbOwner.read()
 
 /**
- * Whether nobody's notes were on the device when the page was loaded. The owner is stored before
- * the notes arrive.
+ * Whether the device had no notes when the page was loaded. The owner is stored before the notes
+ * arrive.
  */
 export const isNewDevice = readDbOwner() === null
 

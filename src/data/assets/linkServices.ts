@@ -90,7 +90,7 @@ export const linkToZevrinEmbed = async (
   return changed
 }
 
-// Edits of a block after a wait, by when the page may show something else
+// Edits that wait for an answer of the server. By then the page may show another note
 
 /** The pane if it still shows the block, else the note that holds the block. */
 const targetAfterWait = (id: string, pane: string): DispatchTarget => {

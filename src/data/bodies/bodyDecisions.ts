@@ -55,7 +55,7 @@ const busySecondsAllowed = 300
 const refollowsAllowed = 60
 const freezeMs = 600_000
 
-/** When this device has followed new bodies, and whether that has become too often. */
+/** How often this device has lately begun to follow bodies, and when that was more than allowed. */
 export interface Churn {
   /** The seconds (since 1970) in which a body was followed at the user's request. */
   readonly busySeconds: readonly number[]

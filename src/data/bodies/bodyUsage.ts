@@ -113,6 +113,8 @@ export const bodyUsageOf = (objectId: string): BodyUsage | null => {
 }
 
 const daySeconds = 86_400
+
+// From here on a body counts as "stale" or "beyond" in the summary. No body is dropped for it.
 const staleSeconds = 3 * daySeconds
 const usualRank = 200
 

@@ -37,7 +37,8 @@ const readWaiting = () =>
   })
 
 /**
- * Called before the transaction leaves the queue. Also follows the notes of the changes behind it.
+ * Called before the transaction leaves the queue. Also follows the notes of later transactions in the
+ * queue.
  */
 export const followWrittenBodies = async ({ crud }: CrudTransaction): Promise<void> => {
   if (crud.at(-1)!.clientId <= lastSeen) return

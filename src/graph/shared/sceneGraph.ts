@@ -32,8 +32,9 @@ export interface SceneNode {
   readonly near: Set<SceneNode>
   /** The place in the layout, as a part of the graph's `places`. `NaN` until the node has been placed. */
   place: Float32Array
-  /** How far the selected note has drawn the node aside. Below, the speed at which it does. */
+  /** How far the selected note has drawn the node aside. */
   readonly offset: Vector
+  /** How fast `offset` changes. */
   readonly speed: Vector
   /** The place where the node is drawn, as a part of the graph's `shown`. */
   shown: Float32Array

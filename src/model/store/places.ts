@@ -105,7 +105,7 @@ const besideDeleted = (
 // The editor says itself how typed text moves places.
 outlineStore.subscribe((state, previous, source) => {
   if (source === "editor" || state.trees === previous.trees) return
-  // The user writes on behind the words of others.
+  // If another device inserts text exactly at a place, the place moves behind that text.
   const side = source === "database" ? 1 : -1
   movePlaces(place => {
     const before = findBlock(previous.trees, place.id)?.block

@@ -63,8 +63,8 @@ export interface RowKind {
   /** Replaces the bullet. */
   readonly marker?: DrawPart
   /**
-   * The bullet in documents, where plain paragraphs have a grip that shows on hover: a dot, or
-   * always a grip.
+   * What documents show before the block: a dot, or a grip that is always visible. Without it, the grip
+   * shows on hover.
    */
   readonly bullet?: "dot" | "grip"
   /** Drawn in the text box, before the text or the caption. */

@@ -1,7 +1,10 @@
 /** A field out of sight that takes typed text while the text's real place is still loading. */
 const composing = "data-composing"
 
-/** The field marks that an input method is at work. `afterWord` may ask only after that has begun. */
+/**
+ * The field has an attribute while an input method is at work, for `afterWord`, which may be called after
+ * the composition has begun.
+ */
 export const makeHiddenField = (): HTMLTextAreaElement => {
   const field = document.createElement("textarea")
   field.addEventListener("compositionstart", () => field.setAttribute(composing, ""))

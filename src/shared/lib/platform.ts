@@ -22,8 +22,8 @@ const matches = (query: string) => mediaQuery(query)?.matches ?? false
 // Native shells
 
 /**
- * The bridge of the desktop shell. An element with that name would also be a member of
- * `window`, but not one of its own.
+ * The bridge of the desktop shell. Only an own member of `window` counts: browsers also offer elements
+ * there by their ids.
  */
 export const desktopBridge = (): DesktopBridge | null => {
   const shells = globalThis as { morviDesktop?: DesktopBridge | null }

@@ -98,7 +98,7 @@ const treeEvent = "plenk-os:tree"
 
 let requested: KnowledgeTreeMode | null = null
 
-/** Asks for the tree. If its code has yet to load, it reads the mode afterwards. */
+/** Opens the tree. If the tree's code isn't loaded yet, the tree reads `requested` once it is. */
 export const openKnowledgeTree = (fullscreen = false): void => {
   requested = fullscreen ? "fullscreen" : "focus"
   setPref(treeFormPref, "mindmap")
