@@ -274,7 +274,9 @@ test("who types on without a pause loses only the last moment in a crash", async
   const start = Date.now()
   const typedAt: number[] = []
   while (Date.now() < start + 3000) {
-    await page.keyboard.type(` ${typedAt.length}`, { delay: 20 })
+    // Twelve keys a second, as the fastest people type. Browsers handle keys before all else, so with
+    // still more of them a busy page would come to nothing but its keys.
+    await page.keyboard.type(` ${typedAt.length}`, { delay: 80 })
     typedAt.push(Date.now())
   }
   const crashedAt = Date.now()
