@@ -32,6 +32,13 @@ interface FloatingActionBarProps {
   readonly children: ReactNode
 }
 
+/** Messages, such as that of the last action, stand above the bar. */
+const raiseToasts = (bar: HTMLElement | null) => {
+  const { style } = document.documentElement
+  style.setProperty("--action-bar", `${bar!.offsetHeight + 36}px`)
+  return () => void style.removeProperty("--action-bar")
+}
+
 /**
  * The bar with actions for selected rows. It stays above the lower edge of the
  * window while the list scrolls.
@@ -42,6 +49,7 @@ export const FloatingActionBar = ({ mark, children }: FloatingActionBarProps) =>
     className="pointer-events-none sticky bottom-4 z-20 mt-4 flex justify-center"
   >
     <div
+      ref={raiseToasts}
       role="toolbar"
       className="floating float-in pointer-events-auto flex max-w-full flex-wrap items-center gap-1 p-1.5"
     >

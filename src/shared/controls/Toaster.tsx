@@ -56,9 +56,9 @@ const icons = {
   close: <X aria-hidden className="size-3.5" />,
 }
 
-/** At least this high, and above the keyboard on the screen. */
-const aboveKeyboard = (height: number): string =>
-  `max(${height}px, var(--keyboard, 0px) - var(--pushed, 0px) + 12px)`
+/** At least this high, and above the keyboard on the screen and the bar for selected rows. */
+const aboveBars = (height: number): string =>
+  `max(${height}px, var(--action-bar, 0px), var(--keyboard, 0px) - var(--pushed, 0px) + 12px)`
 
 const button =
   "inline-flex h-7 flex-none items-center rounded-sm px-2.5 text-compact font-medium touch:min-h-11"
@@ -80,9 +80,9 @@ export const Toaster = () => {
         position="bottom-center"
         // Above dialogs, but below a menu that is opened while the toast still shows.
         style={{ fontFamily: "inherit", zIndex: 62 }}
-        offset={{ bottom: aboveKeyboard(24) }}
+        offset={{ bottom: aboveBars(24) }}
         // Above the note's tools, or the bar that a native shell draws there.
-        mobileOffset={{ bottom: aboveKeyboard(96) }}
+        mobileOffset={{ bottom: aboveBars(96) }}
         icons={icons}
         containerAriaLabel={translate("common.notifications")}
         toastOptions={{
