@@ -1,6 +1,7 @@
 /** What must be true in the end, when all devices are online and nobody is writing. */
 
 import Database from "better-sqlite3"
+import { blockToRow } from "#exchange/rowMappers.ts"
 import { incompleteExport } from "#exchange/serverTerms.ts"
 import { syncedTables } from "#exchange/syncedTables.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
@@ -69,8 +70,8 @@ const differences = (theirs: readonly Row[], ours: readonly Row[]): string[] => 
 const outlineText = (tree: BlockTree): string => {
   const lines: string[] = []
   walkBlocks(tree, childrenOf(tree, null), id => {
-    const { parentId, sortKey, content, kind, props, collapsed } = tree.blocks.get(id)!
-    lines.push(JSON.stringify([id, parentId, sortKey, kind, collapsed, content, props]))
+    const row = blockToRow(tree.blocks.get(id)!, "")
+    lines.push(JSON.stringify({ ...row, created_at: 0, last_updated: 0 }))
     return "into"
   })
   return lines.join("\n")

@@ -65,7 +65,7 @@ const addTable = (
   zip: ZipFile,
   { db, spaceId, objects }: Library,
   table: string,
-  { columns, json = [], objectBy }: PackageTable,
+  { columns, json, objectBy }: PackageTable,
 ): void => {
   const isThere = objectBy === "id" ? "true" : "deleted_at IS NULL"
   const rows = db.prepare<[string], Row>(

@@ -1,5 +1,5 @@
 import { receivedMark } from "#exchange/returnedRows.ts"
-import type { SyncedTable } from "#exchange/syncedTables.ts"
+import { valueColumns } from "#exchange/syncedTables.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -21,9 +21,10 @@ export type HistoryKind = "edit" | "merge" | "restore" | "import" | "seed" | "up
 
 /** The columns that the history stores of a changed row. */
 const keptColumns = {
-  objects: ["title", "class_id", "properties", "deleted_at"],
-  blocks: ["parent_id", "sort_key", "part", "kind", "content", "props"],
-} as const satisfies Partial<Record<SyncedTable, readonly string[]>>
+  objects: valueColumns("objects"),
+  // The point has the object already.
+  blocks: valueColumns("blocks").filter(column => column !== "object_id"),
+}
 
 export type PastRow = Readonly<Record<string, SqlValue>>
 

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto"
 import type { HistoryPoint } from "#exchange/historyPoint.ts"
+import { headColumns } from "#exchange/mergeRow.ts"
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -168,7 +169,7 @@ export function* restoreNote(
   const past = yield* noteAfterPoint(store, objectId, pointId)
   const upload = startUpload(store, account, "restore")
   const object = upload.rows.read("objects", objectId)!
-  writeObject(upload, object, pickColumns(past.object, ["title", "class_id", "properties"]))
+  writeObject(upload, object, pickColumns(past.object, headColumns))
   yield* restoreBlocks(upload, object, past.blocks)
   yield* settleUpload(upload)
   return { titleKept: isTitleRefused(upload) }

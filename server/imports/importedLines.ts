@@ -188,9 +188,7 @@ export const mergeLines = (
   }
   const update = (line: ImportedLine, row: Row) => {
     const columns = columnsOf(line)
-    const isSame = (["kind", "content", "props"] as const).every(name =>
-      sameStored(row[name], columns[name]),
-    )
+    const isSame = Object.entries(columns).every(([name, value]) => sameStored(row[name], value))
     if (!isSame) write({ ...row, ...columns })
   }
 

@@ -4,9 +4,9 @@
  */
 
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
-import { type PackageTable, packageTables } from "#exchange/library/libraryFormat.ts"
-import { sameStored, textColumns } from "#exchange/mergeRow.ts"
-import { type SyncedTable, syncedTables } from "#exchange/syncedTables.ts"
+import { packageTables } from "#exchange/library/libraryFormat.ts"
+import { headColumns, sameStored, textColumns } from "#exchange/mergeRow.ts"
+import { writableColumns } from "#exchange/syncedTables.ts"
 import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -246,9 +246,9 @@ const opOf = (
   id: string,
   row: Json,
 ): RowOp | null => {
-  const { json = [] }: PackageTable = packageTables[table]
+  const { json } = packageTables[table]
   const data: Record<string, unknown> = {}
-  for (const column of syncedTables[table].writable) {
+  for (const column of writableColumns(table)) {
     const value = row[column] ?? undefined
     const isJsonValue = value !== undefined && json.includes(column)
     data[column] = isJsonValue ? JSON.stringify(withNewIds(value, idOf)) : value
@@ -341,25 +341,26 @@ export async function* linesToWrite(
   }
 }
 
-const unsentColumns = new Map<unknown, readonly string[]>([
-  ["objects", ["title", "class_id", "properties"]],
-  ["blocks", textColumns],
-])
+const unsentColumns = { objects: headColumns, blocks: textColumns }
 
 /** Replaces ids in the values of an update. Some of them are JSON texts. */
 const withNewIdsInside = (
-  { idOf, isJson }: Pick<LibraryPlan, "idOf" | "isJson">,
+  { idOf, isJson }: LibraryPlan,
+  table: keyof typeof unsentColumns,
   data: Json,
   names: readonly string[],
-): Json =>
-  Object.fromEntries(
+): Json => {
+  const { json } = packageTables[table]
+  return Object.fromEntries(
     names.flatMap(name => {
       const value = data[name]
       if (value === undefined) return []
-      const holdsJson = typeof value === "string" && name !== "title" && isJson(value)
-      return [[name, holdsJson ? JSON.stringify(withNewIds(JSON.parse(value), idOf)) : value]]
+      if (!json.includes(name) || typeof value !== "string" || !isJson(value))
+        return [[name, value]]
+      return [[name, JSON.stringify(withNewIds(JSON.parse(value), idOf))]]
     }),
   )
+}
 
 /**
  * Plans the changes that a device hadn't uploaded when it made the package. Each is applied only once:
@@ -372,31 +373,32 @@ export async function* unsentToWrite(plan: LibraryPlan): AsyncGenerator<UnsentCh
     return here === id || takes === "changes"
   }
   for await (const { type, id, data } of files.rows("unsent")) {
-    const columns = unsentColumns.get(type)
-    if (!columns || typeof id !== "string" || !isRecord(data) || !isRecord(data.__before)) continue
+    if (type !== "objects" && type !== "blocks") continue
+    if (typeof id !== "string" || !isRecord(data) || !isRecord(data.__before)) continue
     const here = type === "blocks" || isOwn(id) ? idOf(id) : undefined
-    if (here === undefined || store.readRow(type as SyncedTable, here)?.space_id !== spaceId)
-      continue
+    if (here === undefined || store.readRow(type, here)?.space_id !== spaceId) continue
     const mark = importedId(spaceId, `unsent ${files.exportedAt}`, here)
     if (broughtAt(store).get(mark) !== undefined) continue
     // Anybody can have made the package, so a change must name the old values. Versions are ignored.
     const { __before: before } = data
-    const names = columns.filter(name => before[name] !== undefined)
+    const names = unsentColumns[type].filter(name => before[name] !== undefined)
     const change = {
-      ...withNewIdsInside(plan, data, names),
-      __before: withNewIdsInside(plan, before, names),
+      ...withNewIdsInside(plan, type, data, names),
+      __before: withNewIdsInside(plan, type, before, names),
     }
     const op = checkRowOp({ op: "PATCH", table: type, id: here, data: change }, 0, isJson)
     if (typeof op !== "string") yield { op, mark }
   }
 }
 
+type PlainTable = Exclude<keyof typeof packageTables, "objects" | "blocks" | "object_redirects">
+
 /** The columns by which a row of these tables is recognized. */
-const plainTables = [
-  ["object_classes", ["class_id"]],
-  ["space_settings", ["key", "item"]],
-  ["task_log", ["task_id", "day", "at"]],
-] as const
+const plainTables: Readonly<Record<PlainTable, readonly string[]>> = {
+  object_classes: ["class_id"],
+  space_settings: ["key", "item"],
+  task_log: ["task_id", "day", "at"],
+}
 
 /**
  * Plans the classes, settings and logs. Existing rows stay as they are, but a class from an earlier import
@@ -404,7 +406,7 @@ const plainTables = [
  */
 export async function* plainRowsToWrite(plan: LibraryPlan): AsyncGenerator<LibraryChange> {
   const { store, spaceId, files, idOf } = plan
-  for (const [table, names] of plainTables) {
+  for (const [table, names] of Object.entries(plainTables) as [PlainTable, readonly string[]][]) {
     const find = store.db
       .prepare<string[], string>(
         `SELECT id FROM ${table} WHERE space_id = ? AND deleted_at IS NULL

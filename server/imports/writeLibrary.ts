@@ -1,6 +1,6 @@
 /** Writes the rows of an exported library, as `planLibrary` has planned them. */
 
-import { mergeProperties, recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
+import { headColumns, mergeRow, recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isDefaultHomeTitle } from "../accounts/starterSpace.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { importClient } from "../history/journal.ts"
@@ -64,17 +64,16 @@ const rememberTimes = (store: Store, rows: readonly LibraryChange[]): void => {
  * notes: what was written here stays.
  */
 const withAdditions = (here: Row, { op: { values } }: LibraryObject): Row => {
-  const [now, added] = [recordOf(here.properties), recordOf(values.properties)]
-  const { merged } = mergeProperties({}, now, added, () => true)
-  const title = (isDefaultHomeTitle(here.title) ? values : here).title ?? null
-  return { ...here, title, properties: JSON.stringify(merged) }
+  const added = pickColumns(values, headColumns)
+  const { row } = mergeRow<Row>(emptyRow("objects", here.id), added, here)
+  return isDefaultHomeTitle(here.title) ? { ...row, title: values.title ?? null } : row
 }
 
 /** The note with the changes that were made to it in the exported library. */
 const withChanges = (here: Row, { op: { values }, times }: LibraryObject, jobId: string): Row => {
   const wanted = JSON.stringify({ ...recordOf(here.properties), ...recordOf(values.properties) })
   const properties = sameStored(here.properties, wanted) ? here.properties! : wanted
-  const next: Row = { ...here, ...pickColumns(values, ["title", "class_id"]), properties }
+  const next: Row = { ...here, ...pickColumns(values, headColumns), properties }
   const isSame = Object.keys(next).every(column => next[column] === here[column])
   const updated_at = [here, times].map(row => String(row.updated_at ?? "")).sort()[1]!
   return { ...next, updated_at, ...(!isSame && { import_job_id: jobId }) }

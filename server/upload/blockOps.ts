@@ -1,4 +1,4 @@
-import { mergeRow, sameStored, textColumns } from "#exchange/mergeRow.ts"
+import { homeColumns, mergeRow, placeColumns, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isRowEditedElsewhere } from "../history/journal.ts"
@@ -10,11 +10,9 @@ import { isFromAside, setAside } from "./conflicts.ts"
 import { type ResolvedObject, resolveObject, reviveBranch } from "./deletedElsewhere.ts"
 import { unlikeAnyBlock } from "./lostRows.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
-import { emptyRow, placeColumns } from "./rowDraft.ts"
+import { emptyRow } from "./rowDraft.ts"
 import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
 import { isRowThere, pickColumns, requireKnown, type Upload } from "./uploadSession.ts"
-
-const homeColumns = ["object_id", "part", "parent_id"] as const
 
 const differs = (row: Row, values: Values): boolean =>
   Object.entries(values).some(([column, value]) => !sameStored(row[column], value))

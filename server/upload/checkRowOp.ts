@@ -1,4 +1,9 @@
-import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
+import {
+  type ColumnRule,
+  type SyncedTable,
+  type SyncedTableSpec,
+  syncedTables,
+} from "#exchange/syncedTables.ts"
 import { soundProperties } from "#model/objects/objectRecord.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { measureJson } from "../fairness/fairShares.ts"
@@ -29,35 +34,6 @@ export interface RowOp {
   readonly version: number
 }
 
-interface ColumnRule {
-  readonly holds: "text" | "time" | "list" | "record" | "json"
-  readonly optional?: true
-}
-
-const optionalTime: ColumnRule = { holds: "time", optional: true }
-
-/** The rules of columns. All others hold a text that must be there. */
-const columnRules: Readonly<Record<string, ColumnRule>> = {
-  parent_id: { holds: "text", optional: true },
-  part: { holds: "text", optional: true },
-  kind: { holds: "text", optional: true },
-  item: { holds: "text", optional: true },
-  content: { holds: "list" },
-  props: { holds: "record", optional: true },
-  properties: { holds: "record" },
-  definition: { holds: "record" },
-  value: { holds: "json" },
-  steps: { holds: "record", optional: true },
-  at: { holds: "time" },
-  deleted_at: optionalTime,
-  resolved_at: optionalTime,
-  seen_at: optionalTime,
-  started_at: optionalTime,
-  dismissed_at: optionalTime,
-}
-
-const text: ColumnRule = { holds: "text" }
-
 /** Whether SQLite can read a text as JSON. It allows less nesting than JavaScript. */
 export type JsonTest = (text: string) => boolean
 
@@ -75,8 +51,11 @@ export const createJsonTest = ({ db }: Pick<Store, "db">): JsonTest => {
  * Whether a value may be stored. An invalid one would break queries on the server and on all devices that
  * get the row.
  */
-const isSound = (column: string, value: unknown, isJson: JsonTest): value is SqlValue => {
-  const { holds, optional } = columnRules[column] ?? text
+const isSound = (
+  { holds, optional }: ColumnRule,
+  value: unknown,
+  isJson: JsonTest,
+): value is SqlValue => {
   if (value === null || value === undefined) return optional === true
   if (typeof value !== "string") return false
   if (holds === "text") return true
@@ -94,13 +73,15 @@ const withSoundValues = (properties: string): string => {
   return sound === stored ? properties : JSON.stringify(sound)
 }
 
+type Rules = Readonly<Record<string, ColumnRule>>
+
 /** The valid ones among the values that the device says it had before. */
-const soundBefore = (before: unknown, writable: readonly string[], isJson: JsonTest): Values =>
+const soundBefore = (before: unknown, rules: Rules, isJson: JsonTest): Values =>
   isRecord(before)
     ? Object.fromEntries(
-        writable.flatMap(column => {
+        Object.entries(rules).flatMap(([column, rule]) => {
           const value = before[column]
-          return isSound(column, value, isJson) && value !== undefined ? [[column, value]] : []
+          return isSound(rule, value, isJson) && value !== undefined ? [[column, value]] : []
         }),
       )
     : {}
@@ -121,11 +102,11 @@ export const checkRowOp = (op: unknown, index: number, isJson: JsonTest): RowOp 
 
   const values: Record<string, SqlValue> = {}
   if (kind !== "DELETE") {
-    if (Object.keys(data).some(column => !writable.includes(column))) return "forbidden"
-    for (const column of writable) {
+    if (Object.keys(data).some(column => !Object.hasOwn(writable, column))) return "forbidden"
+    for (const [column, rule] of Object.entries(writable)) {
       if (kind === "PATCH" && !Object.hasOwn(data, column)) continue
       const value = data[column]
-      if (!isSound(column, value, isJson)) return "server_error"
+      if (!isSound(rule, value, isJson)) return "server_error"
       values[column] = column === "properties" ? withSoundValues(String(value)) : (value ?? null)
     }
   }

@@ -1,4 +1,4 @@
-import { mergeRow, recordOf } from "#exchange/mergeRow.ts"
+import { headColumns, mergeRow, recordOf, textColumns } from "#exchange/mergeRow.ts"
 import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps, finish, type Steps } from "../fairness/groupCommit.ts"
@@ -118,8 +118,10 @@ export const watchDuplicates = ({ rows, store, now }: Upload): void => {
   }
 }
 
-const lineOf = ({ kind, content, props }: Row): string =>
-  JSON.stringify([kind ?? "text", content ?? "[]", props ?? null])
+const lineOf = (row: Row): string => {
+  const line: Row = { ...row, kind: row.kind ?? "text", content: row.content ?? "[]" }
+  return JSON.stringify(textColumns.map(column => line[column] ?? null))
+}
 
 const emptyLine = lineOf({ id: "" })
 
@@ -154,8 +156,9 @@ const joinBodies = (upload: Upload, from: string, to: string): void => {
  */
 const joinHeads = (upload: Upload, from: Row, to: Row): Row => {
   const date = dateOf(to) ?? null
-  const mine = pickColumns(from, ["title", "properties"])
-  const { row, aside: changes } = mergeRow<Row>({ title: date }, mine, to)
+  const unwritten = { ...emptyRow("objects", to.id), title: date }
+  const mine = pickColumns(from, headColumns)
+  const { row, aside: changes } = mergeRow<Row>(unwritten, mine, to)
   if (Object.keys(changes).length > 0) {
     const aside = { objectId: to.id, rowId: to.id, clientId: "", at: upload.now, changes }
     setAside(upload.store, aside)

@@ -3,9 +3,9 @@
  * received, and their deletions, in any order. The latest state of each row counts, and earlier ones go
  * into the note's history.
  */
-import { mergeRow, sameColumn, sameStored } from "#exchange/mergeRow.ts"
+import { headColumns, mergeRow, sameColumn, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { receivedMark } from "#exchange/returnedRows.ts"
-import { type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
+import { writableColumns } from "#exchange/syncedTables.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import {
@@ -49,6 +49,7 @@ const latestTold = perStore(({ db }) => ({
 
 /** Values that no line has. Compared with them, every value counts as changed except for an empty text. */
 export const unlikeAnyBlock: Values = {
+  ...pickColumns(emptyRow("blocks", ""), textColumns),
   ...{ kind: "", content: "[{}]", props: "{}" },
   ...{ object_id: "", part: "", parent_id: "" },
 }
@@ -76,7 +77,7 @@ const commonBase = (
 const asChange = (upload: Upload, op: RowOp, row: Row): RowOp => {
   const { store, rows, clientId } = upload
   const { table, id } = op
-  const { writable = [] }: SyncedTableSpec = syncedTables[table]
+  const writable = writableColumns(table)
   const isEditedSince = isRowEditedElsewhere(store, clientId, id, op.baseVersion)
   if (table !== "objects" && table !== "blocks") {
     // These tables have no history. Changes since the loss are later than everything that was lost.
@@ -116,7 +117,9 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
       state !== undefined &&
       (table === "blocks"
         ? textOfLine(state).includes(textOfLine(values))
-        : ["title", "properties"].every(column => sameStored(state[column], values[column])))
+        : headColumns.every(
+            column => column === "class_id" || sameStored(state[column], values[column]),
+          ))
     if (hasText(row) || hasText(rowBeforeLastChange(store, objectId, id))) continue
     const entry = { table, objectId, rowId: id, version: baseVersion, isText: false } as const
     const isThere = table === "objects" || isRowThere(row)
@@ -190,12 +193,11 @@ export const createLostRows = (
    * and those that somebody has written since the loss, like any late edit of a merged note.
    */
   const keepHead = (op: RowOp, note: Row): void => {
-    const { id, properties = null } = note
+    const { id, title: _title, ...unnamed } = note
     if (repeatAside(upload, note) || !areRows) return
     if (!isRowEditedElsewhere(store, clientId, id, latestKnown)) return
-    const columns = ["title", "properties"]
-    const before = pickColumns(rowAtVersion(store, id, id, latestKnown) ?? { properties }, columns)
-    const values = pickColumns(note, columns)
+    const before = pickColumns(rowAtVersion(store, id, id, latestKnown) ?? unnamed, headColumns)
+    const values = pickColumns(note, headColumns)
     applyOp(upload, { ...op, table: "objects", kind: "PATCH", before, values })
   }
 

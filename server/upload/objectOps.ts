@@ -1,4 +1,4 @@
-import { mergeRow, recordOf, sameStored } from "#exchange/mergeRow.ts"
+import { headColumns, mergeRow, recordOf, sameStored } from "#exchange/mergeRow.ts"
 import { isRowEditedElsewhere } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
@@ -52,7 +52,7 @@ const mergeEdit = (upload: Upload, op: RowOp, object: Row) => {
   const { id } = object
   const isMerged = id !== op.id
   // The other object keeps its own class.
-  const columns = ["title", "properties", ...(isMerged ? [] : ["class_id"])]
+  const columns = headColumns.filter(column => !(isMerged && column === "class_id"))
   const [was, edited] = [before, values].map(each => pickColumns(each, columns))
   let known: boolean | undefined = isMerged || undefined
   const isOthers = (column: string, property?: string) => {

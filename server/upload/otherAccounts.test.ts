@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
-import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
+import { type SyncedTable, syncedTableEntries, writableColumns } from "#exchange/syncedTables.ts"
 import {
   addAccount,
   type Columns,
@@ -68,13 +68,14 @@ const sound: Columns = {
 
 const foreignRows: Partial<Record<SyncedTable, string>> = { objects: "note", blocks: "one" }
 
-const namingColumns = syncedTableEntries.flatMap(([table, { writable = [] }]) =>
-  Object.entries(tableRules[table].names).flatMap(([column, named]) =>
+const namingColumns = syncedTableEntries.flatMap(([table]) => {
+  const writable = writableColumns(table)
+  return Object.entries(tableRules[table].names).flatMap(([column, named]) =>
     named && foreignRows[named as SyncedTable] && (column === "id" || writable.includes(column))
       ? [{ table, column, foreign: foreignRows[named as SyncedTable]!, writable }]
       : [],
-  ),
-)
+  )
+})
 
 test.each(namingColumns)(
   "$column of $table can't name somebody else's row",

@@ -1,5 +1,5 @@
 import { mergeRow, sameStored } from "#exchange/mergeRow.ts"
-import { type SyncedTable, type SyncedTableSpec, syncedTables } from "#exchange/syncedTables.ts"
+import { type SyncedTable, type WritableTable, writableColumns } from "#exchange/syncedTables.ts"
 import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { type Row, tableRules } from "../store/buckets.ts"
@@ -32,7 +32,9 @@ const isClassInUse = perStore(({ db }) =>
     .pluck(),
 )
 
-const plainRules: Partial<Readonly<Record<SyncedTable, PlainRule>>> = {
+type PlainTable = Exclude<WritableTable, "objects" | "blocks">
+
+const plainRules: Readonly<Record<PlainTable, PlainRule>> = {
   object_classes: {
     unique: ["class_id"],
     // Another device has edited the class or made an object of it, which would lose its properties.
@@ -114,9 +116,9 @@ const rememberName = (
 }
 
 export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
-  const rule = plainRules[op.table]
-  const accepts = rule?.accepts ?? ["PUT", "PATCH", "DELETE"]
-  if (!rule || !accepts.includes(op.kind)) return rejected("forbidden")
+  const rule = plainRules[op.table as PlainTable]
+  const accepts = rule.accepts ?? ["PUT", "PATCH", "DELETE"]
+  if (!accepts.includes(op.kind)) return rejected("forbidden")
   const { rows, userId, spaces } = upload
   const [ownedBy, ownerColumn] = tableRules[op.table].owner!
   const spaceId = op.values.space_id ?? op.before.space_id
@@ -138,9 +140,7 @@ export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
     // The row was changed here and deleted on another device. The change counts, and the device's earlier
     // values complete the row.
     const values: Values = { ...row, ...op.before, ...op.values }
-    const isWhole = (syncedTables[op.table] as SyncedTableSpec).writable?.every(
-      column => values[column] !== undefined,
-    )
+    const isWhole = writableColumns(op.table).every(column => values[column] !== undefined)
     if (!isWhole || (op.kind === "PATCH" && upload.atomic)) return rejected("not_found")
     const created = {
       ...emptyRow(op.table, op.id),

@@ -135,9 +135,6 @@ export const createRowDraft = (store: Store, spaces: AccountSpaces): RowDraft =>
   }
 }
 
-/** The columns of a block's place. They are only changed together, since parts of two places make none. */
-export const placeColumns = ["object_id", "part", "parent_id", "sort_key"] as const
-
 export const samePart = (a: SqlValue | undefined, b: SqlValue | undefined): boolean =>
   normalizePart(a) === normalizePart(b)
 

@@ -1,9 +1,10 @@
+import { placeColumns } from "#exchange/mergeRow.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import { importClient, isRowEditedElsewhere, textWriterOf } from "../history/journal.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
-import { childrenOf, keyAfter, placeColumns, samePart, topLevelOf } from "./rowDraft.ts"
+import { childrenOf, keyAfter, samePart, topLevelOf } from "./rowDraft.ts"
 import {
   isObjectThere,
   isRowThere,

@@ -5,9 +5,30 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { mergeValue, sameValue } from "#shared/lib/sameValue.ts"
 import { mergeTables } from "./mergeTables.ts"
+import { jsonColumns, syncedTableEntries, type ValueColumn, valueColumns } from "./syncedTables.ts"
 
 type Value = string | number | null
 type Columns = Readonly<Record<string, Value>>
+
+// Groups of columns
+
+/** The columns of a block's place, which are only taken together: parts of two places make none. */
+export const homeColumns = ["object_id", "part", "parent_id"] as const
+export const placeColumns = [...homeColumns, "sort_key"] as const
+
+type PlaceColumn = (typeof placeColumns)[number]
+export type TextColumn = Exclude<ValueColumn<"blocks">, PlaceColumn>
+
+/** The columns of what a block says: all that devices write, except for its place. */
+export const textColumns = valueColumns("blocks").filter(
+  (column): column is TextColumn => !placeColumns.includes(column as PlaceColumn),
+)
+
+/** The columns of what an object says: all that devices write, except for its time in the trash. */
+export const headColumns = valueColumns("objects").filter(column => column !== "deleted_at")
+
+/** Columns that together make one thing: a file needs its props, and a divider shows no content. */
+const formColumns = ["kind", "content", "props"] as const
 
 // Comparing
 
@@ -24,19 +45,21 @@ const parsed = (value: Value | undefined): unknown => {
 export const sameStored = (a: Value | undefined, b: Value | undefined): boolean =>
   (a ?? null) === (b ?? null) || sameValue(parsed(a), parsed(b))
 
+const withJson: ReadonlySet<string> = new Set(
+  syncedTableEntries.flatMap(([table]) => jsonColumns(table)),
+)
+
 /** Columns that are merged member by member. If both edits changed the same one, the later counts. */
 const mergedValues: ReadonlySet<string> = new Set(["definition", "value", "steps"])
-
-const jsonColumns: ReadonlySet<string> = new Set(["props", "properties", ...mergedValues])
 
 /** Whether a column has the same meaning in two versions of a row. */
 export const sameColumn = (column: string, a: Value | undefined, b: Value | undefined): boolean => {
   if ((a ?? null) === (b ?? null)) return true
   if (column === "kind") return (a ?? "text") === (b ?? "text")
-  if (jsonColumns.has(column)) return sameStored(a, b)
+  if (withJson.has(column) && sameStored(a, b)) return true
   // A malformed text equals the content that was made of it when it was read.
   const repaired = (json: Value | undefined) => readStoredContent(String(json ?? "[]"))
-  return column === "content" && (sameStored(a, b) || sameValue(repaired(a), repaired(b)))
+  return column === "content" && sameValue(repaired(a), repaired(b))
 }
 
 // Merging
@@ -103,13 +126,6 @@ const mergeMembers = (then: unknown, now: unknown, next: unknown): string | null
   return Object.keys(clashes).length > 0 ? null : JSON.stringify(merged)
 }
 
-/** The columns of a block's place, which are only taken together: parts of two places make none. */
-const homeColumns = ["object_id", "part", "parent_id"]
-const placeColumns = [...homeColumns, "sort_key"]
-
-/** The columns with a block's text. */
-export const textColumns = ["kind", "content", "props"] as const
-
 /** Whether blocks of the kind show their content. Text in a table or a divider would be invisible. */
 const showsText = (kind: Value | undefined): boolean =>
   kindHolds(kind as string | null | undefined, "text", "code", "caption")
@@ -174,20 +190,20 @@ export const mergeRow = <Row extends object>(
   if (table) {
     Object.assign(row, { content: table.content, props: table.props })
     if (table.isClash) take(["content", "props"], is, aside)
-    for (const column of textColumns) remaining.delete(column)
+    for (const column of formColumns) remaining.delete(column)
   }
 
   const whole = { ...was, ...is }
   /** Whether one side has turned the line into something without text, and the other has written in it. */
   const isApart =
-    textColumns.some(column => remaining.has(column)) &&
+    formColumns.some(column => remaining.has(column)) &&
     !sameColumn("kind", whole.kind, there.kind) &&
     (showsText(whole.kind)
-      ? !showsText(there.kind) && remaining.has("content") && textColumns.some(isContested)
+      ? !showsText(there.kind) && remaining.has("content") && formColumns.some(isContested)
       : isContested("content"))
   if (isApart) {
-    take(textColumns, whole, aside)
-    for (const column of textColumns) remaining.delete(column)
+    take(formColumns, whole, aside)
+    for (const column of formColumns) remaining.delete(column)
   }
 
   for (const column of remaining) {
@@ -206,7 +222,7 @@ export const mergeRow = <Row extends object>(
       const text = JSON.stringify(mergeValue(old, now, next))
       if (!sameStored(text, there[column])) row[column] = text
     } else {
-      const merged = column === "props" ? mergeMembers(was.props, there.props, value) : null
+      const merged = withJson.has(column) ? mergeMembers(was[column], there[column], value) : null
       if (merged === null) aside[column] = value
       else row[column] = merged
     }
@@ -215,9 +231,9 @@ export const mergeRow = <Row extends object>(
   if ("kind" in aside && !isApart) {
     // A file needs its props, and under another kind nobody would see them.
     const [isFile, isOverFile] = [is, there].map(({ kind }) => isUnitKind(kind as string | null))
-    if (isFile) take(textColumns, is, aside)
+    if (isFile) take(formColumns, is, aside)
     else if (isOverFile) aside.props = is.props ?? null
-    take(isFile ? textColumns : isOverFile ? ["props"] : [], there, row)
+    take(isFile ? formColumns : isOverFile ? ["props"] : [], there, row)
   }
   return { row: row as Row, aside }
 }

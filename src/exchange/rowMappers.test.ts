@@ -7,14 +7,32 @@ import {
   keepEqualJsonText,
   objectFromRow,
   objectRowFromSql,
+  objectToRow,
+  objectValues,
   referencedBlockIds,
 } from "./rowMappers.ts"
+import { type ColumnRule, syncedTables } from "./syncedTables.ts"
 
 test("server times are read to the millisecond", () => {
   const ms = Date.UTC(2024, 4, 1, 10, 0, 0, 123)
   expect(isoToMs("2024-05-01T10:00:00.123456+00:00")).toBe(ms)
   expect(isoToMs("2024-05-01T10:00:00.123Z")).toBe(ms)
   expect(isoToMs("")).toBe(null)
+})
+
+/** A row with a value in each column that devices write. */
+const fullRow = (table: "objects" | "blocks") => {
+  const time = "2026-01-01T00:00:00.000Z"
+  const values = { text: "x", time, list: "[]", record: '{"a":1}', json: "1" }
+  const rules = Object.entries<ColumnRule>(syncedTables[table].writable)
+  return Object.fromEntries(rules.map(([name, { holds }]) => [name, values[holds]]))
+}
+
+test("a page that writes a row back loses none of its values", () => {
+  const object = objectFromRow(objectRowFromSql(fullRow("objects")))
+  expect({ space_id: "x", ...objectValues(objectToRow(object)) }).toEqual(fullRow("objects"))
+  const block = blockFromRow(blockRowFromSql(fullRow("blocks")))
+  expect({ space_id: "x", ...blockToRow(block, "x", "x") }).toMatchObject(fullRow("blocks"))
 })
 
 test("a plain block has neither kind nor settings in memory", () => {

@@ -8,9 +8,13 @@ import { sameBlockData } from "#model/snapshots/mergePlan.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { readStoredContent } from "../model/content/storedContent.ts"
+import { type ValueColumn, valueColumns } from "./syncedTables.ts"
 
 /** An object as the data operations pass it: the columns of its row, times in milliseconds. */
-export interface ObjectRow {
+export interface ObjectRow
+  extends Readonly<
+    Record<Exclude<ValueColumn<"objects">, "class_id" | "deleted_at">, string | null>
+  > {
   readonly id: string
   readonly title: string
   readonly object_class_id: string
@@ -22,7 +26,7 @@ export interface ObjectRow {
 }
 
 /** A block as the data operations pass it: the columns of its row, times in milliseconds. */
-export interface BlockRow {
+export interface BlockRow extends Readonly<Record<ValueColumn<"blocks">, string | null>> {
   readonly id: string
   readonly object_id: string
   readonly part: string
@@ -81,15 +85,7 @@ export const keepEqualJsonText = <Next extends string | null>(
 type SqlRow = Readonly<Record<string, unknown>>
 
 /** The columns that a query must select for `objectRowFromSql`. */
-export const objectColumns = [
-  "id",
-  "title",
-  "class_id",
-  "properties",
-  "created_at",
-  "updated_at",
-  "deleted_at",
-]
+export const objectColumns = ["id", ...valueColumns("objects"), "created_at", "updated_at"]
 
 export const objectRowFromSql = (row: SqlRow): ObjectRow => ({
   id: row.id as string,
@@ -99,6 +95,14 @@ export const objectRowFromSql = (row: SqlRow): ObjectRow => ({
   created_at: isoToMs(row.created_at as string | null) ?? 0,
   last_updated: isoToMs(row.updated_at as string | null) ?? 0,
   deleted_at: isoToMs(row.deleted_at as string | null),
+})
+
+/** The values that a device writes for an object. */
+export const objectValues = (row: ObjectRow): Record<ValueColumn<"objects">, string | null> => ({
+  title: row.title,
+  class_id: row.object_class_id,
+  properties: row.properties,
+  deleted_at: msToIso(row.deleted_at),
 })
 
 export const objectFromRow = (row: ObjectRow): ObjectRecord => ({
@@ -124,13 +128,7 @@ export const objectToRow = (object: ObjectRecord): ObjectRow => ({
 /** The columns that a query must select for `blockRowFromSql`. */
 export const blockColumns = [
   "id",
-  "object_id",
-  "part",
-  "parent_id",
-  "sort_key",
-  "content",
-  "kind",
-  "props",
+  ...valueColumns("blocks"),
   "collapsed",
   "created_at",
   "updated_at",

@@ -1,6 +1,14 @@
+/** What a column holds. The server refuses rows with other values. */
+export interface ColumnRule {
+  readonly holds: "text" | "time" | "list" | "record" | "json"
+  /** Null is allowed. New columns need this: earlier versions of the application write rows without them. */
+  readonly optional?: true
+}
+
 /**
  * A table that is synced between devices. The device's schema, its upload triggers and the statements for
- * downloaded rows are derived from this, and so are the columns that the server accepts and sends.
+ * downloaded rows are derived from this, and so are the columns that the server accepts and sends, and
+ * those of merges, versions, exports and imports.
  */
 export interface SyncedTableSpec {
   /** The synced columns after `id`, in the order in which the server sends them. */
@@ -8,7 +16,7 @@ export interface SyncedTableSpec {
   /** Columns that stay on the device, with their SQL declaration. */
   readonly local?: Readonly<Record<string, string>>
   /** The columns that a device may write and upload. Without any, the table is read-only on devices. */
-  readonly writable?: readonly string[]
+  readonly writable?: Readonly<Record<string, ColumnRule>>
   /**
    * Has the server's `version` of each row. Updates and deletions then upload the row's old values, too.
    */
@@ -20,6 +28,14 @@ export interface SyncedTableSpec {
   /** Writable columns that are uploaded with every update, changed or not. */
   readonly always?: readonly string[]
 }
+
+const text = { holds: "text" } as const
+const optionalText = { ...text, optional: true } as const
+const time = { holds: "time" } as const
+const optionalTime = { ...time, optional: true } as const
+const record = { holds: "record" } as const
+const optionalRecord = { ...record, optional: true } as const
+const json = { holds: "json" } as const
 
 export const syncedTables = {
   spaces: { columns: ["name", "home_object_id", "created_by", "created_at"] },
@@ -37,7 +53,13 @@ export const syncedTables = {
       "created_at",
       "updated_at",
     ],
-    writable: ["space_id", "title", "class_id", "properties", "deleted_at"],
+    writable: {
+      space_id: text,
+      title: text,
+      class_id: text,
+      properties: record,
+      deleted_at: optionalTime,
+    },
     versioned: true,
     large: ["properties"],
   },
@@ -56,16 +78,16 @@ export const syncedTables = {
       "updated_at",
     ],
     local: { collapsed: "INTEGER NOT NULL DEFAULT 0" },
-    writable: [
-      "space_id",
-      "object_id",
-      "parent_id",
-      "sort_key",
-      "part",
-      "kind",
-      "content",
-      "props",
-    ],
+    writable: {
+      space_id: text,
+      object_id: text,
+      parent_id: optionalText,
+      sort_key: text,
+      part: optionalText,
+      kind: optionalText,
+      content: { holds: "list" },
+      props: optionalRecord,
+    },
     versioned: true,
     large: ["content", "props"],
   },
@@ -74,26 +96,26 @@ export const syncedTables = {
   },
   object_redirects: {
     columns: ["space_id", "target_id", "created_at"],
-    writable: ["space_id", "target_id"],
+    writable: { space_id: text, target_id: text },
   },
   object_classes: {
     columns: ["space_id", "class_id", "definition", "deleted_at", "version", "updated_at"],
-    writable: ["space_id", "class_id", "definition"],
+    writable: { space_id: text, class_id: text, definition: record },
     versioned: true,
   },
   task_log: {
     columns: ["space_id", "task_id", "day", "action", "at", "deleted_at", "created_at"],
-    writable: ["space_id", "task_id", "day", "action", "at"],
+    writable: { space_id: text, task_id: text, day: text, action: text, at: time },
     insertOnly: true,
   },
   space_settings: {
     columns: ["space_id", "key", "item", "value", "deleted_at", "version", "updated_at"],
-    writable: ["space_id", "key", "item", "value"],
+    writable: { space_id: text, key: text, item: optionalText, value: json },
     versioned: true,
   },
   user_settings: {
     columns: ["user_id", "key", "item", "value", "deleted_at", "version", "updated_at"],
-    writable: ["key", "item", "value"],
+    writable: { key: text, item: optionalText, value: json },
     versioned: true,
   },
   rejected_changes: {
@@ -108,7 +130,7 @@ export const syncedTables = {
       "resolved_at",
       "created_at",
     ],
-    writable: ["resolved_at"],
+    writable: { resolved_at: optionalTime },
   },
   official_templates: {
     columns: ["kind", "name", "scopes", "blocks", "sort", "deleted_at", "version", "updated_at"],
@@ -169,7 +191,13 @@ export const syncedTables = {
       "created_at",
       "updated_at",
     ],
-    writable: ["guide_id", "seen_at", "started_at", "dismissed_at", "steps"],
+    writable: {
+      guide_id: text,
+      seen_at: optionalTime,
+      started_at: optionalTime,
+      dismissed_at: optionalTime,
+      steps: optionalRecord,
+    },
     versioned: true,
     always: ["guide_id"],
   },
@@ -182,6 +210,32 @@ export const syncedTableEntries = Object.entries(syncedTables) as readonly (read
   SyncedTable,
   SyncedTableSpec,
 ])[]
+
+/** The tables that devices write. */
+export type WritableTable = {
+  [Table in SyncedTable]: "writable" extends keyof (typeof syncedTables)[Table] ? Table : never
+}[SyncedTable]
+
+/** The columns that devices write, except for `space_id`: a row never leaves its space. */
+export type ValueColumn<Table extends WritableTable> = {
+  [Each in WritableTable]: Exclude<keyof (typeof syncedTables)[Each]["writable"], "space_id">
+}[Table]
+
+export const writableColumns = (table: SyncedTable): readonly string[] =>
+  Object.keys((syncedTables[table] as SyncedTableSpec).writable ?? {})
+
+export const valueColumns = <Table extends WritableTable>(
+  table: Table,
+): readonly ValueColumn<Table>[] =>
+  writableColumns(table).filter(column => column !== "space_id") as ValueColumn<Table>[]
+
+/** The writable columns that hold JSON. */
+export const jsonColumns = (table: SyncedTable): readonly string[] => {
+  const { writable = {} }: SyncedTableSpec = syncedTables[table]
+  return writableColumns(table).filter(
+    column => !["text", "time"].includes(writable[column]!.holds),
+  )
+}
 
 /** The SQL that the sync client runs for downloaded rows of one table. */
 interface RawTableStatements {

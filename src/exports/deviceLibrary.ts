@@ -166,7 +166,7 @@ export const packDeviceLibrary = async (
   }
   await zip.add("manifest.json", new TextReader(JSON.stringify(manifest, null, 2)))
   for (const [table, rule] of Object.entries<PackageTable>(packageTables)) {
-    const lines = (await readTable(table, rule)).map(row => lineOf(row, rule.json ?? []))
+    const lines = (await readTable(table, rule)).map(row => lineOf(row, rule.json))
     await zip.add(`data/${table}.jsonl`, new BlobReader(new Blob(lines)))
   }
 

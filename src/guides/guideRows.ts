@@ -1,6 +1,7 @@
 /** Reads the guides from the database, and stores which steps the user has done. */
 
 import { storedJson } from "#data/prefs/localValues.ts"
+import { insertRow } from "#data/store/insertRow.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
 import {
   type Guide,
@@ -135,22 +136,18 @@ export const writeGuideState = (guideId: string, change: GuideChange): Promise<v
     }
     const user = await tx.getOptional<{ id: string }>("SELECT id FROM users LIMIT 1")
     if (!user) throw new Error("user not synced yet")
-    await tx.execute(
-      `INSERT INTO user_guides (id, user_id, guide_id, seen_at, started_at, dismissed_at, steps,
-         version, created_at, updated_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, 0, ?, ?)`,
-      [
-        crypto.randomUUID(),
-        user.id,
-        guideId,
-        patch.seen_at ?? null,
-        patch.started_at ?? null,
-        patch.dismissed_at ?? null,
-        patch.steps ?? "{}",
-        now,
-        now,
-      ],
-    )
+    await insertRow(tx, "user_guides", {
+      id: crypto.randomUUID(),
+      user_id: user.id,
+      guide_id: guideId,
+      seen_at: patch.seen_at ?? null,
+      started_at: patch.started_at ?? null,
+      dismissed_at: patch.dismissed_at ?? null,
+      steps: patch.steps ?? "{}",
+      version: 0,
+      created_at: now,
+      updated_at: now,
+    })
   })
 
 /** Handles failures of writes that nobody waits for. */

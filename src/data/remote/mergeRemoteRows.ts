@@ -61,13 +61,9 @@ export const keepInSight = (
   return rows.map(row => (row.collapsed && isOpenHere(row) ? { ...row, collapsed: 0 } : row))
 }
 
+/** Whether two blocks are equal apart from their times. */
 const sameBlock = (a: Block, b: Block): boolean =>
-  a.parentId === b.parentId &&
-  a.sortKey === b.sortKey &&
-  a.collapsed === b.collapsed &&
-  a.kind === b.kind &&
-  sameValue(a.content, b.content) &&
-  sameValue(a.props, b.props)
+  sameValue({ ...a, createdAt: 0, lastUpdated: 0 }, { ...b, createdAt: 0, lastUpdated: 0 })
 
 /** The new outline, which keeps every block and list of `shown` that hasn't changed. */
 export const keepEqualBlocks = (shown: BlockTree, next: BlockTree): BlockTree => {

@@ -5,10 +5,8 @@
  */
 import type { Block, BlockTree } from "#model/blocks/block.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
+import { sameValue } from "#shared/lib/sameValue.ts"
 import type { LineChange, LineChanges, TreeChanges } from "./saveLedger.ts"
-
-export const saysTheSame = (a: Block, b: Block): boolean =>
-  a.content === b.content && a.kind === b.kind && a.props === b.props
 
 /** The text of the line at the place of its copy. */
 const inPlaceOf = ({ parentId, sortKey, collapsed }: Block, line: Block): Block => ({
@@ -17,6 +15,11 @@ const inPlaceOf = ({ parentId, sortKey, collapsed }: Block, line: Block): Block 
   sortKey,
   collapsed,
 })
+
+export const saysTheSame = (a: Block, b: Block): boolean => {
+  const { createdAt, lastUpdated } = a
+  return sameValue({ ...inPlaceOf(a, b), createdAt, lastUpdated }, a)
+}
 
 /** The copies of written lines in another outline that don't have the new text yet. */
 const olderCopies = (

@@ -5,6 +5,7 @@ import {
   type SyncedTableSpec,
   syncedTableEntries,
   syncedTables,
+  writableColumns,
 } from "#exchange/syncedTables.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "./transactionMarks.ts"
@@ -218,7 +219,7 @@ const objectExpression = (members: readonly Member[]) => {
  */
 const previousValuesJson = (spec: SyncedTableSpec, operation: "update" | "delete") =>
   objectExpression(
-    (spec.writable ?? []).map(name => ({
+    Object.keys(spec.writable ?? {}).map(name => ({
       name,
       value: `OLD.${name}`,
       ...(operation === "update" && spec.large?.includes(name) ? { when: changed(name) } : {}),
@@ -234,8 +235,9 @@ const versionMembers = (spec: SyncedTableSpec, operation: "update" | "delete"): 
     : []
 
 const buildCrudTriggers = (table: SyncedTable, spec: SyncedTableSpec): string[] => {
-  const { writable, versioned, insertOnly, always = [] } = spec
-  if (!writable) return []
+  const { versioned, insertOnly, always = [] } = spec
+  const writable = writableColumns(table)
+  if (writable.length === 0) return []
 
   const trigger = (suffix: string, event: string, when: string, op: string, data: string) =>
     `CREATE TRIGGER IF NOT EXISTS ${table}_crud_${suffix} AFTER ${event} ON ${table}

@@ -4,7 +4,7 @@
  * such a change by the way.
  */
 import type { LockContext } from "@powersync/common"
-import { mergeRow, sameColumn, textColumns } from "#exchange/mergeRow.ts"
+import { mergeRow, sameColumn, type TextColumn, textColumns } from "#exchange/mergeRow.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import { currentSpaceId } from "../sync/syncDatabase.ts"
 import { blockDataColumns, sameBlockRow } from "./blockVersions.ts"
@@ -25,14 +25,10 @@ interface UnseenChange {
   readonly stored: BlockRow | undefined
 }
 
+const emptyLine: Pick<BlockRow, TextColumn> = { kind: "text", content: "[]", props: null }
+
 /** The row that a new block is compared with: its writer has seen no text in it. */
-const unseenBlock = (row: BlockRow): BlockRow => ({
-  ...row,
-  kind: "text",
-  content: "[]",
-  props: null,
-  collapsed: 0,
-})
+const unseenBlock = (row: BlockRow): BlockRow => ({ ...row, ...emptyLine, collapsed: 0 })
 
 /** The blocks whose stored rows differ from what the user saw, by id. Most edits have none. */
 export const findUnseenChanges = async (

@@ -1,5 +1,6 @@
 import type { LockContext } from "@powersync/common"
 import { type BlockRow, keepEqualJsonText, msToIso, nowIso } from "#exchange/rowMappers.ts"
+import { writableColumns } from "#exchange/syncedTables.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { bodySettled, loadBodyRows } from "../bodies/bodyDecisions.ts"
 import {
@@ -17,6 +18,7 @@ import {
   lateBlockWrites,
   uploadSeenVersions,
 } from "./blockEdits.ts"
+import { blockDataColumns } from "./blockVersions.ts"
 import { queueOvertaken } from "./editBases.ts"
 import { redirectToOwnLines } from "./ownLines.ts"
 import { takeReadTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
@@ -140,25 +142,8 @@ export const getBlocks = async ({
 
 // Writing
 
-/** The value of each column for a block that is new to the database. */
-const inserted = {
-  id: row => row.id,
-  space_id: () => currentSpaceId(),
-  object_id: row => row.object_id,
-  parent_id: row => row.parent_id,
-  sort_key: row => row.sort_key,
-  part: row => row.part,
-  kind: row => row.kind,
-  content: row => row.content,
-  props: row => row.props,
-  collapsed: row => row.collapsed,
-  version: () => 0,
-  created_at: row => msToIso(row.created_at),
-  updated_at: row => msToIso(row.last_updated),
-} satisfies Readonly<Record<string, (row: BlockRow) => string | number | null>>
-
-const insertedColumns = Object.keys(inserted)
-const insertedReaders = Object.values(inserted)
+const times = ["created_at", "updated_at"]
+const insertedColumns = ["id", ...writableColumns("blocks"), "collapsed", "version", ...times]
 
 /**
  * All rows travel as one JSON parameter: in the browser that takes half the time of one call per
@@ -169,7 +154,24 @@ const insertStatement = `INSERT INTO blocks (${insertedColumns.join(", ")})
   FROM json_each(?) WHERE true`
 
 const insertedValues = (rows: readonly BlockRow[]): string =>
-  JSON.stringify(rows.map(row => insertedReaders.map(read => read(row))))
+  JSON.stringify(
+    rows.map(row => {
+      const values: Readonly<Record<string, unknown>> = {
+        ...row,
+        space_id: currentSpaceId(),
+        version: 0,
+        created_at: msToIso(row.created_at),
+        updated_at: msToIso(row.last_updated),
+      }
+      return insertedColumns.map(column => values[column])
+    }),
+  )
+
+/** A text block from the server can have no kind, and keeps it so. */
+const updatedKind = "iif(kind IS NULL AND excluded.kind = 'text', NULL, excluded.kind)"
+const updates = blockDataColumns.map(
+  column => `${column} = ${column === "kind" ? updatedKind : `excluded.${column}`}`,
+)
 
 /** Blocks that exist already stay as they are. */
 export const insertBlocks = async (tx: LockContext, rows: readonly BlockRow[]) => {
@@ -208,11 +210,7 @@ export const upsertBlocks = async (
 ) => {
   await tx.execute(
     `${insertStatement}
-    ON CONFLICT (id) DO UPDATE SET
-      object_id = excluded.object_id, parent_id = excluded.parent_id, sort_key = excluded.sort_key,
-      part = excluded.part, content = excluded.content, props = excluded.props,
-      kind = iif(kind IS NULL AND excluded.kind = 'text', NULL, excluded.kind),
-      collapsed = excluded.collapsed${updated ? ", updated_at = excluded.updated_at" : ""}`,
+    ON CONFLICT (id) DO UPDATE SET ${updates.join(", ")}${updated ? ", updated_at = excluded.updated_at" : ""}`,
     [insertedValues(await withStoredTexts(tx, rows))],
   )
   // A block that was folded when it was deleted would come back folded.

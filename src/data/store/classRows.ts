@@ -6,6 +6,7 @@ import { applyPropertyMigration, type PropertyMigration } from "#model/objects/p
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { currentSpaceId, syncDatabase } from "../sync/syncDatabase.ts"
 import { isNewerThan, rebaseEdit } from "./editBases.ts"
+import { insertRow } from "./insertRow.ts"
 import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readObjectRows } from "./rowReads.ts"
 
@@ -65,11 +66,14 @@ export const saveClass = (edit: ClassEdit): Promise<{ objects: ObjectRow[] }> =>
         stored.id,
       ])
     } else {
-      await tx.execute(
-        `INSERT INTO object_classes (id, space_id, class_id, definition, version, updated_at)
-        VALUES (?, ?, ?, ?, 0, ?)`,
-        [crypto.randomUUID(), currentSpaceId(), id, definition, nowIso()],
-      )
+      await insertRow(tx, "object_classes", {
+        id: crypto.randomUUID(),
+        space_id: currentSpaceId(),
+        class_id: id,
+        definition,
+        version: 0,
+        updated_at: nowIso(),
+      })
     }
     if (!cleanup) return { objects: [] }
 

@@ -1,13 +1,15 @@
 import type { LockContext } from "@powersync/common"
-import { mergeRow, recordOf, sameStored } from "#exchange/mergeRow.ts"
+import { headColumns, mergeRow, recordOf, sameColumn } from "#exchange/mergeRow.ts"
 import {
   type BlockRow,
-  isoToMs,
   keepEqualJsonText,
   msToIso,
   nowIso,
   type ObjectRow,
+  objectRowFromSql,
+  objectValues,
 } from "#exchange/rowMappers.ts"
+import { type ValueColumn, valueColumns } from "#exchange/syncedTables.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { TaskLogChange } from "#model/tasks/taskModel.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -22,6 +24,7 @@ import {
   queueEdit,
   queueOvertaken,
 } from "./editBases.ts"
+import { insertRow } from "./insertRow.ts"
 import {
   noWrites,
   type TurnWrites,
@@ -88,22 +91,18 @@ export const findDated = async ({
   ),
 })
 
+const columns = valueColumns("objects")
+
 export const insertObjects = async (tx: LockContext, rows: readonly ObjectRow[]) => {
   const spaceId = currentSpaceId()
   await tx.executeBatch(
-    `INSERT INTO objects
-      (id, space_id, title, class_id, properties, deleted_at, version, created_at, updated_at)
-    VALUES (?, ?, ?, ?, ?, ?, 0, ?, ?)`,
-    rows.map(row => [
-      row.id,
-      spaceId,
-      row.title,
-      row.object_class_id,
-      row.properties,
-      msToIso(row.deleted_at),
-      msToIso(row.created_at),
-      msToIso(row.last_updated),
-    ]),
+    `INSERT INTO objects (id, space_id, ${columns.join(", ")}, version, created_at, updated_at)
+    VALUES (?, ?, ${columns.map(() => "?").join(", ")}, 0, ?, ?)`,
+    rows.map(row => {
+      const values = objectValues(row)
+      const times = [row.created_at, row.last_updated].map(msToIso)
+      return [row.id, spaceId, ...columns.map(column => values[column]), ...times]
+    }),
   )
 }
 
@@ -179,11 +178,9 @@ export const createObject = (
     void takeTurn(() => writeCreations(creations))
   })
 
-type StoredRow = Pick<ObjectRow, "id" | "title" | "properties"> & {
-  readonly class_id: string
-  readonly deleted_at: string | null
-  readonly updated_at: string | null
-}
+type Values = Readonly<Record<ValueColumn<"objects">, string | null>>
+
+type StoredRow = Values & { readonly id: string; readonly updated_at: string | null }
 
 /** Writes the objects that exist. `seen` are the objects as they were before the change. */
 export const updateObjectRows = async (
@@ -193,7 +190,7 @@ export const updateObjectRows = async (
   { isLate = false }: { readonly isLate?: boolean } = {},
 ) => {
   const stored = await tx.getAll<StoredRow>(
-    `SELECT id, title, class_id, properties, deleted_at, updated_at FROM objects WHERE id ${inIds}`,
+    `SELECT id, ${columns.join(", ")}, updated_at FROM objects WHERE id ${inIds}`,
     [idList(rows.map(({ id }) => id))],
   )
   const storedById = new Map(stored.map(row => [row.id, row]))
@@ -207,24 +204,22 @@ export const updateObjectRows = async (
     const old = storedById.get(edited.id)
     if (!old) return []
     const before = seenById.get(edited.id)
-    if (!before) return [{ old, row: edited, bases: [] }]
-    const values = {
-      ...old,
-      object_class_id: old.class_id,
-      deleted_at: isoToMs(old.deleted_at),
-      last_updated: isoToMs(old.updated_at) ?? 0,
-    }
-    return [{ old, ...mergeObjectEdit(edited, before, values, isLate) }]
+    const edit = before
+      ? mergeObjectEdit(edited, before, objectRowFromSql(old), isLate)
+      : { values: objectValues(edited), changedAt: edited.last_updated, bases: [] }
+    return [{ old, ...edit }]
   })
   await tx.executeBatch(
-    `UPDATE objects SET title = ?, class_id = ?, properties = ?, deleted_at = ?, updated_at = ?
+    `UPDATE objects SET ${columns.map(column => `${column} = ?`).join(", ")}, updated_at = ?
     WHERE id = ?`,
-    edits.map(({ old, row }) => {
-      // An object that is in the trash already keeps the time at which it went there.
-      const deletedAt = row.deleted_at === null ? null : old.deleted_at || msToIso(row.deleted_at)
-      const properties = keepEqualJsonText(old.properties, row.properties)
-      const updatedAt = msToIso(row.last_updated)
-      return [row.title, row.object_class_id, properties, deletedAt, updatedAt, row.id]
+    edits.map(({ old, values, changedAt }) => {
+      const next: Values = {
+        ...values,
+        properties: keepEqualJsonText(old.properties, values.properties),
+        // An object that is in the trash already keeps the time at which it went there.
+        deleted_at: values.deleted_at && (old.deleted_at || values.deleted_at),
+      }
+      return [...columns.map(column => next[column]), msToIso(changedAt), old.id]
     }),
   )
   for (const { overtaken } of edits) if (overtaken) await queueOvertaken(tx, overtaken)
@@ -236,11 +231,9 @@ const writeLogChanges = async (tx: LockContext, changes: readonly TaskLogChange[
   for (const { entry, adds } of changes) {
     const { id, taskId, day, action, at } = entry
     if (adds) {
-      await tx.execute(
-        `INSERT INTO task_log (id, space_id, task_id, day, action, at, created_at)
-        VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO NOTHING`,
-        [id, currentSpaceId(), taskId, day, action, at, nowIso()],
-      )
+      const made = { id, space_id: currentSpaceId(), created_at: nowIso() }
+      const row = { ...made, task_id: taskId, day, action, at }
+      await insertRow(tx, "task_log", row, "ON CONFLICT (id) DO NOTHING")
     } else await tx.execute("DELETE FROM task_log WHERE id = ?", [id])
   }
 }
@@ -296,14 +289,10 @@ export const deleteObjectForever = ({ id, ...args }: { readonly id: string } & W
 
 // Edits of an object that others have changed since it was seen
 
-type StoredObject = Pick<
-  ObjectRow,
-  "title" | "object_class_id" | "properties" | "deleted_at" | "last_updated"
->
-
 interface ObjectEdit {
-  /** The edited object, with the stored values wherever the user didn't edit it. */
-  readonly row: ObjectRow
+  /** The edited values, with the stored ones wherever the user didn't edit them. */
+  readonly values: Values
+  readonly changedAt: number
   /**
    * The values that the edit was made from, where it replaces something that the user hasn't seen.
    */
@@ -312,16 +301,11 @@ interface ObjectEdit {
   readonly overtaken?: OvertakenEdit
 }
 
-const textsOf = ({ title, properties }: ObjectRow) => ({ title, properties })
+/** What is kept as a conflict when it gives way to others: all but the class. */
+const keptColumns = headColumns.filter(column => column !== "class_id")
 
-type StoredData = ReturnType<typeof dataOf>
-
-const dataOf = ({ title, object_class_id, properties, deleted_at }: StoredObject) => ({
-  title,
-  object_class_id,
-  properties,
-  deleted_at,
-})
+const pick = (values: Values, names: readonly ValueColumn<"objects">[]) =>
+  Object.fromEntries(names.map(name => [name, values[name]]))
 
 /**
  * Merges an edit with what others have written since the user saw the object. Where both changed
@@ -330,34 +314,40 @@ const dataOf = ({ title, object_class_id, properties, deleted_at }: StoredObject
 const mergeObjectEdit = (
   edited: ObjectRow,
   seen: ObjectRow,
-  stored: StoredObject,
+  stored: ObjectRow,
   isLate: boolean,
 ): ObjectEdit => {
   const { id } = edited
-  const [was, is, now] = [seen, edited, stored].map(dataOf) as [StoredData, StoredData, StoredData]
+  const [was, is, now] = [seen, edited, stored].map(objectValues) as [Values, Values, Values]
   if (isLate) {
     const { row, aside } = mergeRow(was, is, now)
-    const last_updated = Math.max(edited.last_updated, stored.last_updated)
     return {
-      row: { ...edited, ...row, last_updated },
+      values: row,
+      changedAt: Math.max(edited.last_updated, stored.last_updated),
       bases: [],
-      ...(("title" in aside || "properties" in aside) && {
-        overtaken: { table: "objects", id, seen: textsOf(seen), edited: textsOf(edited) },
+      ...(keptColumns.some(column => column in aside) && {
+        overtaken: {
+          table: "objects",
+          id,
+          seen: pick(was, keptColumns),
+          edited: pick(is, keptColumns),
+        },
       }),
     }
   }
   const { row, aside } = mergeRow(was, now, is)
+  const replaced = headColumns.filter(column => column in aside)
   const before = {
-    ...("title" in aside && { title: seen.title }),
-    ...("object_class_id" in aside && { class_id: seen.object_class_id }),
+    ...pick(was, replaced),
     ...(isRecord(aside.properties) && {
       properties: withValuesOf(stored.properties, seen.properties, Object.keys(aside.properties)),
     }),
     // When someone has put the note in the trash meanwhile, the edit brings it back.
-    ...(seen.deleted_at === null && stored.deleted_at !== null && { deleted_at: null }),
+    ...(was.deleted_at === null && now.deleted_at !== null && { deleted_at: null }),
   }
   return {
-    row: { ...edited, ...row },
+    values: row,
+    changedAt: edited.last_updated,
     bases: Object.keys(before).length > 0 ? [{ table: "objects", id, seen: before }] : [],
   }
 }
@@ -376,7 +366,8 @@ const withValuesOf = (properties: string, other: string, names: readonly string[
  * where the object went.
  */
 const uploadForGone = async (tx: LockContext, edited: ObjectRow, seen: ObjectRow) => {
-  if (edited.title === seen.title && sameStored(seen.properties, edited.properties)) return
-  const base = { table: "objects", id: edited.id, seen: textsOf(seen) } as const
-  await queueEdit(tx, "PATCH", base, textsOf(edited))
+  const [was, is] = [seen, edited].map(objectValues) as [Values, Values]
+  if (keptColumns.every(column => sameColumn(column, was[column], is[column]))) return
+  const base = { table: "objects", id: edited.id, seen: pick(was, keptColumns) } as const
+  await queueEdit(tx, "PATCH", base, pick(is, keptColumns))
 }

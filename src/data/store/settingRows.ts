@@ -2,6 +2,7 @@ import type { LockContext } from "@powersync/common"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { currentSpaceId, currentUserId, syncDatabase } from "../sync/syncDatabase.ts"
 import { isNewerThan, rebaseEdit } from "./editBases.ts"
+import { insertRow } from "./insertRow.ts"
 import { type WriteArgs, writeTransaction } from "./requestQueue.ts"
 
 /**
@@ -23,8 +24,8 @@ export type SettingScope = "space" | "user"
 
 const tableOf = (scope: SettingScope) =>
   scope === "user"
-    ? { table: "user_settings", owner: "user_id" }
-    : { table: "space_settings", owner: "space_id" }
+    ? ({ table: "user_settings", owner: "user_id" } as const)
+    : ({ table: "space_settings", owner: "space_id" } as const)
 
 type Members = Readonly<Record<string, unknown>>
 
@@ -216,11 +217,8 @@ export const writeSettingRows = async (
         row.id,
       ])
     } else {
-      await tx.execute(
-        `INSERT INTO ${table} (id, ${owner}, key, item, value, version, updated_at)
-        VALUES (?, ?, ?, ?, ?, 0, ?)`,
-        [crypto.randomUUID(), ownerId, key, item, text, now],
-      )
+      const owned = { id: crypto.randomUUID(), [owner]: ownerId, version: 0, updated_at: now }
+      await insertRow(tx, table, { ...owned, key, item, value: text })
     }
   }
   for (const item of deletes) {

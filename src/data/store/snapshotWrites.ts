@@ -21,6 +21,7 @@ import { currentSpaceId, syncDatabase } from "../sync/syncDatabase.ts"
 import { upsertBlocks } from "./blockRows.ts"
 import { sameBlockRow } from "./blockVersions.ts"
 import { fitChange, isWritten, type Snapshots } from "./fitChange.ts"
+import { insertRow } from "./insertRow.ts"
 import { insertObjects, updateObjectRows } from "./objectRows.ts"
 import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows, readObjectRows, readRedirects } from "./rowReads.ts"
@@ -119,14 +120,13 @@ const writeChange = async (tx: LockContext, change: SnapshotChange): Promise<voi
   await insertObjects(tx, (objects.get(false) ?? []).map(objectToRow))
   await deleteRows("blocks", missingIn(blockIds, blocksAfter))
   await upsertBlocks(tx, valuesIn(blockIds, blocksAfter), { updated: true })
-  await tx.executeBatch(
-    `INSERT INTO object_redirects (id, space_id, target_id, created_at) VALUES (?, ?, ?, ?)
-    ON CONFLICT (id) DO UPDATE SET target_id = excluded.target_id`,
-    redirectIds.flatMap(id => {
-      const target = after.redirects?.get(id)
-      return target === undefined ? [] : [[id, currentSpaceId(), target, nowIso()]]
-    }),
-  )
+  for (const id of redirectIds) {
+    const target = after.redirects?.get(id)
+    if (target === undefined) continue
+    const row = { id, space_id: currentSpaceId(), target_id: target, created_at: nowIso() }
+    const onConflict = "ON CONFLICT (id) DO UPDATE SET target_id = excluded.target_id"
+    await insertRow(tx, "object_redirects", row, onConflict)
+  }
   if (favorites) {
     const value = JSON.stringify(favorites)
     const setting = { key: "favorites", scope: "space", value, ownerId: currentSpaceId() } as const

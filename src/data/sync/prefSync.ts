@@ -10,6 +10,7 @@ import {
   takeUnsyncedKeys,
   tellFollowers,
 } from "../prefs/preference.ts"
+import { insertRow } from "../store/insertRow.ts"
 import { syncDatabase, watchTable } from "./syncDatabase.ts"
 
 /** The id of the user whose values are in local storage. */
@@ -108,11 +109,8 @@ export const accountPrefRows: AccountPrefRows = {
       }
       const user = await tx.getOptional<{ id: string }>("SELECT id FROM users LIMIT 1")
       if (!user) throw new Error("user not synced yet")
-      await tx.execute(
-        `INSERT INTO user_settings (id, user_id, key, item, value, version, updated_at)
-        VALUES (?, ?, 'prefs', ?, ?, 0, ?)`,
-        [crypto.randomUUID(), user.id, item, value, now],
-      )
+      const owned = { id: crypto.randomUUID(), user_id: user.id, version: 0, updated_at: now }
+      await insertRow(tx, "user_settings", { ...owned, key: "prefs", item, value })
     })
   },
 

@@ -9,6 +9,7 @@ import {
   type SyncedTableSpec,
   syncedTableEntries,
   syncedTables,
+  writableColumns,
 } from "#exchange/syncedTables.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { apiFetch } from "../api/apiClient.ts"
@@ -173,10 +174,10 @@ const leavingBlocks = `SELECT blocks.id, json_patch(
 /** Queues the rows of the table that came from the server, as whole rows. */
 const queueReceived = (
   table: SyncedTable,
-  { writable = [], versioned }: SyncedTableSpec,
+  { versioned }: SyncedTableSpec,
   restoredFrom: number,
 ): string => {
-  const members = writable.map(name => `'${name}', data ->> '${name}'`)
+  const members = writableColumns(table).map(name => `'${name}', data ->> '${name}'`)
   if (versioned) members.push("'base_version', data ->> 'version'")
   return `INSERT INTO powersync_crud (op, id, type, data)
     SELECT 'PUT', row_id, '${table}', json_object(${members.join(", ")}) FROM (

@@ -14,6 +14,8 @@
  * Readers skip tables, columns and files that they don't know. A change that an older reader would
  * misunderstand needs a new `version`.
  */
+import { jsonColumns, valueColumns, type WritableTable } from "../syncedTables.ts"
+
 export const packageFormat = "plenk-os-export"
 export const packageVersion = 2
 
@@ -42,42 +44,38 @@ export interface LibraryCounts {
 export interface PackageTable {
   readonly columns: readonly string[]
   /** The columns that hold JSON. */
-  readonly json?: readonly string[]
+  readonly json: readonly string[]
   /**
    * The column with the id of the row's object. The rows are sorted by object, in the order of `objects`.
    */
   readonly objectBy?: "id" | "object_id"
 }
 
+/** What users write in a table, between the columns that the server sets. */
+const packed = (
+  table: WritableTable,
+  first: readonly string[],
+  last: readonly string[],
+): PackageTable => ({
+  columns: [...first, ...valueColumns(table), ...last],
+  json: jsonColumns(table),
+})
+
+const times = ["created_at", "updated_at"]
+
+/** These belong to the user or to a device, and not to the notes. */
+type UnpackedTable = "user_settings" | "user_guides" | "rejected_changes"
+
 export const packageTables = {
-  object_classes: { columns: ["class_id", "definition", "updated_at"], json: ["definition"] },
-  objects: {
-    columns: ["id", "title", "class_id", "properties", "deleted_at", "created_at", "updated_at"],
-    json: ["properties"],
-    objectBy: "id",
-  },
-  blocks: {
-    columns: [
-      "id",
-      "object_id",
-      "parent_id",
-      "sort_key",
-      "part",
-      "kind",
-      "content",
-      "props",
-      "created_at",
-      "updated_at",
-    ],
-    json: ["content", "props"],
-    objectBy: "object_id",
-  },
+  object_classes: packed("object_classes", [], ["updated_at"]),
+  objects: { ...packed("objects", ["id"], times), objectBy: "id" },
+  blocks: { ...packed("blocks", ["id"], times), objectBy: "object_id" },
   /** The notes that were merged into others. `id` is the id of the merged note. */
-  object_redirects: { columns: ["id", "target_id", "created_at"] },
-  task_log: { columns: ["task_id", "day", "action", "at"] },
+  object_redirects: packed("object_redirects", ["id"], ["created_at"]),
+  task_log: packed("task_log", [], []),
   /** Views, favourites, default templates and layouts. */
-  space_settings: { columns: ["key", "item", "value"], json: ["value"] },
-} as const satisfies Readonly<Record<string, PackageTable>>
+  space_settings: packed("space_settings", [], []),
+} as const satisfies Readonly<Record<Exclude<WritableTable, UnpackedTable>, PackageTable>>
 
 /** A row as it stands in the package. `json` lists its columns that hold JSON. */
 export const entryOf = (
