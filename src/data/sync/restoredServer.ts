@@ -148,27 +148,35 @@ export const askForLostRows = async (database: SyncDatabase): Promise<number> =>
 export const writerOf = (clientId: string, txId = 0): string =>
   txId === receivedTx || txId === deletionsTx ? clientId + receivedMark : clientId
 
-/** For lines with queued edits: the text before the first edit. */
-const textsBefore = `SELECT data ->> 'id' AS id, data ->> '$.data.__before' AS text, min(place)
+/** For rows with queued edits: the values before the first edit. */
+const valuesBefore = (table: SyncedTable) => `SELECT data ->> 'id' AS id,
+    data ->> '$.data.__before' AS earlier, min(place)
   FROM (
     SELECT id AS place, data FROM ${uploadQueueTable}
     UNION ALL SELECT id - ${2 ** 50}, data FROM ${uploadedTable}
-  ) WHERE data ->> 'type' = 'blocks' AND data ->> 'op' = 'PATCH' GROUP BY 1`
+  ) WHERE data ->> 'type' = '${table}' AND data ->> 'op' = 'PATCH' GROUP BY 1`
 
 /**
- * Rows that are on this device but no longer in the sync client's store, because the device is
- * dropping the note or downloading it anew at this moment.
+ * A line needs its note, and a note its class, even if others have deleted these: what this device
+ * still has to send may belong there.
  */
-const leavingBlocks = `SELECT blocks.id, json_patch(
-    json_object(${syncedTables.blocks.columns.map(name => `'${name}', ${name}`).join(", ")}),
-    ifnull(text, '{}')
+const neededTables: readonly SyncedTable[] = ["objects", "blocks", "object_classes"]
+
+/**
+ * Rows that are on this device but no longer in the sync client's store: the device is dropping the
+ * note or downloading it anew at this moment, or it has yet to send its changes before it deletes
+ * what others have deleted.
+ */
+const leavingRows = (table: SyncedTable) => `SELECT ${table}.id, json_patch(
+    json_object(${syncedTables[table].columns.map(name => `'${name}', ${name}`).join(", ")}),
+    ifnull(earlier, '{}')
   )
-  FROM blocks LEFT JOIN (${textsBefore}) AS changed ON changed.id = blocks.id
+  FROM ${table} LEFT JOIN (${valuesBefore(table)}) AS changed ON changed.id = ${table}.id
   WHERE NOT EXISTS (
-    SELECT 1 FROM ps_oplog WHERE row_type = 'blocks' AND row_id = blocks.id
-  ) AND blocks.id NOT IN (
+    SELECT 1 FROM ps_oplog WHERE row_type = '${table}' AND row_id = ${table}.id
+  ) AND ${table}.id NOT IN (
     SELECT data ->> 'id' FROM ${unconfirmedChanges}
-    WHERE data ->> 'type' = 'blocks' AND data ->> 'op' = 'PUT'
+    WHERE data ->> 'type' = '${table}' AND data ->> 'op' = 'PUT'
   )`
 
 /** Queues the rows of the table that came from the server, as whole rows. */
@@ -182,7 +190,7 @@ const queueReceived = (
   return `INSERT INTO powersync_crud (op, id, type, data)
     SELECT 'PUT', row_id, '${table}', json_object(${members.join(", ")}) FROM (
       SELECT row_id, data FROM ps_oplog WHERE row_type = '${table}' AND op_id > ${restoredFrom}
-      ${table === "blocks" ? `UNION ALL ${leavingBlocks}` : ""}
+      ${neededTables.includes(table) ? `UNION ALL ${leavingRows(table)}` : ""}
     )`
 }
 
