@@ -36,11 +36,8 @@ const countWebImages = (specs: readonly BlockSpec[]): number =>
 
 const html = /<(?:div|span|table|iframe|details|font|img|video|audio|center|sup|sub)\b/i
 
-/** Reads every note without writing anything, so that a damaged package is refused as a whole. */
-export const checkNotes = async (
-  { store, spaceId, job, source }: NotesTask,
-  content: SourceContent,
-) => {
+/** Reads every note without writing anything, and finds the images that notes show. */
+const examineNotes = async ({ store, spaceId, job, source }: NotesTask, content: SourceContent) => {
   const plan = await planImport(store, spaceId, job, content)
   const there = new Map(
     content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
@@ -86,14 +83,15 @@ export const checkNotes = async (
     counts.remoteImages += countWebImages(specs)
     if (html.test(body)) withHtml.push(note.file.path)
   }
-  for (const [path, image] of there) {
-    if (!shown.has(image)) problems.push({ code: "image_unused", detail: { path } })
+  const images = content.images.filter(({ path }) => shown.has(there.get(path)!))
+  for (const { path } of content.images) {
+    if (!shown.has(there.get(path)!)) problems.push({ code: "image_unused", detail: { path } })
   }
   if (isFolderSource(source) && withHtml.length > 0) {
     const detail = { count: withHtml.length, samples: withHtml.slice(0, mostListed) }
     problems.unshift({ code: `${source}_html`, detail })
   }
-  return {
+  const report = {
     ...counts,
     sourceTag: content.tag,
     mergedDays: new Set(plan.notes.flatMap(({ day }) => day ?? [])).size,
@@ -102,10 +100,15 @@ export const checkNotes = async (
     problems: problems.slice(0, mostListed),
     problemCount: problems.length,
   }
+  return { report, images }
 }
 
+/** A damaged package is refused as a whole, before anything is written. */
+export const checkNotes = async (task: NotesTask, content: SourceContent) =>
+  (await examineNotes(task, content)).report
+
 const storeImages = async (
-  { images }: SourceContent,
+  images: SourceContent["images"],
   ask: Ask,
   tell: ReturnType<typeof progressTeller>,
 ): Promise<Map<string, ImportedImage>> => {
@@ -132,13 +135,11 @@ const isSettled = (store: ReadStore, objectId: string, oldId: string): boolean =
 const blocksPerBatch = 200
 const notesPerBatch = 50
 
-export const importNotes = async (
-  { store, spaceId, job }: NotesTask,
-  content: SourceContent,
-  ask: Ask,
-) => {
+export const importNotes = async (task: NotesTask, content: SourceContent, ask: Ask) => {
+  const { store, spaceId, job } = task
   const tell = progressTeller(ask)
-  const findImage = imageFinder(await storeImages(content, ask, tell))
+  const { images } = await examineNotes(task, content)
+  const findImage = imageFinder(await storeImages(images, ask, tell))
   await tell({ stage: "notes", notesDone: 0, notesTotal: content.notes.length }, true)
   const plan = await planImport(store, spaceId, job, content)
   const { notes: planned, names } = plan

@@ -128,7 +128,7 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
     "a/README.md": "one",
     "b/README.md": "two",
     "img/cat.png": png,
-    "img/in no note.png": png,
+    "img/in no note.png": Buffer.concat([png, randomBytes(1)]),
   })
   const { report } = await importAll(ann, "obsidian", vault)
   expect(report).toMatchObject({ notes: 6, mergedDays: 1, assets: 1, imagesFailed: 1 })
@@ -136,6 +136,8 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
     code: "image_unused",
     detail: { path: "img/in no note.png" },
   })
+  const stored = "SELECT count(*) AS images FROM assets WHERE account_id = ?"
+  expect(server.store!.db.prepare(stored).get(ann.id)).toEqual({ images: 1 })
   const notes = notesOf(ann)
   expect(notes.map(({ title }) => title)).toEqual(
     ["2024-01-05", "Ideas", "Log book", "Nowhere", "Obsidian", "Plan", "a/README", "b/README"]

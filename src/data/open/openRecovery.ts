@@ -218,7 +218,7 @@ const joinDiagnostics = (now: OpenDiagnostics, first: Diagnostics = {}): OpenDia
 })
 
 /**
- * Reloads the page, in which case it never resolves, or answers the failure to show to the user.
+ * Reloads the page, in which case it never resolves, or returns the failure to show to the user.
  */
 export const recoverFromOpenFailure = async (
   error: unknown,

@@ -73,7 +73,7 @@ export const reconnectSync = async (): Promise<void> => {
   await connect()
 }
 
-/** Shows the progress of the download. Answers a function that ends this. */
+/** Shows the progress of the download. Returns a function that ends this. */
 const showInFirstSync = () =>
   syncDatabase.registerListener({ statusChanged: (status: SyncStatus) => updateFirstSync(status) })
 
@@ -262,7 +262,7 @@ const claimTables = ({ hasTables }: StoredState, userId: string) =>
 
 /**
  * If the device's last database was damaged, fills the new one from it, and gives it the same owner.
- * Answers whether it did.
+ * Returns whether it did.
  */
 const restoreDamaged = async (): Promise<boolean> => {
   const found = await readDamagedDatabase()

@@ -15,7 +15,7 @@ export const seededHere = new Set<string>()
  */
 export const deletedHere = new Set<string>()
 
-/** Lists the creation as pending until it settles, and answers it. */
+/** Lists the creation as pending until it settles, and returns it. */
 export const trackCreation = <T>(objectId: string, creation: Promise<T>): Promise<T> => {
   pendingCreations.set(objectId, creation)
   const forget = () => {

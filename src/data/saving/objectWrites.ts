@@ -28,7 +28,7 @@ const rowsBeforeEdits = (changes: TreeChanges): ReadonlyMap<string, BlockRow> =>
   return rows
 }
 
-/** Answers a function that finds the row of a line in any part of the object, or null. */
+/** Returns a function that finds the row of a line in any part of the object, or null. */
 const currentRows = (objectId: string, trees: Trees) => {
   const parts = objectParts.flatMap(part => {
     const tree = trees.get(treeKey(objectId, part))

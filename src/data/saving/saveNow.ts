@@ -30,7 +30,7 @@ export const saveNow = async (): Promise<SaveResult> => {
   return { saved: !isImporting() && !hasUnsavedWork() && !failed, pendingUploads }
 }
 
-/** Saves everything, and waits up to `longestMs` until it is uploaded. Answers whether it is. */
+/** Saves everything, and waits up to `longestMs` until it is uploaded. Returns whether it is. */
 export const sendEdits = async (longestMs: number): Promise<boolean> => {
   const until = Date.now() + longestMs
   const { saved, pendingUploads } = await saveNow()

@@ -173,7 +173,7 @@ const trackChanges: StateListener<OutlineState> = ({ trees }, previous, source) 
   if (!areTooMany(lines)) recordWaiting()
 }
 
-/** Answers false if both outlines have the same blocks. */
+/** Returns false if both outlines have the same blocks. */
 const addEdit = (key: string, before: BlockTree, after: BlockTree): boolean => {
   const changes = new Map<string, LineChange>()
   const written = new Map<string, Block>()

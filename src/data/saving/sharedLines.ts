@@ -38,7 +38,7 @@ const olderCopies = (
 }
 
 /**
- * Writes the new text of lines into their copies in other outlines. Answers these outlines, and the
+ * Writes the new text of lines into their copies in other outlines. Returns these outlines, and the
  * copies to save: those whose line waits to be saved, too.
  */
 export const writeInCopies = (

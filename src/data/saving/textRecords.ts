@@ -38,7 +38,7 @@ export const dropTextsWithoutUser = (): void => {
   for (const key of textRecordKeys()) if (!readTextRecord(key)?.user) storedText(key).remove()
 }
 
-/** Removes the record if there are no texts. Answers whether local storage could be written. */
+/** Removes the record if there are no texts. Returns whether local storage could be written. */
 export const storeTextRecord = (
   key: string,
   user: string | undefined,

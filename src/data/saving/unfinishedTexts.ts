@@ -39,7 +39,7 @@ export const recordTexts = (): void => {
 }
 
 /**
- * `read` answers the data that the next page needs to finish the text, or null if there is no text.
+ * `read` returns the data that the next page needs to finish the text, or null if there is no text.
  */
 export const keepWhileHidden = (read: Reader): (() => void) => {
   readers.add(read)

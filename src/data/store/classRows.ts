@@ -42,7 +42,7 @@ const rebasedDefinition = (stored: string, edited: string, { seen, late }: Class
 
 /**
  * Writes a class. With `cleanup`, the values that its objects have are changed to fit the new
- * definition; answers these objects.
+ * definition; returns these objects.
  */
 export const saveClass = (edit: ClassEdit): Promise<{ objects: ObjectRow[] }> =>
   writeTransaction(async tx => {
@@ -95,7 +95,7 @@ const showsClass = (row: ObjectRow, classId: string): boolean => {
   )
 }
 
-/** Fails while anything uses the class. Deletes its templates as well, and answers their ids. */
+/** Fails while anything uses the class. Deletes its templates as well, and returns their ids. */
 export const deleteClass = ({ id }: { id: string }): Promise<{ templates: string[] }> =>
   writeTransaction(async tx => {
     const concerned = await readObjectRows(

@@ -46,7 +46,7 @@ const areLinesAsBefore = (before: Trees, stored: Trees): boolean => {
   )
 }
 
-/** The outline with new ids for its blocks. Blocks for which `idOf` answers null are left out. */
+/** The outline with new ids for its blocks. Blocks for which `idOf` returns null are skipped. */
 const withIds = (tree: BlockTree, idOf: (id: string) => string | null): BlockTree => {
   const blocks = emptyTree.blocks.edit()
   const children = emptyTree.children.edit()

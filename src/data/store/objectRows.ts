@@ -117,7 +117,7 @@ interface AskedCreation extends NewObject {
   readonly reject: (error: unknown) => void
 }
 
-/** Answers the creations whose object didn't exist yet. */
+/** Returns the creations whose object didn't exist yet. */
 const insertNewObjects = (creations: readonly AskedCreation[]): Promise<ReadonlySet<NewObject>> =>
   writeTransaction(
     async tx => {
