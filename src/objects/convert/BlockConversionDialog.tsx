@@ -27,13 +27,8 @@ import { useKeptText } from "#shared/controls/keptFields.ts"
 import { Select } from "#shared/controls/Select.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { NameConflicts } from "../links/NameConflicts.tsx"
-import {
-  applyBlockConversion,
-  contentToPlainText,
-  conversionClassPref,
-  conversionSnapshot,
-} from "./blockConversion.ts"
-import { closeConversion, conversionStore } from "./conversionRequest.ts"
+import { applyBlockConversion, contentToPlainText, conversionSnapshot } from "./blockConversion.ts"
+import { closeConversion, conversionClassPref, conversionStore } from "./conversionRequest.ts"
 
 interface Loaded {
   readonly snapshot: StoreSnapshot

@@ -11,9 +11,8 @@ import {
   runGuardedMerge,
 } from "#data/history/mergeWithUndo.ts"
 import { defaultTemplateChoice, loadTemplateBody } from "#data/objects/templateChoice.ts"
-import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
-import { currentPref, setPref, textCodec } from "#data/prefs/preference.ts"
+import { currentPref, setPref } from "#data/prefs/preference.ts"
 import { createdHere, seededHere } from "#data/saving/creations.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import type { Snapshots } from "#data/store/fitChange.ts"
@@ -29,7 +28,6 @@ import { hasNotes } from "#model/objects/classRegistry.ts"
 import { isLive, type StoreSnapshot } from "#model/objects/objectRecord.ts"
 import {
   canBecomeObject,
-  conversionClasses,
   convertBlockToObject,
   treeKeyOfBlock,
 } from "#model/snapshots/convertBlocks.ts"
@@ -40,17 +38,7 @@ import { pushTransactionEntry } from "#model/store/undo.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { moveWorkspace } from "../merge/workspaceTabs.ts"
-
-export type ConversionClass = (typeof conversionClasses)[number]
-
-/** The type that the user chose last. */
-export const conversionClassPref = accountPref<ConversionClass>(
-  "conversionClass",
-  textCodec({
-    parse: raw => conversionClasses.find(classId => classId === raw) ?? conversionClasses[0]!,
-    serialize: classId => classId,
-  }),
-)
+import { type ConversionClass, conversionClassPref } from "./conversionRequest.ts"
 
 export const conversionGuard = (notice: string): GuardOptions => ({
   notice,

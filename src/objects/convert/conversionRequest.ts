@@ -1,8 +1,7 @@
-/** Turns lines into notes and tasks. The code that does it loads later. */
-import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { type Issue, toIssue } from "#model/errors/appError.ts"
-import { currentBlocks } from "#model/store/outlineState.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { accountPref } from "#data/prefs/accountPrefs.ts"
+import { textCodec } from "#data/prefs/preference.ts"
+import type { Issue } from "#model/errors/appError.ts"
+import { conversionClasses } from "#model/snapshots/convertBlocks.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 interface ConversionState {
@@ -23,26 +22,13 @@ export const openConversion = (sourceId: string, blockId: string, pane: string):
 
 export const closeConversion = (): void => conversionStore.setState({ request: null })
 
-const load = () => import("./convertToTasks.ts")
-registerPreload(load)
+export type ConversionClass = (typeof conversionClasses)[number]
 
-export const convertSelectionToTasks = (
-  objectId: string,
-  ids: readonly string[],
-  pane: string,
-): void => {
-  if (!ids.length) return
-  load()
-    .then(({ convertToTasks }) => convertToTasks(objectId, ids, pane))
-    .catch(error => conversionStore.setState({ error: toIssue(error) }))
-}
-
-/** False if no line is selected and none has the caret. */
-export const convertCurrentToTasks = (): boolean => {
-  const state = outlineStore.getState()
-  const current = currentBlocks(state)
-  const objectId = current && state.panes.get(current.pane)?.objectId
-  if (!objectId) return false
-  convertSelectionToTasks(objectId, current.ids, current.pane)
-  return true
-}
+/** The type that the user chose last. */
+export const conversionClassPref = accountPref<ConversionClass>(
+  "conversionClass",
+  textCodec({
+    parse: raw => conversionClasses.find(classId => classId === raw) ?? conversionClasses[0]!,
+    serialize: classId => classId,
+  }),
+)

@@ -7,6 +7,7 @@ import { emptyTree } from "#model/blocks/block.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
 import { nowDateTimeValue } from "#model/dates/timeZone.ts"
+import { toIssue } from "#model/errors/appError.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
@@ -14,6 +15,7 @@ import {
   convertBlocksToTasks,
   treeKeyOfBlock,
 } from "#model/snapshots/convertBlocks.ts"
+import { currentBlocks } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -26,6 +28,7 @@ import {
   selectConverted,
   writeConversion,
 } from "./blockConversion.ts"
+import { conversionStore } from "./conversionRequest.ts"
 
 interface TitledBlock {
   readonly blockId: string
@@ -57,11 +60,7 @@ const tellSkipped = (titles: readonly string[]): void => {
   } else showToast(translate("tasks.convertSkipped", { v0: joinItems(titles) }))
 }
 
-export const convertToTasks = async (
-  objectId: string,
-  ids: readonly string[],
-  pane: string,
-): Promise<void> => {
+const convert = async (objectId: string, ids: readonly string[], pane: string): Promise<void> => {
   const caret = caretToRemember()
   if (isImporting()) await importsSettled()
   const { trees } = outlineStore.getState()
@@ -90,4 +89,23 @@ export const convertToTasks = async (
   })
   if (items.length || skipped.length) tellSkipped(skipped)
   else showToast(translate("tasks.convertNothing"))
+}
+
+export const convertSelectionToTasks = (
+  objectId: string,
+  ids: readonly string[],
+  pane: string,
+): void => {
+  if (!ids.length) return
+  convert(objectId, ids, pane).catch(error => conversionStore.setState({ error: toIssue(error) }))
+}
+
+/** False if no line is selected and none has the caret. */
+export const convertCurrentToTasks = (): boolean => {
+  const state = outlineStore.getState()
+  const current = currentBlocks(state)
+  const objectId = current && state.panes.get(current.pane)?.objectId
+  if (!objectId) return false
+  convertSelectionToTasks(objectId, current.ids, current.pane)
+  return true
 }
