@@ -7,7 +7,6 @@ import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
-import { renamedDescendantsOutside } from "#model/snapshots/executeMerge.ts"
 import { canMerge, type MergeChoices, sameBlockData } from "#model/snapshots/mergePlan.ts"
 import type {
   HistoryEntry,
@@ -18,6 +17,7 @@ import type {
 import { dropHistory, outlineStore } from "#model/store/outlineStore.ts"
 import { pushTransactionEntry } from "#model/store/undo.ts"
 import { isTag } from "#model/titles/objectNames.ts"
+import { renamedDescendantsOutside } from "#model/titles/titleTree.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { keepEqualEntries, sameValue } from "#shared/lib/sameValue.ts"
 import { dismissToast, showToast } from "#shared/lib/toasts.ts"

@@ -23,8 +23,7 @@ import { tagsOf } from "../objects/propertyValues.ts"
 import { isUntouchedPart } from "../objects/templateKeys.ts"
 import { aliasesOf, isTag } from "../titles/objectNames.ts"
 import { normalizeTitle } from "../titles/titleKeys.ts"
-import { titlePathKey } from "../titles/titlePaths.ts"
-import { renamedDescendants } from "../titles/titleTree.ts"
+import { renamedDescendantsOutside } from "../titles/titleTree.ts"
 import { type MergeChoices, type MergePlan, planMerge } from "./mergePlan.ts"
 
 /** What a merge needs besides the user's decisions. */
@@ -127,22 +126,6 @@ const mergedTarget = (plan: MergePlan, choices: MergeChoices, now: number): Obje
   const tags = [...new Set([...tagsOf(target), ...tagsOf(source)])]
   if (!isTag(target) && (tags.length || properties.tags)) properties.tags = tags
   return { ...target, properties, lastUpdated: now }
-}
-
-/** The new titles of the objects below the source's title. Those below the target's title keep theirs. */
-export const renamedDescendantsOutside = (
-  objects: StoreSnapshot["objects"],
-  source: ObjectRecord,
-  target: ObjectRecord,
-): { id: string; title: string }[] => {
-  const isBelow = (key: string, above: string) => key === above || key.startsWith(`${above}/`)
-  const targetKey = titlePathKey(target.title)
-  const staysInside = isBelow(targetKey, titlePathKey(source.title))
-  return renamedDescendants(objects.values(), source, target.title).filter(
-    ({ id }) =>
-      id !== target.id &&
-      !(staysInside && isBelow(titlePathKey(objects.get(id)!.title), targetKey)),
-  )
 }
 
 /** The tags below the source that get new titles. A tag keeps its old title when the new one is taken. */

@@ -210,3 +210,22 @@ export const renamedDescendants = (
     return [{ id: other.id, title: joinTitlePath([title, rest]) }]
   })
 }
+
+/**
+ * The new titles of the objects below the source's title, once the source is merged into the target.
+ * Those below the target's title keep theirs.
+ */
+export const renamedDescendantsOutside = (
+  objects: Objects,
+  source: ObjectRecord,
+  target: ObjectRecord,
+): { id: string; title: string }[] => {
+  const isBelow = (key: string, above: string) => key === above || key.startsWith(`${above}/`)
+  const targetKey = titlePathKey(target.title)
+  const staysInside = isBelow(targetKey, titlePathKey(source.title))
+  return renamedDescendants(objects.values(), source, target.title).filter(
+    ({ id }) =>
+      id !== target.id &&
+      !(staysInside && isBelow(titlePathKey(objects.get(id)!.title), targetKey)),
+  )
+}
