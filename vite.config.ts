@@ -13,7 +13,6 @@ import { offlineBuild } from "./scripts/offlineBuild.ts"
 import { pageScripts } from "./scripts/pageScripts.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
 import { quickDatabaseFiles } from "./scripts/quickDatabaseFiles.ts"
-import { shortReads } from "./scripts/shortReads.ts"
 import { texEngine } from "./scripts/texEngine.ts"
 import { wholeDatabaseWorker } from "./scripts/wholeDatabaseWorker.ts"
 
@@ -34,7 +33,6 @@ export default defineConfig({
     offlineBuild(),
     firstScript(),
     pagePolicy(),
-    shortReads(),
   ],
   build: {
     outDir: "../../dist/app",
@@ -56,11 +54,6 @@ export default defineConfig({
   optimizeDeps: { exclude: ["@powersync/web", "@journeyapps/wa-sqlite"] },
   worker: {
     format: "es",
-    plugins: () => [
-      quickDatabaseFiles(),
-      fullDiskInIndexedDb(),
-      wholeDatabaseWorker(),
-      shortReads(),
-    ],
+    plugins: () => [quickDatabaseFiles(), fullDiskInIndexedDb(), wholeDatabaseWorker()],
   },
 })

@@ -4,16 +4,12 @@ import { expect, test } from "vitest"
 import { fullDiskInIndexedDb } from "./fullDiskInIndexedDb.ts"
 import { noStackAtStart } from "./noStackAtStart.ts"
 import { quickDatabaseFiles } from "./quickDatabaseFiles.ts"
-import { shortReads } from "./shortReads.ts"
 import { wholeDatabaseWorker } from "./wholeDatabaseWorker.ts"
 
 test.each([
   [quickDatabaseFiles, "@journeyapps/wa-sqlite/src/examples/OPFSCoopSyncVFS.js"],
   [fullDiskInIndexedDb, "@journeyapps/wa-sqlite/src/examples/IDBBatchAtomicVFS.js"],
   [wholeDatabaseWorker, "@powersync/web/lib/db/adapters/wa-sqlite/vfs.js"],
-  [shortReads, "@powersync/web/lib/db/adapters/wa-sqlite/DatabaseServer.js"],
-  [shortReads, "@powersync/web/lib/db/adapters/wa-sqlite/DatabaseClient.js"],
-  [shortReads, "@powersync/web/lib/db/adapters/AsyncWebAdapter.js"],
   [noStackAtStart, "prosemirror-model/dist/index.js"],
 ])("%o still finds in its package what the build changes there", (plugin, file) => {
   const path = fileURLToPath(new URL(`../node_modules/${file}`, import.meta.url))
