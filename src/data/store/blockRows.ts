@@ -21,7 +21,7 @@ import {
 import { blockDataColumns } from "./blockVersions.ts"
 import { queueOvertaken } from "./editBases.ts"
 import { redirectToOwnLines } from "./ownLines.ts"
-import { takeReadTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
+import { takeTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows, readRedirects } from "./rowReads.ts"
 
 // Reading
@@ -38,7 +38,7 @@ export const loadBlocks = ({
   objectId,
 }: ObjectArgs): Promise<{ rows: readonly BlockRow[]; bodyUnknown: boolean }> =>
   loadBodyRows(
-    () => takeReadTurn(async () => (await readBlocks({ objectId })).rows),
+    () => takeTurn(async () => (await readBlocks({ objectId })).rows),
     () => waitForBody(objectId),
     () => isUnconfirmedNote(objectId),
   )
@@ -124,7 +124,7 @@ export const getBlocks = async ({
   ids: readonly string[]
 }): Promise<{ rows: BlockRow[]; pending?: PlacedBlock[] }> => {
   if (ids.length === 0) return { rows: [] }
-  const read = () => takeReadTurn(() => readBlockRows(`b.id ${inIds}`, [idList(ids)]))
+  const read = () => takeTurn(() => readBlockRows(`b.id ${inIds}`, [idList(ids)]))
   const rows = await read()
   const found = new Set(rows.map(({ id }) => id))
   const missing = ids.filter(id => !found.has(id))
@@ -256,10 +256,8 @@ const writeBlocks = async (
 ): Promise<{ written: number }> => {
   const written = upserts.length + objects.reduce((sum, { deletes }) => sum + deletes.length, 0)
   if (written === 0) return { written }
-  const [unseen, maxIdBefore] = await Promise.all([
-    seen ? findUnseenChanges(tx, upserts, seen) : new Map<string, never>(),
-    uploadQueueMaxId(tx),
-  ])
+  const unseen = seen ? await findUnseenChanges(tx, upserts, seen) : new Map()
+  const maxIdBefore = await uploadQueueMaxId(tx)
   const blocks = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
   const rows = blocks.map(({ row }) => row)
   if (rows.length > 0) await upsertBlocks(tx, rows)

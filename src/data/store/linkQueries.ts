@@ -8,7 +8,7 @@ import {
 } from "../bodies/bodySubscriptions.ts"
 import { subscribeBodiesLater } from "../bodies/laterBodies.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
-import { takeReadTurn } from "./requestQueue.ts"
+import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds } from "./rowReads.ts"
 
 /**
@@ -136,7 +136,7 @@ const fetchSources = async (
   params: readonly string[],
   shownSources: readonly string[],
 ): Promise<void> => {
-  const sources = await takeReadTurn(() =>
+  const sources = await takeTurn(() =>
     syncDatabase.getAll<{ id: string }>(
       `SELECT r.object_id AS id FROM ${liveRefs} WHERE ${condition}
       GROUP BY r.object_id ORDER BY max(o.updated_at) DESC LIMIT ?`,
@@ -158,7 +158,7 @@ const backlinkRows = async (
   const params = [type, idList(targetIds)]
   if (!atOnce) await fetchSources(condition, params, shownSources)
 
-  const [rows, absent] = await takeReadTurn(() =>
+  const [rows, absent] = await takeTurn(() =>
     Promise.all([
       syncDatabase.getAll<Record<string, unknown>>(
         // The path keeps the query from going round for ever, if two devices have put two blocks

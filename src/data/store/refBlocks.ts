@@ -8,7 +8,7 @@ import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
 import { isUnconfirmedNote } from "../sync/syncDatabase.ts"
 import { placesOfBlocks } from "./blockRows.ts"
 import { dataStore } from "./dataStore.ts"
-import { takeReadTurn } from "./requestQueue.ts"
+import { takeTurn } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
 
 const loading = new Map<string, Promise<void>>()
@@ -78,7 +78,7 @@ export const refreshRefBlocks = async (): Promise<void> => {
   const { refBlocks } = outlineStore.getState()
   const ids = [...new Set([...refBlocks.keys(), ...awaited.keys()])]
   if (!ids.length) return
-  const rows = await takeReadTurn(() => readBlockRows(`b.id ${inIds}`, [idList(ids)]))
+  const rows = await takeTurn(() => readBlockRows(`b.id ${inIds}`, [idList(ids)]))
   const found = new Map<string, ReferencedBlock | null>(
     rows.map(row => [row.id, referencedBlock(row)]),
   )

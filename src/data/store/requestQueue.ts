@@ -1,7 +1,4 @@
-/**
- * The queue of the data store: writes and reads run one after another, each in its turn. Writes don't
- * wait for the reads in the queue, or a crash would cost seconds of typing while a page starts.
- */
+/** The queue of the data store: writes and reads run one after another, each in its turn. */
 
 import type { LockContext } from "@powersync/common"
 import { AppError } from "#model/errors/appError.ts"
@@ -21,12 +18,11 @@ import { setHindrance } from "./writingPages.ts"
 export interface Operation {
   readonly run: (args: never, writes: TurnWrites) => Promise<unknown>
   /**
-   * `waits`: runs after all earlier operations, and later ones wait for it. `reads`: runs after all
-   * earlier operations, and lets later writes go first. `inSteps`: takes turns itself, by `takeTurn`
-   * or `takeReadTurn`, because it waits for the server between them. `free`: only waits or asks the
-   * server, and needs no turn.
+   * `waits`: runs after all earlier operations, and later ones wait for it. `inSteps`: takes turns
+   * itself, by `takeTurn`, because it waits for the server between them. `free`: only waits or asks
+   * the server, and needs no turn.
    */
-  readonly queue: "waits" | "reads" | "inSteps" | "free"
+  readonly queue: "waits" | "inSteps" | "free"
   /** The answer when the page works in memory only. Operations that only read simply run. */
   readonly inMemory: "runs" | (() => Promise<unknown>)
   /** False for a write that no later page may repeat when this page is closed too early. */
@@ -63,23 +59,14 @@ export const noWrites: TurnWrites = { ids: [], isLate: false }
 let turn = noWrites
 
 /**
- * Runs the work after all writes that were queued before. Work that runs in a turn must not wait for
- * another turn: that would never come.
+ * Runs the work after all work that was queued before, so that a read sees the writes before it.
+ * Work that runs in a turn must not wait for another turn: that would never come.
  */
 export const takeTurn = <Result>(work: () => Promise<Result>, writes = noWrites): Promise<Result> =>
   inTurn(() => {
     turn = writes
     return work()
   })
-
-const readInTurn = createQueue()
-
-/**
- * Runs work that only reads, so that it sees the writes before it. Only the first read that waits is
- * in the queue of the writes; the others let later writes pass.
- */
-export const takeReadTurn = <Result>(work: () => Promise<Result>): Promise<Result> =>
-  readInTurn(() => takeTurn(work))
 
 /** The write is in the database already, since another tab has repeated it. */
 class WrittenAlready extends Error {}
@@ -146,7 +133,6 @@ export const dataStoreQueue = async (
   if (inMemory === "runs" || !isRecorded) {
     if (inMemory !== "runs" && (await isStorageLost())) return inMemory()
     const work = async () => run(args as never, noWrites)
-    if (queue === "reads") return takeReadTurn(work)
     return queue === "waits" ? takeTurn(work) : work()
   }
   const write = recordWrite({ name, args })
