@@ -73,21 +73,20 @@ test("a loaded outline is not written, and typing is written once when it pauses
   for (const text of ["a", "ab", "abc"]) {
     write("x", "x1", text)
     expect(saveState()).toBe("unsaved")
-    await vi.advanceTimersByTimeAsync(90)
+    await vi.advanceTimersByTimeAsync(299)
   }
-  await vi.advanceTimersByTimeAsync(209)
   expect(writes).toEqual([])
   await vi.advanceTimersByTimeAsync(1)
   expect(writes).toEqual(["x: x1"])
   expect(saveState()).toBe("saved")
 })
 
-test("typing without a pause is written every half second, so that a crash takes little", async () => {
+test("typing without a pause is written every second, so that a crash takes no more", async () => {
   for (let key = 0; key < 29; key++) {
     write("x", "x1", `typed ${key}`)
     await vi.advanceTimersByTimeAsync(100)
   }
-  expect(writes).toEqual(Array(5).fill("x: x1"))
+  expect(writes).toEqual(["x: x1", "x: x1"])
   expect(saveState()).toBe("unsaved")
 })
 

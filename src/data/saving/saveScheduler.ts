@@ -50,10 +50,9 @@ import { saysTheSame, unsavedWords, writeInCopies } from "./sharedLines.ts"
 const flushDelay = 300
 /**
  * The longest time that an edit waits while the user types without a pause. After a crash of the
- * device it would be lost, since browsers write local storage to the disk seconds later. On a busy
- * machine the write itself takes as long again.
+ * device it would be lost, since browsers write local storage to the disk seconds later.
  */
-const longestDelay = 500
+const longestDelay = 1000
 
 let ledger: SaveLedger = emptyLedger
 /** The page goes on in memory only, and writes nothing more. */
