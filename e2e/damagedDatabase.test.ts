@@ -89,7 +89,8 @@ test.each(Object.keys(damages))(
     await page.reload()
     await expect.poll(() => countOnServer(unsent)).toBe(1)
     await page.getByRole("button", { name: "Synced" }).waitFor()
-    expect(await page.getByText(unsent).count()).toBe(1)
+    // Fails also if the line stands there twice.
+    await page.getByText(unsent).waitFor()
     expect(countOnServer(sent)).toBe(1)
     expect(await page.getByText("were repaired").count()).toBe(0)
   },

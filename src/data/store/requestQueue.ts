@@ -74,12 +74,16 @@ class WrittenAlready extends Error {}
 /**
  * The transaction of a write; each write has exactly one. The write's id is stored with it, so that
  * a later page, which finds the write in the journal, can tell whether it was done.
+ *
+ * Nothing more is written into a lost database: the server would get it from there and from the
+ * next page, and take the two for the words of two people.
  */
-export const writeTransaction = <Result>(
+export const writeTransaction = async <Result>(
   work: (tx: LockContext) => Promise<Result>,
   { ids, isLate }: TurnWrites = turn,
-): Promise<Result> =>
-  syncDatabase.writeTransaction(async tx => {
+): Promise<Result> => {
+  if (await isStorageLost()) throw new Error("the database is lost")
+  return syncDatabase.writeTransaction(async tx => {
     const idList = JSON.stringify(ids)
     if (isLate) {
       const known = "SELECT 1 FROM local_writes WHERE id IN (SELECT value FROM json_each(?))"
@@ -91,6 +95,7 @@ export const writeTransaction = <Result>(
     }
     return work(tx)
   })
+}
 
 // Requests
 
@@ -114,16 +119,6 @@ const runWrite = ({ run, queue }: Operation, args: WriteArgs, id: string): Promi
   }, writes)
 }
 
-/** A write into a database that the browser has deleted: it would be lost with the page. */
-class LostWrite extends Error {
-  readonly answer: unknown
-
-  constructor(answer: unknown) {
-    super("the browser deleted the database")
-    this.answer = answer
-  }
-}
-
 export const dataStoreQueue = async (
   operation: Operation,
   { name, args }: RequestRecord & { readonly args: WriteArgs },
@@ -139,15 +134,16 @@ export const dataStoreQueue = async (
   let isForNextPage = false
   try {
     const answer = await runWrite(operation, args, write.id)
-    if (await isStorageLost()) throw new LostWrite(answer)
-    setHindrance("fails", false)
+    // The database may have been lost during the write.
+    isForNextPage = await isStorageLost()
+    setHindrance("fails", isForNextPage)
     return answer
   } catch (error) {
     if (error instanceof AppError) throw error
     setHindrance("fails", true)
     if (!args.isKept && (await isStorageLost({ hasFailed: true }))) {
       isForNextPage = true
-      return error instanceof LostWrite ? error.answer : inMemory()
+      return inMemory()
     }
     // A page that the user has left can't show a failure, and another page may have more luck with
     // the write. So this waits until the page is seen again.
