@@ -73,8 +73,10 @@ test("a note goes back to an earlier version on all devices", async () => {
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/gone.png` })
   await dialog.locator("[data-history-restore-confirm]").click()
   await dialog.waitFor({ state: "detached" })
+  // A caret that rests in the removed line holds its removal back for a minute.
+  const timeout = 90_000
   for (const shown of [page, otherPage]) {
-    await expect.poll(() => texts(shown)).toEqual(["Buy bread", "Call Ada"])
+    await expect.poll(() => texts(shown), { timeout }).toEqual(["Buy bread", "Call Ada"])
   }
   expect(errors).toEqual([])
 })
