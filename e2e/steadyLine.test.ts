@@ -37,12 +37,8 @@ const lineTop = (page: Page): Promise<number> =>
 const windows = [{ width: 1440, height: 900 }, { width: 1280, height: 720 }, phone.viewport]
 
 test.each(windows)("the first line stands high in a window of $width × $height", async size => {
-  const titles = [
-    "The delta of the river",
-    "Gardening in the shade",
-    "Letters to a friend",
-    "Bread",
-  ]
+  // The review shows them in any order, so they are short enough for two rows in each.
+  const titles = ["The delta of the river", "Gardening", "Letters", "Bread"]
   const properties = { [taskDateProperty.id]: dayOf(Date.now()) }
   const notes = [
     ...titles.map(title => ({ title })),

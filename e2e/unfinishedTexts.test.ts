@@ -1,6 +1,6 @@
 /** Text in a field is kept, however the user leaves it. */
 import type { Locator, Page } from "playwright-core"
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
 import {
   goTo,
@@ -135,7 +135,8 @@ test.each<[string, string, Open, "stored" | "in the field"]>([
   const textWith = (word: string) => `${what} like ${word}`
   for (const [word, leave] of Object.entries(ways)) {
     const text = textWith(word)
-    await (await open(page)).fill(text)
+    // The field of the text before may just be closing.
+    await vi.waitFor(async () => (await open(page)).fill(text, { timeout: 2000 }), 45_000)
     await leave()
     await waitUntilSaved(page)
     if (kept === "stored") await expect.poll(() => isStored(page, text)).toBe(true)
