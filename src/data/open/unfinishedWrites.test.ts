@@ -100,6 +100,31 @@ test("what was written already is not written again when a crash brings its note
   await next.close()
 })
 
+test("an older text that a crash brings back makes no conflict with the line that went on", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const note = await createNote(client, "Plan", line("first"))
+  await openOn([client], note)
+  const [first] = topBlocks(client, note) as [string]
+  const { apply } = data.dataStore
+  data.dataStore.apply = args => {
+    data.recordWrite({ name: "apply", args })
+    return apply(args)
+  }
+  write(client, note, first, "first and sec")
+  await data.flushSaves()
+  data.dataStore.apply = apply
+  write(client, note, first, "first and second")
+  await settle(client)
+  client.goOffline()
+  client.closeTab()
+
+  const next = await reopen(client)
+  expect(await linesOf(next, note)).toEqual(["first and second"])
+  // Otherwise the server would set the older text aside, as if somebody else had written it.
+  expect(await next.data.pendingChangeCount()).toBe(0)
+})
+
 test("a large paste that was being written when its page was closed is there on the next one", async () => {
   const client = await openDevice()
   const { data } = client

@@ -5,11 +5,11 @@
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import type { BlockTree } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
+import { continuesText } from "#model/content/continuesText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { idList } from "../store/rowReads.ts"
-import { continuesText } from "./ownWords.ts"
 
 // What the database says now
 
