@@ -12,6 +12,7 @@ import {
   titleField,
   writeLine,
 } from "./browser.ts"
+import { typeAtPace } from "./fastHand.ts"
 import { openWithNotes, type SeededDevice } from "./seedNotes.ts"
 
 const property = (kind: PropertyKind, name = ""): PropertyDefinition => ({
@@ -598,12 +599,13 @@ test("on a screen without a text a word gives one command at the most", async ()
   await page.locator("canvas").first().waitFor()
   await page.keyboard.press("Escape")
   const { look, place } = await surroundings()
-  await page.keyboard.type("eggs and pans", { delay: 60 })
+  const devtools = await page.context().newCDPSession(page)
+  await typeAtPace(devtools, "eggs and pans", 60)
   const after = await surroundings()
   expect([after.look, after.place]).toEqual([look, place])
   await page.waitForTimeout(300)
   await page.keyboard.press("a")
-  expect((await surroundings()).look).not.toBe(look)
+  await expect.poll(async () => (await surroundings()).look).not.toBe(look)
 })
 
 test("who has only come through a field by Tab has not written in it", async () => {
