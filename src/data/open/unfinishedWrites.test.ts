@@ -3,6 +3,7 @@ import { expect, test } from "vitest"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { pause } from "#shared/lib/pause.ts"
 import {
   createNote,
   line,
@@ -16,7 +17,7 @@ import type { TestClient } from "../../../harness/testClient.ts"
 import { startPage, testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
-const { openDevice, reopen } = testDevices()
+const { openDevice, openDevices, reopen } = testDevices()
 
 const linesOf = async ({ data }: TestClient, objectId: string) => {
   const { rows } = await data.dataStore.readBlocks({ objectId })
@@ -228,6 +229,31 @@ test("what is changed after the browser has deleted the database is there on the
   await settle(next)
   await openOn([next], unsent)
   await shows(next, unsent, "written offline")
+})
+
+test("a page whose database another tab found damaged keeps showing what is written there", async () => {
+  const [client, other] = await openDevices()
+  const { data } = client
+  const note = await createNote(client, "Plan", line("first"))
+  await openOn([client, other], note)
+  await settle(client)
+  data.startRemoteRefresh()
+  await pause(500)
+  data.safeLocalStorage()!.setItem("plenk-os:database-deletions", "1")
+  expect(await data.updateObjectFields(note, { title: "Second plan" })).toBe(true)
+  await other.data.updateObjectFields(note, { properties: { aliases: ["Sow"] } })
+  const alias = "SELECT 1 FROM objects WHERE instr(properties, 'Sow')"
+  await waitUntil(() => data.syncDatabase.getOptional(alias), "the alias")
+  await pause(1000)
+  expect(data.outlineStore.getState().objects.get(note)?.title).toBe("Second plan")
+  expect(await data.updateObjectFields(note, { title: "Third plan" })).toBe(true)
+  write(client, note, topBlocks(client, note)[0]!, "first and second")
+  await data.flushSaves()
+  client.closeTab()
+
+  const next = await reopen(client)
+  expect(next.data.outlineStore.getState().objects.get(note)?.title).toBe("Third plan")
+  expect(await linesOf(next, note)).toEqual(["first and second"])
 })
 
 test("what can't be written yet stays for the next page, and a page in memory leaves it alone", async () => {

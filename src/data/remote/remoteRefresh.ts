@@ -7,6 +7,7 @@ import { onceState } from "#model/store/stateStore.ts"
 import { loadClasses } from "../objects/classes.ts"
 import { defaultTemplates } from "../objects/templateChoice.ts"
 import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/openWorkspace.ts"
+import { isStorageLost } from "../store/lostStorage.ts"
 import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
 import { refreshRetryMs, syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
@@ -47,6 +48,8 @@ const refreshPending = async (): Promise<void> => {
   try {
     while (pendingTables.size) {
       await mergeEnds()
+      // A lost database doesn't get what is written here, and would show older titles and lines.
+      if (await isStorageLost()) return
       const tables = new Set(pendingTables)
       pendingTables.clear()
       await refreshTables(tables)

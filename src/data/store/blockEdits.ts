@@ -139,7 +139,8 @@ const revivingColumns = ["content", "props", "object_id", "part", "parent_id"] a
  */
 const hasGoneOn = (edited: BlockRow, seen: BlockRow, stored: BlockRow): boolean => {
   const textOf = ({ content }: BlockRow) => contentPlainText(readStoredContent(content))
-  return continuesText(textOf(stored), textOf(edited), textOf(seen))
+  const [now, late] = [textOf(stored), textOf(edited)]
+  return now.includes(late) && continuesText(now, late, textOf(seen))
 }
 
 /** `seen` is the block as it was before the edit; a new block has none. */

@@ -135,15 +135,18 @@ export const dataStoreQueue = async (
   try {
     const answer = await runWrite(operation, args, write.id)
     // The database may have been lost during the write.
-    isForNextPage = await isStorageLost()
-    setHindrance("fails", isForNextPage)
+    const isLost = await isStorageLost()
+    setHindrance("fails", isLost)
+    isForNextPage = isLost && write.leave()
     return answer
   } catch (error) {
     if (error instanceof AppError) throw error
     setHindrance("fails", true)
     if (!args.isKept && (await isStorageLost({ hasFailed: true }))) {
-      isForNextPage = true
-      return inMemory()
+      isForNextPage = write.leave()
+      // If local storage is full, too, the write is nowhere.
+      if (isForNextPage) return inMemory()
+      throw error
     }
     // A page that the user has left can't show a failure, and another page may have more luck with
     // the write. So this waits until the page is seen again.
@@ -151,8 +154,7 @@ export const dataStoreQueue = async (
     if (write.isTaken()) return inMemory()
     throw error
   } finally {
-    if (isForNextPage) write.leave()
-    else write.forget()
+    if (!isForNextPage) write.forget()
   }
 }
 

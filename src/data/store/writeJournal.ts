@@ -26,8 +26,11 @@ export interface RecordedWrite {
 export interface OwnWrite extends RecordedWrite {
   /** Whether another tab has found the record and finished the write. */
   readonly isTaken: () => boolean
-  /** Leaves the record to the next page, though this one shows the write as done. */
-  readonly leave: () => void
+  /**
+   * Leaves the record to the next page, though this one shows the write as done. False if there is no
+   * space for it.
+   */
+  readonly leave: () => boolean
 }
 
 /** A write that another page has recorded and not finished. */
@@ -144,6 +147,7 @@ export const recordWrite = ({ name, args }: RequestRecord, at = Date.now()): Own
       // The user who clears the site's data also deletes this record, perhaps a moment later. So the
       // write is recorded again when the page is hidden.
       unrecorded.set(id, record)
+      return isKept
     },
     forget: () => {
       if (isFrozen) return
