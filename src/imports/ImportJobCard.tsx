@@ -256,7 +256,7 @@ interface ImportJobCardProps extends JobProps {
 
 export const ImportJobCard = ({ job, upload, busy, run, resume }: ImportJobCardProps) => {
   const { id, status, fileName, size, report, source } = job
-  const ownProgress = upload?.jobId === id ? upload : ownUpload(job)
+  const ownProgress = ownUpload(job, upload)
   const isUploadingHere = ownProgress !== null
   const canResume =
     status === "uploading" &&

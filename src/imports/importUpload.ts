@@ -135,14 +135,16 @@ const finishImportUpload = async (
 let isStarting = false
 const sentHere = new Set<string>()
 
-/** The progress of an upload of this page that is just beginning or ending. */
-export const ownUpload = ({
-  id,
-  size,
-}: Pick<ImportJob, "id" | "size">): ImportUploadState | null =>
-  isStarting || sentHere.has(id)
-    ? { jobId: id, sent: sentHere.has(id) ? size : 0, total: size }
-    : null
+/** The progress of an upload of this page, also while it is just beginning or ending. */
+export const ownUpload = (
+  { id, size, status }: Pick<ImportJob, "id" | "size" | "status">,
+  running: ImportUploadState | null,
+): ImportUploadState | null => {
+  if (status !== "uploading") return null
+  if (running?.jobId === id) return running
+  const isSent = sentHere.has(id)
+  return isStarting || isSent ? { jobId: id, sent: isSent ? size : 0, total: size } : null
+}
 
 /** `onBegun` is called with the id of the import. */
 export const startImportUpload = async (
