@@ -14,6 +14,7 @@ import { pageScripts } from "./scripts/pageScripts.ts"
 import { preloadApplication } from "./scripts/preloadApplication.ts"
 import { quickDatabaseFiles } from "./scripts/quickDatabaseFiles.ts"
 import { texEngine } from "./scripts/texEngine.ts"
+import { textsByLanguage } from "./scripts/textsByLanguage.ts"
 import { wholeDatabaseWorker } from "./scripts/wholeDatabaseWorker.ts"
 
 export default defineConfig({
@@ -22,6 +23,7 @@ export default defineConfig({
   publicDir: "../../public",
   plugins: [
     noStackAtStart(),
+    textsByLanguage(),
     drawingPackage(),
     react(),
     tailwindcss(),

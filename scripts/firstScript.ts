@@ -3,7 +3,9 @@ import { mkdirSync, writeFileSync } from "node:fs"
 import { dirname, resolve } from "node:path"
 import { gzipSync } from "node:zlib"
 import type { Plugin, Rollup } from "vite"
+import { defaultLanguage } from "../src/model/i18n/languages.ts"
 import { isApplication } from "./preloadApplication.ts"
+import { textsPrefix } from "./textsByLanguage.ts"
 
 /** The package that a module belongs to, or its layer in our own code. */
 const ownerOf = (id: string): string =>
@@ -21,6 +23,8 @@ const startingChunks = (bundle: Rollup.OutputBundle): readonly Rollup.OutputChun
   }
   for (const file of Object.values(bundle)) {
     if (isApplication(file) || (file.type === "chunk" && file.isEntry)) add(file.fileName)
+    // A page begins with the texts of one language; all of them are about as long.
+    if (file.name === `${textsPrefix}${defaultLanguage}`) add(file.fileName)
   }
   return [...names].map(name => bundle[name] as Rollup.OutputChunk)
 }

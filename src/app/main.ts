@@ -6,6 +6,7 @@ import { setShellUpgradeState } from "#data/api/clientVersion.ts"
 import { chooseStoragePlace } from "#data/open/storagePlace.ts"
 import { setDatabaseFactory, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { openWebDatabase } from "#data/sync/webDatabase.ts"
+import { loadChosenTexts } from "./startup/languageChoice.ts"
 import { isSignInPage, signedIn } from "./startup/signInPage.ts"
 import type { GateResult } from "./startup/taskRunner.ts"
 
@@ -41,8 +42,10 @@ const checkAccess = async (): Promise<GateResult | null> => {
 Object.assign(globalThis, { morviUpgradeState: setShellUpgradeState })
 
 const start = async (): Promise<void> => {
+  const texts = loadChosenTexts()
   if (!isSecureContext) {
     const { showInsecureScreen } = await import("./gates/InsecureScreen.tsx")
+    await texts
     return showInsecureScreen()
   }
   setDatabaseFactory(openWebDatabase)
@@ -50,7 +53,7 @@ const start = async (): Promise<void> => {
   const access = signedIn().then(checkAccess)
   void isPlaceChosen.then(() => warmDatabase(access))
   const { startApplication } = await import("./startup/boot.ts")
-  await isPlaceChosen
+  await Promise.all([isPlaceChosen, texts])
   startApplication(access)
 }
 

@@ -3,16 +3,12 @@
  * application needs, so its code isn't even loaded.
  */
 import { createRoot } from "react-dom/client"
-import { storedText } from "#data/prefs/localValues.ts"
-import { initLanguage, translate } from "#model/i18n/translate.ts"
+import { translate } from "#model/i18n/translate.ts"
+import { applyLanguage } from "../startup/languageChoice.ts"
 import { GateCard, GateWindow } from "./GateCard.tsx"
 
 export const showInsecureScreen = (): void => {
-  initLanguage({
-    saved: storedText("plenk-os:language").read(),
-    preferred: navigator.languages,
-    save: () => {},
-  })
+  applyLanguage()
   document.getElementById("sign-in")?.remove()
   const address = `https://${location.hostname}/app/`
   createRoot(document.getElementById("root")!).render(

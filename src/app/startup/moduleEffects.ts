@@ -12,6 +12,7 @@ import { showRestored } from "#outline/commands/leaveZoom.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { followOwner, resumeExpiredSessions } from "../session/otherTabs.ts"
+import { loadOtherTexts } from "./languageChoice.ts"
 
 let installed = false
 
@@ -31,4 +32,5 @@ export const installModuleEffects = (): void => {
   resumeExpiredSessions()
   followOwner()
   registerPreload(() => import("#data/store/snapshotWrites.ts"))
+  registerPreload(loadOtherTexts)
 }

@@ -19,8 +19,6 @@ import { readLocalAsset } from "#data/assets/assetFiles.ts"
 import { startAssetUploads } from "#data/assets/assetUploads.ts"
 import { startBodyUsage } from "#data/bodies/bodyUsage.ts"
 import { watchTemplateBodies } from "#data/bodies/laterBodies.ts"
-import { accountPref } from "#data/prefs/accountPrefs.ts"
-import { onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
 import { startRemoteRefresh, watchOfficialTemplates } from "#data/remote/remoteRefresh.ts"
 import { isBrowserOnline } from "#data/sync/browserOnline.ts"
 import { startCollapseSync } from "#data/sync/collapseSync.ts"
@@ -32,7 +30,6 @@ import { watchImportJobs } from "#imports/importJobs.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { watchBlockLeave } from "#model/events/editEvents.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
-import { initLanguage } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore, whenNotesRead } from "#model/store/outlineStore.ts"
 import { expectFirstLetters } from "#objects/page/todaysPage.ts"
@@ -68,28 +65,11 @@ import {
 } from "../shell/windowHooks.ts"
 import { startVersionCheck } from "../versionCheck.ts"
 import { firstLinesShown } from "./firstLines.ts"
+import { followLanguage } from "./languageChoice.ts"
 import { installModuleEffects } from "./moduleEffects.ts"
 import { openDeviceData } from "./openDeviceData.tsx"
 import type { StartupTaskName } from "./startupTasks.ts"
 import type { StartupContext, StartupTaskRunner } from "./taskRunner.ts"
-
-/** The stored text, since a newer version may have stored a language that is unknown here. */
-const languagePref = accountPref<string | null>(
-  "language",
-  textCodec({ parse: text => text, serialize: language => language }),
-)
-
-const applyLanguage = (): void =>
-  initLanguage({
-    saved: languagePref.read(),
-    preferred: navigator.languages,
-    save: language => setPref(languagePref, language),
-  })
-
-const followLanguage = (): void => {
-  applyLanguage()
-  onPrefsFollowRemote([languagePref], applyLanguage)
-}
 
 const dailyNoteDate = (objectId: string): string | null =>
   dailyNoteDay(outlineStore.getState().objects.get(objectId))

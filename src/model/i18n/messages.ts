@@ -1,3 +1,4 @@
+import type { Language } from "./languages.ts"
 import { accountTexts } from "./texts/account.ts"
 import { blocksTexts } from "./texts/blocks.ts"
 import { collectionsTexts } from "./texts/collections.ts"
@@ -53,3 +54,9 @@ export const messages = {
 
 /** A key without a text does not compile. */
 export type MessageKey = keyof typeof messages
+
+/**
+ * The build of the page keeps each language in a file of its own (`scripts/textsByLanguage.ts`), and this
+ * function loads it, or returns null once it is there. Everywhere else all texts are there at once.
+ */
+export const loadTexts = (_language: Language): Promise<void> | null => null

@@ -7,13 +7,15 @@ import {
   pickLanguage,
   type TextRow,
 } from "./languages.ts"
-import { type MessageKey, messages } from "./messages.ts"
+import { loadTexts, type MessageKey, messages } from "./messages.ts"
 
 export type MessageParams = Readonly<Record<string, unknown>>
 
 const columnOf: Record<Language, number> = { "zh-CN": 0, "zh-TW": 1, en: 2 }
 
 let current: Language = defaultLanguage
+/** The language that shows as soon as its texts are loaded. */
+let wanted: Language = current
 let saveChoice: (language: Language) => void = () => {}
 const listeners = createListeners()
 
@@ -21,11 +23,20 @@ export const currentLanguage = (): Language => current
 
 export const onLanguageChange = listeners.add
 
-const makeCurrent = (language: Language) => {
+const show = (language: Language) => {
   if (typeof document !== "undefined") document.documentElement.lang = language
   if (language === current) return
   current = language
   listeners.tell()
+}
+
+const makeCurrent = (language: Language) => {
+  wanted = language
+  const loading = loadTexts(language)
+  if (!loading) return show(language)
+  loading
+    .then(() => wanted === language && show(language))
+    .catch(error => console.warn("[language]", error))
 }
 
 export const initLanguage = (choice: {
@@ -62,7 +73,7 @@ export const fillTemplate = (text: string, values: MessageParams): string =>
 const messageOf = (key: string, language: Language): Message | null => {
   if (!Object.hasOwn(messages, key)) return null
   const row = (messages as Readonly<Record<string, TextRow>>)[key]!
-  return row[columnOf[language]] || row[columnOf[defaultLanguage]] || null
+  return row[columnOf[language]] || row[columnOf[current]] || null
 }
 
 const pluralRules = new Intl.PluralRules("en")
