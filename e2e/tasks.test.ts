@@ -1,7 +1,12 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { addDays } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { taskDateProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
+import {
+  taskDateProperty,
+  taskRepeatProperty,
+  taskStatusProperty,
+} from "#model/objects/builtinProperties.ts"
 import {
   collectErrors,
   goTo,
@@ -21,7 +26,9 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
+const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
 const showNotes = shareDevice(() => app)
+const showOnPhone = shareDevice(() => app, phone)
 
 const rowIn = (page: Page, place: string, title: string) =>
   page.locator(place).filter({ hasText: title })
@@ -181,5 +188,69 @@ test("errands that come back are done again, also by who has left the page witho
   await row("Post").waitFor()
   expect(await page.locator("[data-task-row]").count()).toBe(3)
   expect(await page.getByText("late").count()).toBe(0)
+  expect(errors).toEqual([])
+})
+
+const today = new Date().toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
+
+const taskOn = (title: string, days: number, time = "", properties = {}) => ({
+  title,
+  classId: classIds.task,
+  properties: { [taskDateProperty.id]: `${addDays(today, days)}${time}`, ...properties },
+})
+
+const daily = { [taskRepeatProperty.id]: { unit: "day", every: 1, basis: "calendar" } }
+
+test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
+  const isPhone = size === "phone"
+  const { page } = await (isPhone ? showOnPhone : showNotes)([
+    { title: "Plans" },
+    ...Array.from({ length: 13 }, (_, n) => taskOn(`Left over ${n}`, -1 - (n % 6))),
+    taskOn("Call Mara", 0, "T09:00"),
+    taskOn("Standup", 0, "T09:15", daily),
+    taskOn("Call the landlord", 0, "T10:30"),
+    ...Array.from({ length: 5 }, (_, n) => taskOn(`Planned ${n}`, 0)),
+    ...Array.from({ length: 5 }, (_, n) => taskOn(`Coming ${n}`, 1)),
+  ])
+  const errors = collectErrors(page)
+  const group = (title: string) => page.getByRole("region", { name: title, exact: true })
+  const rowsOf = (title: string) => group(title).locator("[data-task-row]")
+
+  await goToJournal(page)
+  await expect.poll(() => rowsOf("Today").count()).toBe(8)
+  expect(await rowsOf("Left from earlier").count()).toBe(0)
+  expect(await rowsOf("Today").getByText("Today").count()).toBe(0)
+  await rowsOf("Today").getByText("10:30").waitFor()
+  const { y } = (await page.locator(`${outline} [data-block-text]`).first().boundingBox())!
+  if (!isPhone) expect(y).toBeLessThan(page.viewportSize()!.height)
+
+  await page.getByRole("button", { name: "Left from earlier 13" }).click()
+  await expect.poll(() => rowsOf("Left from earlier").count()).toBe(10)
+  await page.getByRole("button", { name: "Show 3 more" }).click()
+  await page.reload()
+  await expect.poll(() => rowsOf("Left from earlier").count()).toBe(13)
+  const heights = await page
+    .locator("[data-day-tasks] [data-task-meta]")
+    .evaluateAll(chips => chips.map(each => each.getBoundingClientRect().height))
+  expect(Math.max(...heights)).toBeLessThan(24)
+
+  // The buttons change the rows that are shown.
+  await goTo(page, "/tasks?s=today")
+  const moveToToday = page.getByRole("button", { name: "Move all to today" })
+  await group("Left from earlier").hover()
+  await moveToToday.click()
+  await expect.poll(() => rowsOf("Left from earlier").count()).toBe(3)
+  await page.getByRole("button", { name: "Undo" }).click()
+  await page.getByRole("button", { name: "Show 3 more" }).click()
+  await group("Left from earlier").hover()
+  await moveToToday.click()
+  await expect.poll(() => rowsOf("Today").count()).toBe(21)
+
+  // What was done today is still to be done tomorrow.
+  await rowsOf("Today").filter({ hasText: "Standup" }).getByRole("checkbox").click()
+  await goTo(page, "/tasks?s=upcoming")
+  await expect.poll(() => rowsOf("Tomorrow").count()).toBe(6)
+  const next = rowsOf("Tomorrow").filter({ hasText: "Standup" })
+  expect(await next.getByRole("checkbox").isChecked()).toBe(false)
   expect(errors).toEqual([])
 })

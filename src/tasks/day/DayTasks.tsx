@@ -1,7 +1,7 @@
 /** The tasks of a day at the top of its daily note. */
 import { useToday } from "#model/dates/useToday.ts"
 import "./dayTasks.css"
-import { ArrowUpRight, ChevronRight, CircleCheck } from "lucide-react"
+import { ArrowUpRight, CalendarCheck, CalendarX, ChevronRight, CircleCheck } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { devicePref, setPref, textCodec, usePref } from "#data/prefs/preference.ts"
@@ -18,10 +18,12 @@ import {
 } from "#model/tasks/taskSections.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { bulkSetTaskDate } from "../actions/taskWrites.ts"
 import { TaskGroup } from "../rows/TaskGroup.tsx"
+import type { TaskMetaOptions } from "../rows/TaskMeta.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
 import { useTaskLog } from "../taskLog.ts"
 import { useLiveTasks } from "../useLiveTasks.ts"
@@ -40,23 +42,28 @@ const openPref = devicePref<boolean>(
 interface LateBulkActionsProps {
   readonly tasks: Tasks
   readonly today: string
+  /** Shows icons instead of words, where a range stands beside the buttons. */
+  readonly small?: boolean
 }
 
-export const LateBulkActions = ({ tasks, today }: LateBulkActionsProps) => {
-  const set = (mode: "today" | "none") => () => {
-    bulkSetTaskDate(tasks, mode, today).catch(toastFailure)
-  }
-  return (
-    <>
-      <Button look="quiet" size="sm" className="px-1! text-xs!" onClick={set("today")}>
-        {translate("tasks.bulkToday")}
+const lateActions = [
+  { mode: "today", label: "tasks.bulkToday", Icon: CalendarCheck },
+  { mode: "none", label: "tasks.bulkClear", Icon: CalendarX },
+] as const
+
+export const LateBulkActions = ({ tasks, today, small = false }: LateBulkActionsProps) =>
+  lateActions.map(({ mode, label, Icon }) => {
+    const set = () => void bulkSetTaskDate(tasks, mode, today).catch(toastFailure)
+    return small ? (
+      <IconButton key={mode} size="sm" label={translate(label)} onClick={set}>
+        <Icon aria-hidden />
+      </IconButton>
+    ) : (
+      <Button key={mode} look="quiet" size="sm" className="px-1! text-xs!" onClick={set}>
+        {translate(label)}
       </Button>
-      <Button look="quiet" size="sm" className="px-1! text-xs!" onClick={set("none")}>
-        {translate("tasks.bulkClear")}
-      </Button>
-    </>
-  )
-}
+    )
+  })
 
 const lateRanges = (): { value: LateWindow; label: string }[] => [
   { value: "3", label: translate("tasks.lastDays", { days: 3 }) },
@@ -64,18 +71,8 @@ const lateRanges = (): { value: LateWindow; label: string }[] => [
   { value: "all", label: translate("tasks.lateAll") },
 ]
 
-/** With more rows, the first line of the day's text could be out of sight. */
-const useShownRows = (): number => (useIsPhoneWidth() ? 2 : 3)
-
-/** How many rows each group shows: the rows that the groups above it don't use, but at least one. */
-const sharesOf = (rows: number, groups: readonly (readonly ObjectRecord[])[]): number[] => {
-  let remaining = rows
-  return groups.map(({ length }) => {
-    const share = Math.max(remaining, 1)
-    remaining -= length
-    return share
-  })
-}
+/** More late tasks than these are folded, so that today's tasks and the day's text are in sight. */
+const mostLateRows = 3
 
 interface GroupsProps {
   readonly buckets: TodayBuckets
@@ -84,37 +81,34 @@ interface GroupsProps {
   readonly today: string
 }
 
-const row = (today: string, hideStatus?: boolean) => (task: ObjectRecord) => (
-  <TaskRow key={task.id} short task={task} today={today} day={today} hideStatus={hideStatus} />
+const row = (today: string, options?: TaskMetaOptions) => (task: ObjectRecord) => (
+  <TaskRow key={task.id} short task={task} today={today} day={today} {...options} />
 )
 
 const TodayGroups = ({ buckets, late, range, today }: GroupsProps) => {
   const { overdue, doing, today: planned, done } = buckets
   const { shown, earlier } = late
   const [showsDone, setShowsDone] = useState(false)
-  const [ofOverdue, ofLate, ofDoing, ofPlanned] = sharesOf(useShownRows(), [
-    overdue,
-    shown,
-    doing,
-    planned,
-  ])
+  const isPhone = useIsPhoneWidth()
+  const folds = shown.length > mostLateRows
   return (
     <>
       <TaskGroup
+        name="overdue"
         title={translate("tasks.overdueGroup")}
         tone="danger"
         tasks={overdue}
-        shownAtFirst={ofOverdue}
         row={row(today)}
       />
       {buckets.late.length > 0 && (
         <TaskGroup
           keepEmpty
+          name="late"
+          folds={folds}
           title={translate("tasks.lateGroup")}
           tasks={shown}
-          shownAtFirst={ofLate}
           row={row(today)}
-          actions={shown.length > 0 && <LateBulkActions tasks={shown} today={today} />}
+          actions={shown.length > 0 && <LateBulkActions small tasks={shown} today={today} />}
           extra={
             <SegmentedControl
               label={translate("tasks.lateRange")}
@@ -124,31 +118,38 @@ const TodayGroups = ({ buckets, late, range, today }: GroupsProps) => {
             />
           }
           footer={
-            earlier > 0 && (
-              <p className="task-late-rest">
-                {translate("tasks.lateEarlier", { count: earlier })}
-                {" · "}
-                <RouteLink to="/tasks?s=today" className="font-medium hover:underline">
-                  {translate("tasks.lateHandle")}
-                </RouteLink>
-              </p>
-            )
+            <>
+              {folds && isPhone && (
+                <span className="task-group-actions ps-8">
+                  <LateBulkActions tasks={shown} today={today} />
+                </span>
+              )}
+              {earlier > 0 && (
+                <p className="task-late-rest">
+                  {translate("tasks.lateEarlier", { count: earlier })}
+                  {" · "}
+                  <RouteLink to="/tasks?s=today" className="font-medium hover:underline">
+                    {translate("tasks.lateHandle")}
+                  </RouteLink>
+                </p>
+              )}
+            </>
           }
         />
       )}
       <TaskGroup
+        name="doing"
         title={translate("objects.status_doing")}
         tone="warning"
         tasks={doing}
-        shownAtFirst={ofDoing}
-        row={row(today, true)}
+        row={row(today, { hideStatus: true })}
       />
       <TaskGroup
+        name="today"
         title={translate("dates.today")}
         hideTitle={overdue.length + buckets.late.length + doing.length === 0}
         tasks={planned}
-        shownAtFirst={ofPlanned}
-        row={row(today)}
+        row={row(today, { hideDay: today })}
       />
       {done.length > 0 && (
         <button
@@ -233,7 +234,6 @@ const TodayTasks = ({ today }: { readonly today: string }) => {
 const ComingTasks = ({ date, today }: { readonly date: string; readonly today: string }) => {
   const tasks = useLiveTasks()
   const { planned } = useMemo(() => dayPlan(tasks, date), [tasks, date])
-  const shownRows = useShownRows()
   if (!planned.length) return null
   return (
     <Card
@@ -244,10 +244,12 @@ const ComingTasks = ({ date, today }: { readonly date: string; readonly today: s
     >
       <TaskGroup
         hideTitle
+        name={date}
         title={translate("tasks.dayTasks")}
         tasks={planned}
-        shownAtFirst={shownRows}
-        row={task => <TaskRow key={task.id} short task={task} today={today} day={date} />}
+        row={task => (
+          <TaskRow key={task.id} short task={task} today={today} day={date} hideDay={date} />
+        )}
       />
     </Card>
   )

@@ -19,6 +19,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { LateBulkActions } from "../day/DayTasks.tsx"
 import { taskTones } from "../rows/TaskGroup.tsx"
+import type { TaskMetaOptions } from "../rows/TaskMeta.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
 import { taskDayLabel } from "../taskLooks.ts"
 
@@ -82,11 +83,9 @@ const FoldGroup = ({
   )
 }
 
-interface RowsProps {
+interface RowsProps extends TaskMetaOptions {
   readonly tasks: Tasks
   readonly today: string
-  readonly hideStatus?: boolean
-  readonly hideContext?: string | undefined
 }
 
 const Rows = ({ tasks, ...row }: RowsProps) =>
@@ -108,9 +107,9 @@ const LateGroup = ({ tasks, today }: RowsProps) => {
     <FoldGroup
       title={translate("tasks.lateGroup")}
       count={tasks.length}
-      actions={<LateBulkActions tasks={tasks} today={today} />}
+      actions={<LateBulkActions tasks={shown} today={today} />}
     >
-      <Rows tasks={shown} today={today} />
+      <Rows short tasks={shown} today={today} />
       {hiddenCount > 0 && (
         <More onClick={() => setWhole(true)}>
           {translate("tasks.showMoreRows", { count: hiddenCount })}
@@ -129,14 +128,14 @@ export const TodaySection = ({ tasks, today, log }: SectionProps) => {
   return (
     <>
       <FoldGroup title={translate("tasks.overdueGroup")} tone="danger" count={overdue.length}>
-        <Rows tasks={overdue} today={today} />
+        <Rows short tasks={overdue} today={today} />
       </FoldGroup>
       <LateGroup tasks={late} today={today} />
       <FoldGroup title={translate("objects.status_doing")} count={doing.length}>
         <Rows hideStatus tasks={doing} today={today} />
       </FoldGroup>
       <FoldGroup title={translate("dates.today")} count={planned.length}>
-        <Rows tasks={planned} today={today} />
+        <Rows tasks={planned} today={today} hideDay={today} />
       </FoldGroup>
       <FoldGroup startsFolded title={translate("tasks.doneToday")} count={done.length}>
         <Rows tasks={done} today={today} />
@@ -150,7 +149,7 @@ export const UpcomingSection = ({ tasks, today }: SectionProps) => {
   if (!groups.length) return <EmptyNote>{translate("tasks.emptyUpcoming")}</EmptyNote>
   return groups.map(group => (
     <FoldGroup key={group.day} title={taskDayLabel(group.day, today)} count={group.tasks.length}>
-      <Rows tasks={group.tasks} today={today} />
+      <Rows tasks={group.tasks} today={today} day={group.day} hideDay={group.day} />
     </FoldGroup>
   ))
 }

@@ -29,6 +29,8 @@ export interface TaskMetaOptions {
   readonly day?: string | undefined
   /** An object that the place already names. */
   readonly hideContext?: string | undefined
+  /** A day that the place already names. */
+  readonly hideDay?: string | undefined
   readonly hideStatus?: boolean | undefined
   /** Shows dates without weekday and end. The rest is in a tooltip. */
   readonly short?: boolean | undefined
@@ -96,12 +98,22 @@ const DateMark = ({ kind, icon: Icon, text, shortText, className }: DateMarkProp
   return shortText && shortText !== text ? <HintTooltip label={text}>{mark}</HintTooltip> : mark
 }
 
-const dateText = (task: ObjectRecord, date: DateValue, today: string, isDone: boolean): string => {
-  const full = taskDateLabel(date, today)
+const dateText = (
+  task: ObjectRecord,
+  date: DateValue,
+  today: string,
+  { isDone, saysDay }: { isDone: boolean; saysDay: boolean },
+): string => {
+  const full = taskDateLabel(date, today, saysDay)
   if (isDone) return translate("tasks.nextShort", { date: full })
-  if (dateValueLastDay(date) >= today) return full
+  if (!saysDay || dateValueLastDay(date) >= today) return full
   return translate("tasks.lateBy", { date: full, days: formatNumber(daysLate(task, today)) })
 }
+
+const shortDateText = (date: DateValue, today: string, saysDay: boolean): string =>
+  saysDay
+    ? [taskShortDayLabel(date, today), date.time].filter(Boolean).join(" ")
+    : (date.time ?? taskDateLabel(date, today, false))
 
 const deadlineText = (task: ObjectRecord, deadline: DateValue, today: string): string => {
   if (deadline.day === today) return translate("tasks.dueToday")
@@ -135,6 +147,7 @@ export const TaskMeta = ({
   today,
   day,
   hideContext,
+  hideDay,
   hideStatus = false,
   short = false,
   className,
@@ -147,6 +160,8 @@ export const TaskMeta = ({
   const date = isClosed ? null : taskDateOf(task)
   const deadline = isClosed ? null : taskDeadlineOf(task)
   const isOverdue = deadline !== null && deadline.day < today
+  const saysDay = isDone || (date?.day !== hideDay && date?.day !== deadline?.day)
+  const dateWords = date && dateText(task, date, today, { isDone, saysDay })
   const repeatText = rule && describeRepeat(rule, taskDateOf(task)?.day ?? today)
   const marks = [
     ...related.slice(0, 2).map(object => <RelatedChip key={object.id} object={object} />),
@@ -177,15 +192,13 @@ export const TaskMeta = ({
       </HintTooltip>
     ),
     ...(isClosed ? closedMarks(task, today) : []),
-    date && (
+    dateWords && (
       <DateMark
         key="date"
         kind="date"
         icon={date.time ? Clock : CalendarDays}
-        text={dateText(task, date, today, isDone)}
-        shortText={
-          short ? [taskShortDayLabel(date, today), date.time].filter(Boolean).join(" ") : undefined
-        }
+        text={dateWords}
+        shortText={short ? shortDateText(date, today, saysDay) : undefined}
       />
     ),
     deadline && (
@@ -194,7 +207,13 @@ export const TaskMeta = ({
         kind="deadline"
         icon={Flag}
         text={deadlineText(task, deadline, today)}
-        shortText={short && isOverdue ? taskShortDayLabel(deadline, today) : undefined}
+        shortText={
+          deadline.day === hideDay
+            ? translate("tasks.fieldDeadline")
+            : short && isOverdue
+              ? taskShortDayLabel(deadline, today)
+              : undefined
+        }
         className={isOverdue ? "text-danger" : "text-warning"}
       />
     ),

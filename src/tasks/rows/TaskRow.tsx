@@ -18,6 +18,7 @@ import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { clamp } from "#shared/lib/clamp.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { toggleTasksNow } from "../actions/ticking.ts"
 import { useOccurrenceDone } from "../taskLog.ts"
 import { quadrantColor } from "../taskLooks.ts"
@@ -105,6 +106,8 @@ export const TaskRow = memo((props: TaskRowProps) => {
 
 const DrawnRow = ({ task, today, card = false, className, ...meta }: TaskRowProps) => {
   useLanguage()
+  // On a phone, all chips share one line.
+  const isShort = useIsPhoneWidth() || meta.short
   const isDone = useOccurrenceDone(task, meta.day) !== null
   return (
     <div
@@ -123,7 +126,7 @@ const DrawnRow = ({ task, today, card = false, className, ...meta }: TaskRowProp
         >
           {task.title}
         </ObjectLink>
-        <TaskMeta task={task} today={today} {...meta} />
+        <TaskMeta task={task} today={today} {...meta} short={isShort} />
       </span>
       <TaskMenuButton task={task} today={today} />
     </div>
