@@ -6,9 +6,10 @@ import { startServer } from "./startServer.ts"
 
 /**
  * The server for development. It serves the application from its sources, and pages reload after a change.
+ * It has notes of its own, since unfinished code could harm the real ones.
  */
 const server = await startServer({
-  ...readSettings(),
+  ...readSettings(() => "./data/dev"),
   serveApp: async httpServer => {
     const vite = await createVite({
       server: { middlewareMode: true, hmr: { server: httpServer } },

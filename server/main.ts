@@ -45,13 +45,16 @@ const startWhenPossible = async (isWaiting = false): Promise<RunningServer> => {
       appDir: fileURLToPath(new URL("../app", import.meta.url)),
     })
   } catch (error) {
-    const { code, message } = error as NodeJS.ErrnoException
+    const { code, message, syscall } = error as NodeJS.ErrnoException
     if (code === "EADDRINUSE") {
       return fail(
         `Port ${settings.port} is taken. Choose another one: npm start -- --port ${settings.port + 1}`,
       )
     }
-    if (!isDiskFull(code)) return fail(`morvi-os could not start: ${message}`)
+    if (!isDiskFull(code)) {
+      const advice = syscall === "mkdir" ? "\nName a folder for the notes: DATA_DIR=<folder>" : ""
+      return fail(`morvi-os could not start: ${message}${advice}`)
+    }
     if (!isWaiting) {
       console.error(
         `The disk with ${resolve(settings.dataDir)} is full. Delete or move other files on it, and morvi-os starts by itself.`,
@@ -65,7 +68,18 @@ const startWhenPossible = async (isWaiting = false): Promise<RunningServer> => {
 endWithShell()
 const server = await startWhenPossible()
 
+/** Says where the notes are. Whoever has updated sees at once if the server has begun anew. */
+const describeData = ({ db }: RunningServer["store"]): string => {
+  const folder = resolve(settings.dataDir)
+  const accounts = Number(db.prepare("SELECT count(*) FROM accounts").pluck().get())
+  if (accounts > 0) {
+    return `The notes of ${accounts === 1 ? "1 account" : `${accounts} accounts`} are in ${folder}`
+  }
+  return `${folder} is new: nobody has an account yet. If you have run morvi-os before, end it and start it with DATA_DIR=<the folder of your notes>. Earlier versions kept them in their own folder, in "data".`
+}
+
 console.log(`morvi-os is running at ${server.url}/app/`)
+console.log(describeData(server.store))
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.once(signal, () => void server.close().then(() => process.exit(0)))

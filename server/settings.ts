@@ -1,4 +1,8 @@
+import { existsSync } from "node:fs"
+import { homedir } from "node:os"
+import { join } from "node:path"
 import { parseArgs } from "node:util"
+import { databaseIn } from "./store/dataFolder.ts"
 
 /** Ends the process with a message for the person who started it. A stack trace would say nothing more. */
 export const fail = (message: string): never => {
@@ -6,7 +10,14 @@ export const fail = (message: string): never => {
   process.exit(1)
 }
 
-const dataDirOption = { type: "string", default: process.env.DATA_DIR || "./data" } as const
+/** Earlier versions kept the notes here, in their own folder, and go on with them. */
+const ownFolder = "./data"
+
+/** Outside of the program's folder, so that the next version finds the notes, wherever it lies. */
+const usualDataDir = (): string =>
+  existsSync(databaseIn(ownFolder)) ? ownFolder : join(homedir(), ".morvi-os")
+
+const dataDirOption = { type: "string", default: process.env.DATA_DIR || "" } as const
 
 const readOptions = () => {
   const { PORT, HOST, PUBLIC_HOST } = process.env
@@ -25,12 +36,12 @@ const readOptions = () => {
 }
 
 /** The server's settings from the command line, or else from the environment. */
-export const readSettings = () => {
+export const readSettings = (otherDataDir = usualDataDir) => {
   const { port: text, "data-dir": dataDir, host, "public-host": names } = readOptions()
   const port = Number(text)
   if (!Number.isInteger(port) || port < 0 || port > 65_535) fail(`Not a port: ${text}`)
   const publicHosts = names.split(",").map(name => name.trim())
-  return { port, dataDir, host, publicHosts }
+  return { port, dataDir: dataDir || otherDataDir(), host, publicHosts }
 }
 
 /** The folder that is given to a command after its options. */
@@ -40,7 +51,7 @@ export const readFolder = () => {
     const { values, positionals } = parseArgs({ options, allowPositionals: true })
     // A name with blanks arrives in parts, and the first part could be another folder.
     if (positionals.length > 1) fail(`Put it into quotation marks: "${positionals.join(" ")}"`)
-    return { dataDir: values["data-dir"], folder: positionals[0] }
+    return { dataDir: values["data-dir"] || usualDataDir(), folder: positionals[0] }
   } catch (error) {
     return fail((error as Error).message)
   }
