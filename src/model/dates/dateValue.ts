@@ -61,6 +61,10 @@ export const formatDateValue = (value: DateValue): string => {
   return `${start}/${value.endTime && value.endDay === value.day ? value.endTime : end}`
 }
 
+/** The day of the next such time after a start, as for a shift from 20:45 to 07:45. */
+export const dayOfNextTime = (day: string, time: string, endTime: string): string =>
+  endTime > time ? day : addDays(day, 1)
+
 /** Moves the start to a day, and the end with it. */
 export const moveDateValue = (value: DateValue, day: string): string =>
   formatDateValue({

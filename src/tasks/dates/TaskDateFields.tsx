@@ -30,15 +30,7 @@ import { setTaskProperty } from "../actions/taskWrites.ts"
 import { repeatRuleOf } from "../taskLog.ts"
 import { taskDateLabel } from "../taskLooks.ts"
 import { DraftInput } from "./DraftInput.tsx"
-import {
-  endingAt,
-  endingOn,
-  keepsEnd,
-  onDay,
-  quickDays,
-  startingAt,
-  startingOn,
-} from "./dateEdits.ts"
+import { endingAt, endingOn, onDay, quickDays, startingAt, startingOn } from "./dateEdits.ts"
 
 // The repeat rule, both as a field of its own and inside the date picker
 
@@ -209,14 +201,14 @@ const TaskDatePicker = ({ object, property }: TaskDateProps) => {
           <TimeInput
             label={translate("tasks.startTime")}
             value={value.time}
-            isSettled={time => !keepsEnd(value) || keepsEnd(startingAt(value, time))}
+            isSettled={() => !value.endDay}
             onSave={time => save(startingAt(value, time))}
           />
           <TimeInput
             label={translate("tasks.endTime")}
             value={value.endTime}
             disabled={!value.time}
-            isSettled={time => keepsEnd(endingAt(value, time))}
+            isSettled={time => time > (value.time ?? "")}
             onSave={time => save(endingAt(value, time))}
           />
         </div>

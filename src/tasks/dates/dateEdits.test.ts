@@ -19,7 +19,30 @@ test("each part of the picker changes its part of the date", () => {
     ],
     ["2026-03-05T09:00/10:30", value => startingAt(value, ""), "2026-03-05"],
     ["2026-03-05T09:00/10:30", value => endingAt(value, ""), "2026-03-05T09:00"],
-    ["2026-03-05T09:00/10:30", value => startingAt(value, "11:00"), "2026-03-05T11:00"],
+    ["2026-03-05T09:00/10:30", value => startingAt(value, "10:00"), "2026-03-05T10:00/10:30"],
+    ["2026-03-05T09:00/10:30", value => startingAt(value, "11:00"), "2026-03-05T11:00/12:30"],
+    // Night shifts end on the next day.
+    ["2026-03-05T20:45", value => endingAt(value, "07:45"), "2026-03-05T20:45/2026-03-06T07:45"],
+    [
+      "2026-03-05T20:45/2026-03-06T07:45",
+      value => endingOn(value, "2026-03-05"),
+      "2026-03-05T20:45/2026-03-06T07:45",
+    ],
+    [
+      "2026-03-05T20:45/2026-03-06T07:45",
+      value => startingOn(value, "2026-03-08"),
+      "2026-03-08T20:45/2026-03-09T07:45",
+    ],
+    [
+      "2026-03-05T20:45/2026-03-06T07:45",
+      value => endingAt(value, "23:00"),
+      "2026-03-05T20:45/23:00",
+    ],
+    [
+      "2026-03-05T09:00/2026-03-07T17:00",
+      value => endingAt(value, "08:00"),
+      "2026-03-05T09:00/2026-03-07T08:00",
+    ],
   ]
   for (const [before, edit, after] of cases) {
     expect(formatDateValue(edit(parseDateValue(before)!)), `${before} to ${after}`).toBe(after)

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { addDays } from "#model/dates/dayMath.ts"
 import {
   taskDateProperty,
   taskQuadrantProperty,
@@ -94,11 +95,30 @@ test.each<[text: string, title: string, found: object]>([
   expect(parse).toEqual({ title, ...found })
 })
 
+const overnight = (time: string, endTime: string, end = "03-05") => ({
+  date: { day: `2026-${end}`, time, endDay: addDays(`2026-${end}`, 1), endTime },
+})
+
+test.each<[text: string, title: string, found: object]>([
+  ["Night shift Saturday 20:45-07:45", "Night shift", overnight("20:45", "07:45", "03-07")],
+  ["Shift 22-6:30", "Shift", overnight("22:00", "06:30")],
+  ["Shift 10pm-6am", "Shift", overnight("22:00", "06:00")],
+  ["夜班 周六 20:45到07:45", "夜班", overnight("20:45", "07:45", "03-07")],
+  ["晚上10点到早上6点 值班", "值班", overnight("22:00", "06:00")],
+  ["Party tonight 11-12:30", "Party", overnight("23:00", "00:30")],
+  ["Work 9:00-5:00", "Work", span("09:00", "17:00")],
+])(
+  "an end before the start is on the next day, except in office hours: %j",
+  (text, title, found) => {
+    const { tokens: _, ...parse } = parseTaskInput(text, today)
+    expect(parse).toEqual({ title, ...found })
+  },
+)
+
 test.each([
   "Mow lawn every first saturday",
   "Mow lawn on the second saturday",
   "Report every quarter on monday",
-  "Shift 22-6:30",
   "3-5点建议",
 ])("what isn't understood as a whole stays in the title: %j", text => {
   expect(parseTaskInput(text, today)).toEqual({ title: text, tokens: [] })
@@ -187,7 +207,7 @@ test.each<[text: string, title: string, found: object]>([
   [
     "Put bins out every second Tuesday",
     "Put bins out",
-    { ...repeat("week", { every: 2, weekdays: [1] }), ...day("03-17") },
+    { ...repeat("week", { every: 2, weekdays: [1] }), ...day("03-10") },
   ],
   [
     "Water the cactus every two weeks",
@@ -266,6 +286,12 @@ test.each([
   "Holiday from April 3 to April 10",
   "Water plants Mon, Wed and Fri",
   "Doctor 12/3/2026 at 9:00",
+  "Call Ben in 2 weeks 10:00",
+  "Call Ben at 10:00 in two weeks",
+  "Dentist 15.1. 14:30",
+  "Dentist 15. Jan 14:30",
+  "Dentist 15/1 14:30",
+  "三个月后 10:00 复查",
 ])("%j is a name", text => {
   expect(parseTaskInput(text, today)).toEqual({ title: text, tokens: [] })
 })

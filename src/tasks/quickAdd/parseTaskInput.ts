@@ -1,6 +1,6 @@
 /** Reads a task from one line of text: its title, and the words that say when it is to be done. */
 import { collapseSpace } from "#model/content/contentText.ts"
-import { type DateValue, formatDateValue } from "#model/dates/dateValue.ts"
+import { type DateValue, dayOfNextTime, formatDateValue } from "#model/dates/dateValue.ts"
 import { addDays } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
@@ -94,8 +94,15 @@ const ownsWhatFollows =
   /^(?:['’]s\b|\s+(?:is|next\s+week)\b|是|(?:[早晚]上?|[上中下]午|早晨|傍晚)?的)/
 
 /** Days that aren't read. A time beside such a day isn't meant for today. */
-const otherDay =
-  "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester|to)days?|tomorrow|['’]s (?:day|eve)|week(?:end)?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b|周末|工作日|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|\\d[日号]|\\d[/.]\\d{4}"
+const otherDay = [
+  "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester|to)days?|tomorrow|['’]s (?:day|eve)|week(?:end)?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b",
+  "\\bin (?:\\w+ )?(?:day|week|month|year)s?\\b|\\b(?:day|week|month|year)s? (?:from (?:now|today)|later)\\b",
+  "周末|工作日|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|[年月]后",
+  "\\d[日号]|\\d[/.]\\d{4}",
+  // The day before the month: "15.1.", "15/1" and "15. Jan".
+  "(?<![\\d./])(?:[12]?\\d|3[01])[./](?:[12]?\\d|3[01])\\.?(?!\\d)",
+  "\\d\\. ?(?:jan|feb|mar|apr|may|june?|july?|aug|sept?|oct|nov|dec)[a-z]*\\b",
+].join("|")
 const endsWithOtherDay = new RegExp(`(?:${otherDay})\\s*$`, "i")
 const beginsWithOtherDay = new RegExp(
   `^\\s*(?:(?:on|in|the|next|this|last)\\s+)*(?:${otherDay})`,
@@ -115,7 +122,10 @@ const firstDay = (written: RepeatRule, today: string): string => {
   // Read as it will be stored, since the user may have typed "every 0 weeks".
   const rule = normalizeRepeatRule(written)
   const followsCalendar = rule?.basis === "calendar" && (rule.weekdays || rule.monthDay)
-  return followsCalendar ? nextOccurrence(rule, addDays(today, -1)) : today
+  if (!followsCalendar) return today
+  // "Every second Tuesday" begins on the next Tuesday.
+  const isOneDay = rule.weekdays?.length === 1
+  return nextOccurrence(isOneDay ? { ...rule, every: 1 } : rule, addDays(today, -1))
 }
 
 const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
@@ -325,7 +335,11 @@ export const parseTaskInput = (typed: string, today: string, literal = false): T
     parts.date?.day ??
     (parts.repeat && firstDay(parts.repeat, today)) ??
     (span && (dueDay ?? today))
-  const date = day && { day, ...span, ...(span?.endTime && { endDay: day }) }
+  const date = day && {
+    day,
+    ...span,
+    ...(span?.endTime && { endDay: dayOfNextTime(day, span.time, span.endTime) }),
+  }
   return { title, ...parts, ...(date && { date }), tokens }
 }
 

@@ -107,6 +107,7 @@ const clockText = ({ hour, minute }: ClockTime): string | null =>
 
 export interface TimeSpan {
   readonly time: string
+  /** An end that isn't later than the start is on the next day. */
   readonly endTime?: string
 }
 
@@ -127,9 +128,11 @@ export const isHalfOpen = (time: string): boolean => !/[ap]m|[早晚晨午]/i.te
 export const toAfternoon = ({ time, endTime }: TimeSpan): TimeSpan => {
   const later = (clock: string) =>
     clock < "12" ? `${Number(clock.slice(0, 2)) + 12}${clock.slice(2)}` : clock
-  const span = { time: later(time), ...(endTime && { endTime: later(endTime) }) }
-  // "Tonight 11-12:30" ends on the next day, so only the first time counts.
-  return span.endTime && span.endTime <= span.time ? { time: span.time } : span
+  const start = later(time)
+  if (!endTime) return { time: start }
+  const end = later(endTime)
+  // "Tonight 11-12:30" ends after midnight.
+  return { time: start, endTime: end > start ? end : endTime.replace(/^12/, "00") }
 }
 
 /** The first hour of "9-9:30" and "下午3-5点". What follows shows that it is a time. */
@@ -161,7 +164,7 @@ const readBareEnd = (text: string, at: number): Phrase<ClockTime> | null => {
 
 const rangeLink = /\s*(?:[-–~到至]|(?:to|until)\s)\s*/iy
 
-/** Reads a time, or a span if a later time follows. */
+/** Reads a time, or a span if a second time follows. */
 export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
   const clock = readClock(text, at)
   const start = clock ?? readBareStart(text, at)
@@ -172,19 +175,24 @@ export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
   const last = link && (readClock(text, lastAt) ?? (clock && readBareEnd(text, lastAt)))
   if (last) {
     const { hour, isOpen } = last.value
-    // "11-1:30" ends after noon.
-    const isBare = !clock || !/[:点]|[ap]m/i.test(text.slice(lastAt, last.end))
+    const isMorning = start.value.hour < 12
+    const written = text.slice(lastAt, last.end)
+    // "11-1:30" and "9:00-5:00" end after noon.
+    const isBare = !clock || !(isMorning ? /^0|点|[ap]m/i : /[:点]|[ap]m/i).test(written)
     const isEarlier = isBare && hour < start.value.hour
-    const follows = ((isOpen && start.value.hour >= 12) || isEarlier) && hour < 12
+    const follows = ((isOpen && !isMorning) || isEarlier) && hour < 12
     const endTime = clockText({ ...last.value, hour: follows ? hour + 12 : hour })
     if (endTime && endTime > time) return { value: { time, endTime }, end: last.end }
+    // "20:45-07:45" ends on the next day. "9点到5点" could be meant otherwise.
+    const nextTime = isOpen && isMorning ? null : clockText(last.value)
+    if (nextTime) return { value: { time, endTime: nextTime }, end: last.end }
   }
   return clock && { value: { time }, end: clock.end }
 }
 
 /**
- * The end of a span that can't be stored, such as "22-6:30" and "between 9 and 10:30". Reading
- * half of it would be wrong.
+ * The end of a span that isn't understood, such as "between 9 and 10:30". Reading half of it would
+ * be wrong.
  */
 export const readUnclearRange = (text: string, at: number): number | null => {
   const start = matchAt(/\d{1,2}(?:[-–~到至]|\s(?:to|until|and|or)\s)/iy, text, at)
