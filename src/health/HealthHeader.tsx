@@ -112,7 +112,7 @@ interface DeltaProps {
 }
 
 const Delta = ({ label, delta }: DeltaProps) => (
-  <span style={{ color: delta > 0 ? "var(--health-good)" : undefined }}>
+  <span className={delta > 0 ? "text-health-good-text" : undefined}>
     {translate(label, { delta: `${delta >= 0 ? "+" : ""}${tenth(delta)}` })}
   </span>
 )

@@ -3,8 +3,8 @@ import { healthGrade, healthHistory } from "./healthScores.ts"
 
 const colorOf = (score: number): string => {
   const grade = healthGrade(score)
-  if (grade >= 4) return "text-health-good"
-  return grade === 3 ? "text-warning" : "text-danger"
+  if (grade >= 4) return "text-health-good-text"
+  return grade === 3 ? "text-health-warn-text" : "text-health-bad-text"
 }
 
 /** The latest score, shown in the menu beside the health check. */

@@ -190,7 +190,7 @@ const useSnapshot = (objectId: string, at: string | null): LoadedSnapshot | null
 const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
   const [points, setPoints] = useState<readonly HistoryPoint[] | "failed" | null>(null)
   const [conflicts, setConflicts] = useState<readonly HistoryConflict[]>([])
-  const [selected, setSelected] = useState(0)
+  const [chosen, setChosen] = useState<number | null>(null)
   const reloadConflicts = useCallback(
     async () => setConflicts(await loadConflicts(objectId)),
     [objectId],
@@ -201,6 +201,8 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
   }, [objectId, reloadConflicts])
 
   const list = Array.isArray(points) ? (points as readonly HistoryPoint[]) : []
+  // The first entry is the present, so the newest version stands behind it.
+  const selected = chosen ?? Math.min(1, list.length - 1)
   const point = selected > 0 ? (list[selected] ?? null) : null
   const snapshot = useSnapshot(objectId, point?.at ?? null)
   const v0 = historyRetentionDays
@@ -245,7 +247,7 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
                 index={index}
                 point={entry}
                 isSelected={index === selected}
-                onSelect={() => setSelected(index)}
+                onSelect={() => setChosen(index)}
               />
             </li>
           ))}

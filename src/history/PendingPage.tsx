@@ -1,3 +1,4 @@
+import { CircleCheck } from "lucide-react"
 import { useCallback, useEffect, useState } from "react"
 import { copyText } from "#core/navigation/links/linkSharing.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
@@ -118,7 +119,9 @@ export const PendingPage = () => {
       <header className="flex flex-wrap items-start gap-x-2 gap-y-3">
         <div className="min-w-0 flex-1 max-sm:basis-full">
           <h1 className="page-title">{translate("pending.title")}</h1>
-          <p className="mt-1 text-muted-foreground">{translate("pending.description")}</p>
+          {list.length > 0 && (
+            <p className="mt-1 text-muted-foreground">{translate("pending.description")}</p>
+          )}
         </div>
         {list.length > 0 && (
           <>
@@ -136,7 +139,9 @@ export const PendingPage = () => {
           </>
         )}
       </header>
-      {changes?.length === 0 && <EmptyState>{translate("pending.empty")}</EmptyState>}
+      {changes?.length === 0 && (
+        <EmptyState icon={CircleCheck}>{translate("pending.empty")}</EmptyState>
+      )}
       {list.length > 0 && (
         <ul className="mt-3 divide-y divide-border">
           {list.map(change => (

@@ -10,7 +10,7 @@ import {
 } from "./releaseNotes.ts"
 
 const badges: Readonly<Record<ChangelogItem["type"], string>> = {
-  add: "bg-(--health-good-bg) text-(--health-good)",
+  add: "bg-(--health-good-bg) text-health-good-text",
   improve: "bg-info/10 text-info",
   fix: "bg-destructive/10 text-destructive",
 }

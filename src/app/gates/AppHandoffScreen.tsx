@@ -1,3 +1,4 @@
+import { AppWindow } from "lucide-react"
 import { handOffStore, openInDesktopApp, setOpenInApp } from "#core/navigation/links/linkSharing.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -17,6 +18,7 @@ export const AppHandoffScreen = () => {
   return (
     <BlockingOverlay aria-labelledby={titleId}>
       <GateCard
+        badge={<AppWindow aria-hidden className="size-6 text-muted-foreground" />}
         title={translate("appLinks.handoffTitle")}
         titleId={titleId}
         hint={translate("appLinks.handoffHint")}

@@ -32,11 +32,32 @@ interface FloatingActionBarProps {
   readonly children: ReactNode
 }
 
-/** Messages, such as that of the last action, stand above the bar. */
+/** Messages take about this much room at the lower edge of the window, in pixels. */
+const toastRoom = 96
+
+/**
+ * Messages, such as that of the last action, stand above the bar. Behind a short list the bar may stand so
+ * high that they have room below it.
+ */
 const raiseToasts = (bar: HTMLElement | null) => {
   const { style } = document.documentElement
-  style.setProperty("--action-bar", `${bar!.offsetHeight + 36}px`)
-  return () => void style.removeProperty("--action-bar")
+  const place = () => {
+    const { top, bottom } = bar!.getBoundingClientRect()
+    const isInTheWay = innerHeight - bottom < toastRoom
+    style.setProperty("--action-bar", isInTheWay ? `${innerHeight - top + 12}px` : "0px")
+  }
+  place()
+  const content = new ResizeObserver(place)
+  content.observe(bar!.parentElement!.parentElement!)
+  const leave = new AbortController()
+  const { signal } = leave
+  addEventListener("scroll", place, { capture: true, passive: true, signal })
+  addEventListener("resize", place, { signal })
+  return () => {
+    content.disconnect()
+    leave.abort()
+    style.removeProperty("--action-bar")
+  }
 }
 
 /**

@@ -1,6 +1,6 @@
 /** All tags, either as a wall on which often used ones are larger, or as a list for tidying up. */
 
-import { Plus, Search, Sparkles } from "lucide-react"
+import { BrushCleaning, Plus, Search } from "lucide-react"
 import { type ReactNode, useEffect, useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
@@ -220,7 +220,7 @@ export const TagOverview = () => {
             navigateToHref(`/notes${searchQuery({ type: classIds.tag, tidy: "true" })}`)
           }
         >
-          <Sparkles aria-hidden className="size-3.5" />
+          <BrushCleaning aria-hidden className="size-3.5" />
           {translate("tagTidy.title")}
         </Button>
         <NewTagButton />

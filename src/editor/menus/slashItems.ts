@@ -82,7 +82,7 @@ const commands: Readonly<
 > = {
   table: ["objectTable.table", "table, bg"],
   tabs: ["tabsBlock.tabs", "tabs, tab, xxk, 选项卡, 選項卡, 页签, 标签页"],
-  image: ["mediaBlock.image", "image, tp, 图片"],
+  image: ["mediaBlock.image", "image, photo, picture, tp, 图片, 照片"],
   diagram: [
     "diagram.slash",
     "diagram, excalidraw, draw, whiteboard, sketch, ts, tushi, 图示, 圖示, 画, 白板, 示意图, 手绘",

@@ -42,6 +42,9 @@ export interface ActiveFormats {
 }
 
 interface ToolbarAnchor {
+  /** Where the selected text begins. */
+  readonly left: number
+  /** Its middle. */
   readonly x: number
   /** The top of the selected text in the window. */
   readonly y: number
@@ -77,6 +80,7 @@ export const formatToolbarStore = createStateStore<FormatToolbarState>({
   open: false,
   mode: "main",
   mention: null,
+  left: 0,
   x: 0,
   y: 0,
   bottom: 0,
@@ -101,6 +105,7 @@ export const toolbarAnchor = (view: EditorView, from: number, to: number): Toolb
   const end = view.coordsAtPos(to, -1)
   const isOneLine = Math.abs(start.top - end.top) < 4
   return {
+    left: start.left,
     x: isOneLine ? (start.left + end.left) / 2 : start.left + 160,
     y: Math.min(start.top, end.top),
     bottom: Math.max(start.bottom, end.bottom),
@@ -200,10 +205,14 @@ interface Room extends Size {
   readonly left?: number
 }
 
-const leftFor = (x: number, { width }: Size, room: Room): number => {
-  const centre = room.width > 400 ? clamp(x, 200, room.width - 200) : room.width / 2
+const insidePage = (left: number, { width }: Size, room: Room): number => {
   const rightmost = Math.max(margin, room.width - width - margin)
-  return clamp(centre - width / 2, Math.min((room.left ?? 0) + margin, rightmost), rightmost)
+  return clamp(left, Math.min((room.left ?? 0) + margin, rightmost), rightmost)
+}
+
+const centredAt = (x: number, size: Size, room: Room): number => {
+  const centre = room.width > 400 ? clamp(x, 200, room.width - 200) : room.width / 2
+  return insidePage(centre - size.width / 2, size, room)
 }
 
 /**
@@ -223,12 +232,16 @@ export const placeToolbar = (
   const fitsBelow = below <= lowest
   const isBelow = isTouch ? fitsBelow || !fitsAbove : !fitsAbove && fitsBelow
   const top = isBelow ? below : above - (isTouch ? systemMenu : 0)
-  return { left: leftFor(x, size, room), top: clamp(top, margin, lowest) }
+  return { left: centredAt(x, size, room), top: clamp(top, margin, lowest) }
 }
 
-/** Places the list of notes. It changes its height while somebody types, on the side away from the text. */
-export const placePicker = ({ x, y }: ToolbarAnchor, size: Size, room: Room): CSSProperties => {
-  const left = leftFor(x, size, room)
+/**
+ * Places the list of notes, which begins where the text does, as all lists at the caret do. It changes its
+ * height while somebody types, on the side away from the text.
+ */
+export const placePicker = (anchor: ToolbarAnchor, size: Size, room: Room): CSSProperties => {
+  const { y } = anchor
+  const left = insidePage(anchor.left, size, room)
   const top = Math.max(margin, y + 24)
   const isHigh = top <= room.height * 0.4 - margin
   const maxHeight = room.height * 0.6

@@ -1,5 +1,5 @@
 /** The screen around a graph, either of all notes or of one note's surroundings. */
-import { Expand, Shrink, Square } from "lucide-react"
+import { Expand, Shrink, Square, Waypoints } from "lucide-react"
 import { useCallback, useEffect, useRef, useState } from "react"
 import {
   type ClickKeys,
@@ -261,7 +261,7 @@ const GraphView = ({ center, current }: GraphViewProps) => {
         </p>
       )}
       {ready && nodes.length === 0 && (
-        <EmptyState className="m-auto px-6">
+        <EmptyState icon={Waypoints} className="m-auto px-6">
           {translate("graphView.noObjectsInThisScopeTryIncluding")}
         </EmptyState>
       )}

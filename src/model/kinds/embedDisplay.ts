@@ -35,6 +35,9 @@ export const canExpandEmbed = (
 export const embedCardColumns = (classId: string | undefined): readonly string[] =>
   classId ? [...labelProperties(classId).map(({ id }) => `p:${id}`), "tags"] : []
 
+/** Whether the pane belongs to the list of links to the page's note. */
+export const isAmongLinks = (pane: string): boolean => pane.startsWith("ref:")
+
 /** How many objects an embedded note list or a query can be set to show. */
 export const previewRowChoices: readonly number[] = [5, 10, 20, 50]
 

@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useState } from "react"
+import { Fragment, type MouseEvent, type ReactNode, useState } from "react"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -94,6 +94,13 @@ const IconArea = ({ object, hasCover }: IconAreaProps) => {
   const choose = async (icon: string | undefined) => {
     if (await writeWhileLive(object.id, { icon })) setOpen(false)
   }
+  const addCover = async ({ currentTarget }: MouseEvent<HTMLElement>) => {
+    const head = currentTarget.closest("header")
+    if (!(await randomPresetCover(object.id))) return
+    // The page first scrolls so that the title stays where it was, which leaves a strip of the cover.
+    const show = () => head?.previousElementSibling?.scrollIntoView({ block: "nearest" })
+    requestAnimationFrame(() => requestAnimationFrame(show))
+  }
   const trigger = (children: ReactNode) => <PopoverTrigger asChild>{children}</PopoverTrigger>
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
@@ -116,7 +123,7 @@ const IconArea = ({ object, hasCover }: IconAreaProps) => {
             </Button>,
           )}
         {!hasCover && (
-          <Button look="quiet" size="sm" onClick={() => void randomPresetCover(object.id)}>
+          <Button look="quiet" size="sm" onClick={event => void addCover(event)}>
             <ImagePlus aria-hidden />
             {translate("iconCover.addCover")}
           </Button>

@@ -1,5 +1,5 @@
 /** The context menu of a block. */
-import { Fragment, useMemo } from "react"
+import { type ComponentProps, Fragment, useMemo } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -38,7 +38,12 @@ interface ChoiceProps {
 
 const Choice = ({ choice, onSelect }: ChoiceProps) => {
   const { label, icon: Icon, hint, checked, disabled = false, marks } = choice
-  const item = { ...marks, disabled, onSelect, note: hint || undefined }
+  const item: ComponentProps<typeof MenuItem> = {
+    ...marks,
+    disabled,
+    onSelect,
+    hint: hint || undefined,
+  }
   const content = (
     <>
       {Icon && <Icon aria-hidden />}

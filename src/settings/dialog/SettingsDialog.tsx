@@ -5,10 +5,10 @@ import {
   Globe,
   Keyboard,
   type LucideIcon,
+  Orbit,
   Palette,
   PenLine,
   Shapes,
-  Sparkles,
 } from "lucide-react"
 import { type ComponentType, useRef } from "react"
 import {
@@ -47,7 +47,7 @@ const settingsSections: readonly SettingsPage[] = [
   },
   { id: "language", label: "settings.languageZone", icon: Globe, Page: LanguageSection },
   { id: "editor", label: "settings.editor", icon: PenLine, Page: EditorSection },
-  { id: "ai", label: "aiSettings.section", icon: Sparkles, Page: RelatedNotesSection },
+  { id: "ai", label: "aiSettings.section", icon: Orbit, Page: RelatedNotesSection },
   { id: "types", label: "objectTypes.title", icon: Shapes, Page: TypesSection },
   { id: "data", label: "settings.data", icon: Database, Page: DataSection },
   { id: "shortcuts", label: "appSidebar.keyboardShortcuts", icon: Keyboard, Page: ShortcutsPage },

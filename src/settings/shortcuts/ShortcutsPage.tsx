@@ -1,4 +1,4 @@
-import { Search } from "lucide-react"
+import { Search, SearchX } from "lucide-react"
 import { useState } from "react"
 import {
   type CommandId,
@@ -193,7 +193,7 @@ export const ShortcutsPage = () => {
         {translate("messages.shortcuts", { count: found.length })}
       </p>
       {found.length === 0 && (
-        <EmptyState>{translate("shortcutsPage.noMatchingShortcuts")}</EmptyState>
+        <EmptyState icon={SearchX}>{translate("shortcutsPage.noMatchingShortcuts")}</EmptyState>
       )}
       {groupShortcuts(found, all).map(group => (
         <Group key={group.name} {...group} system={system} />

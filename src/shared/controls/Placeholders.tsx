@@ -1,9 +1,11 @@
 /** What a view shows while it is empty or still loading. */
+import type { LucideIcon } from "lucide-react"
 import type { ReactNode } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 
 interface EmptyStateProps {
+  icon?: LucideIcon
   /** One sentence. */
   children: ReactNode
   /** One button. */
@@ -12,11 +14,12 @@ interface EmptyStateProps {
 }
 
 /** Shown by a list or page without any entries, in line with its text. */
-export const EmptyState = ({ children, action, className }: EmptyStateProps) => (
+export const EmptyState = ({ icon: Icon, children, action, className }: EmptyStateProps) => (
   <div
     data-slot="empty"
     className={classNames("grid justify-items-start gap-3 py-3 text-muted-foreground", className)}
   >
+    {Icon && <Icon aria-hidden className="size-5 opacity-70" />}
     <p>{children}</p>
     {action}
   </div>

@@ -120,7 +120,8 @@ const WenguCard = ({ date, today, iterated, created }: WenguCardProps) => {
         >
           <Sprout aria-hidden />
           {translate("wengu.title")}
-          <span className="day-tasks-summary">{summary}</span>
+          {/* The headings of the two lists say the same. */}
+          <span className={isClosed ? "day-tasks-summary" : "sr-only"}>{summary}</span>
         </button>
         {isMet && <MetMark label={translate(date === today ? "wengu.metToday" : "wengu.metDay")} />}
       </header>

@@ -148,7 +148,8 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
               // A month that has just begun stands a little farther right, clear of the month before.
               className="whitespace-nowrap last:-me-2 last:justify-self-end touch:last:me-0"
             >
-              {month && shortMonth(month)}
+              {/* With one week left of it, the first month gives way to the next. */}
+              {month && !months[column + 1] && shortMonth(month)}
             </span>
           ))}
         </div>

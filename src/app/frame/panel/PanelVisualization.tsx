@@ -5,7 +5,7 @@ import {
   LocateFixed,
   type LucideIcon,
   NotebookText,
-  Sparkles,
+  Orbit,
 } from "lucide-react"
 import { useEffect } from "react"
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
@@ -37,7 +37,7 @@ interface PanelViewLook {
 const panelViewLooks: Readonly<Record<PanelView, PanelViewLook>> = {
   notes: { label: "rightPanel.notes", icon: NotebookText },
   tree: { label: "rightPanel.structureTree", icon: ListTree, shortcut: "pageTree" },
-  related: { label: "rightPanel.related", icon: Sparkles, shortcut: "pageRelated" },
+  related: { label: "rightPanel.related", icon: Orbit, shortcut: "pageRelated" },
   graph: { label: "rightPanel.graph", icon: ChartNetwork, shortcut: "pageGraph" },
 }
 

@@ -1,11 +1,11 @@
 import {
+  Compass,
   Download,
   History,
   Inbox,
   LogOut,
   MonitorDown,
   Settings,
-  Sparkles,
   Trash2,
   UserRound,
 } from "lucide-react"
@@ -61,7 +61,7 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
       </MenuItem>
       {hasGuide && (
         <MenuItem data-menu-guide="" onSelect={openGuide}>
-          <Sparkles aria-hidden />
+          <Compass aria-hidden />
           {translate("sidebarUser.guide")}
         </MenuItem>
       )}

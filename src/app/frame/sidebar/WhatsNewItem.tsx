@@ -1,4 +1,4 @@
-import { Sparkles } from "lucide-react"
+import { Compass } from "lucide-react"
 import { showGuideEntry } from "#guides/guideEntry.ts"
 import { guidesStore, pickWhatsNewGuide } from "#guides/guidesStore.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -38,7 +38,7 @@ export const WhatsNewItem = () => {
       }}
     >
       <span className="relative flex-none">
-        <Sparkles aria-hidden className={sidebarIconClass} />
+        <Compass aria-hidden className={sidebarIconClass} />
         {!isSeen && (
           <span
             data-whats-new-dot=""

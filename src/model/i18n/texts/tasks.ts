@@ -70,11 +70,11 @@ export const tasksTexts = {
     "{{date}}，已過 {{days}} 天",
     "{{date}}, {{days}}d late",
   ],
-  "tasks.due": ["{{date}} 截止", "{{date}} 截止", "Due {{date}}"],
+  "tasks.due": ["{{date}}截止", "{{date}}截止", "Due {{date}}"],
   "tasks.dueToday": ["今天截止", "今天截止", "Due today"],
   "tasks.overdueBy": [
-    "{{date}} 截止，逾期 {{days}} 天",
-    "{{date}} 截止，逾期 {{days}} 天",
+    "{{date}}截止，逾期 {{days}} 天",
+    "{{date}}截止，逾期 {{days}} 天",
     "Due {{date}}, {{days}}d overdue",
   ],
   "tasks.repeatProgress": [

@@ -11,6 +11,7 @@ import {
   embedDisplayOf,
   embeddedObjectId,
   embedPaneKey,
+  isAmongLinks,
 } from "#model/kinds/embedDisplay.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
@@ -35,7 +36,8 @@ export const EmbedBlock = ({ id: blockId, block, pane }: RowContext) => {
   const id = embeddedObjectId(block.content)
   const object = useOutlineStore(({ objects }) => (id ? objects.get(id) : undefined))
   const live = object && isLive(object) ? object : null
-  const Renderer = live && embedRendererFor(live.objectClassId)
+  // Among the links to a database, it would show the page's own table again.
+  const Renderer = live && !isAmongLinks(pane) && embedRendererFor(live.objectClassId)
   if (Renderer) {
     const { viewId, rows } = block.props ?? {}
     return <Renderer key={live.id} object={live} blockId={blockId} viewId={viewId} rows={rows} />

@@ -134,10 +134,10 @@ export const ObjectEmbedCard = ({
           )}
         </span>
       </p>
-      {description && <p className="embed-text truncate">{description}</p>}
-      {intro && <p className="embed-text line-clamp-2">{intro}</p>}
+      {description && <p className="embed-line truncate">{description}</p>}
+      {intro && <p className="embed-line line-clamp-2">{intro}</p>}
       {preview && preview.length > 0 && (
-        <div data-card-preview="" className="embed-text">
+        <div data-card-preview="" className="embed-line">
           {preview.map(({ kind, text: line }, index) => (
             <p
               key={index}
