@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { growsTooFast } from "../../harness/growth.ts"
 import { createRandom } from "../../harness/random.ts"
 import {
   type Columns,
@@ -177,20 +178,19 @@ test.each([1, 2, 3, 4])("four devices at once lose nothing and break no tree (%i
 })
 
 test("one large upload takes no longer than many small ones", () => {
-  const server = openTestStore()
-  const device = new SimulatedDevice(server, "a").note("n", "Note")
-  for (let row = 1; row <= 5000; row++) {
-    const parent: Columns = row % 10 ? { parent_id: `b${row - (row % 10)}` } : {}
-    device.block(`b${row}`, "n", `${row}`, row > 10 ? parent : {})
+  const removeAll = (count: number) => {
+    const server = openTestStore()
+    const device = new SimulatedDevice(server, "a").note("n", "Note")
+    for (let row = 1; row <= count; row++) {
+      const parent: Columns = row % 10 ? { parent_id: `b${row - (row % 10)}` } : {}
+      device.block(`b${row}`, "n", `${row}`, row > 10 ? parent : {})
+    }
+    for (let row = 1; row <= count; row++) device.type(`b${row}`, "new")
+    device.commit()
+    for (let row = count; row > 0; row--) device.remove("blocks", `b${row}`)
+    const results = device.upload()
+    server.close()
+    expect(results.filter(({ status }) => status !== "applied")).toEqual([])
   }
-  for (let row = 1; row <= 5000; row++) device.type(`b${row}`, "new")
-  device.commit()
-  for (let row = 5000; row > 0; row--) device.remove("blocks", `b${row}`)
-  const started = performance.now()
-  const results = device.upload()
-  const took = performance.now() - started
-  server.close()
-  expect(results.filter(({ status }) => status !== "applied")).toEqual([])
-  // It takes a second at most. If the time grew with the square of the size, it would take minutes.
-  expect(took).toBeLessThan(10_000)
+  expect(growsTooFast(removeAll, 5000)).toBe(false)
 })

@@ -770,7 +770,7 @@ test("thousands of equal titles, and lines for a merged note, are sorted out in 
   expect(outcomes[2999]?.renamedTo).toBe("Same (3000)")
   const keys = indexes.map(index => String(read("blocks", `late${index}`)?.sort_key))
   expect(keys.every((key, index) => index === 0 || key > keys[index - 1]!)).toBe(true)
-}, 10_000)
+})
 
 test("no upload holds everybody up, however it repeats or nests", () => {
   const many = <T>(count: number, make: (index: number) => T) =>

@@ -11,6 +11,7 @@ import {
 } from "#exchange/markdown/textScanners.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
+import { growsTooFast } from "../../../harness/growth.ts"
 import { detectPastedTables } from "./foreignTables.ts"
 
 beforeAll(loadBareAddresses)
@@ -320,16 +321,11 @@ test("no text takes long to read", { timeout: 60_000 }, () => {
       .split("|")
       .concat("|", "|\n|-|\n", " ")
       .map(unit => unit.replaceAll("\\n", "\n").replaceAll("\\t", "\t"))
-  const timeOf = (unit: string, length: number): number => {
+  const read = (unit: string) => (length: number) => {
     const text = unit.repeat(length / unit.length)
-    const started = performance.now()
     markdownToBlocks(text, { tags: true })
     detectPastedTables(text)
     splitMath(text)
-    return performance.now() - started
   }
-  // If the time grew with the square of the length, any of these would take minutes.
-  const slow = units.filter(unit => timeOf(unit, 300_000) > 5000)
-  expect(slow).toEqual([])
-  expect(timeOf("x", 1e7)).toBeLessThan(5000)
+  expect(units.filter(unit => growsTooFast(read(unit), 300_000))).toEqual([])
 })

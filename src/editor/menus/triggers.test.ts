@@ -1,6 +1,7 @@
 import { EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { beforeEach, expect, test } from "vitest"
+import { growsTooFast } from "../../../harness/growth.ts"
 import { contentToEditorDoc, editorSchema } from "../content/schema.ts"
 import {
   blockQuery,
@@ -86,12 +87,13 @@ test.each([
 })
 
 test("a long line of brackets is read in no time", () => {
-  const start = performance.now()
-  for (const text of ["[".repeat(100_000), "[[a".repeat(50_000)]) {
-    expect(typedWikiLink(`${text}\n]]`)).toBeNull()
-    expect(wikiQuery(`${text}\n`)).toBeNull()
+  const read = (length: number) => {
+    for (const text of ["[".repeat(length), "[[a".repeat(length / 2)]) {
+      expect(typedWikiLink(`${text}\n]]`)).toBeNull()
+      expect(wikiQuery(`${text}\n`)).toBeNull()
+    }
   }
-  expect(performance.now() - start).toBeLessThan(1000)
+  expect(growsTooFast(read, 100_000)).toBe(false)
 })
 
 // Triggers that were just typed

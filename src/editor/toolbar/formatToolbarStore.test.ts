@@ -3,7 +3,7 @@ import { placePicker, placeToolbar } from "./formatToolbarStore.ts"
 
 const size = { width: 400, height: 40 }
 const room = { width: 1280, height: 800 }
-const line = (y: number, x = 640) => ({ x, y, bottom: y + 24 })
+const line = (y: number, x = 640) => ({ left: x - 40, x, y, bottom: y + 24 })
 
 test.each([
   ["above the text", line(300), false, { left: 440, top: 252 }],
@@ -26,6 +26,6 @@ test("beside a sidebar it stays inside the page", () => {
 })
 
 test("the choice of notes covers no selected text in the lower half of the window", () => {
-  expect(placePicker(line(200), size, room)).toMatchObject({ top: 224 })
+  expect(placePicker(line(200), size, room)).toMatchObject({ left: 600, top: 224 })
   expect(placePicker(line(600), size, room)).toMatchObject({ bottom: "calc(100% - 592px)" })
 })
