@@ -41,6 +41,8 @@ const ownLook = `
   border-radius: var(--radius-xl);
   font-family: var(--app-font-sans);
 }
+/* Below the top bar, which shows whether everything is synced. */
+#pwa-install-element .install-dialog.chrome.available { top: 3.75rem; right: 1.25rem; }
 #pwa-install-element .install-dialog.apple.dialog-body {
   --text-color-normal: var(--popover-foreground);
   --text-color-description: var(--muted-foreground);
