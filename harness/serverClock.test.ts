@@ -47,7 +47,7 @@ test.each([
     write(laptop, note, topBlocks(laptop, note)[1]!, "two or three")
     await settle(laptop)
     laptop.goOffline()
-    await restore(undefined, dayMs)
+    await restore(undefined, { clockBehindMs: dayMs })
     await phone.goOnline()
     const added = Array.from({ length: lines }, (_, index) => `line ${index}`)
     for (const text of added) {
@@ -63,6 +63,45 @@ test.each([
     // New edits must count as later than the lost ones, although the server's clock is slow.
     write(phone, note, topBlocks(phone, note)[1]!, "two or four")
     await shows(laptop, note, "first", "two or four")
+  },
+  60_000,
+)
+
+test.each(["everybody is there", "somebody else writes first"])(
+  "a server whose machine returns to a snapshot gets back what it has lost when %s",
+  async how => {
+    server = await startTestServer({ place: "own process" })
+    const account = await createAccount(server, "Ada")
+    for (const _ of ["laptop", "phone"]) clients.push(await openClient(server, account))
+    const [laptop, phone] = clients as [TestClient, TestClient]
+    for (const client of clients) await startPage(client)
+    const note = await createNote(laptop, "Plan", line("one"), line("two"))
+    await openOn(clients, note)
+    await shows(phone, note, "one", "two")
+    const returnTo = await server.backUp()
+
+    const isAway = how !== "everybody is there"
+    if (isAway) phone.goOffline()
+    write(laptop, note, topBlocks(laptop, note)[1]!, "two or three")
+    await createNote(laptop, "Later", line("later"))
+    await settle(laptop)
+    if (!isAway) await shows(phone, note, "one", "two or three")
+    if (isAway) laptop.goOffline()
+    await returnTo(undefined, { keepsMemory: true })
+    if (isAway) {
+      await phone.goOnline()
+      for (const text of ["a", "b", "c", "d", "e", "f"]) {
+        await createNote(phone, text, line(text))
+        await settle(phone)
+      }
+      await laptop.goOnline()
+    }
+    const added = isAway ? ["a", "b", "c", "d", "e", "f"] : []
+    const expected = [...added, "later", "one", "two or three"]
+    await expect.poll(textsOnServer, { timeout: 20_000 }).toEqual(expected)
+    for (const client of clients) await shows(client, note, "one", "two or three")
+    write(phone, note, topBlocks(phone, note)[1]!, "two or four")
+    await shows(laptop, note, "one", "two or four")
   },
   60_000,
 )

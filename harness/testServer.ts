@@ -1,4 +1,5 @@
 import { fork } from "node:child_process"
+import { randomUUID } from "node:crypto"
 import { once } from "node:events"
 import { mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
@@ -9,6 +10,7 @@ import { type ServerOptions, startServer } from "../server/startServer.ts"
 import { backUp, restore } from "../server/store/backups.ts"
 import { databaseIn } from "../server/store/dataFolder.ts"
 import type { Store } from "../server/store/openStore.ts"
+import type { Surroundings } from "./serverProcess.ts"
 
 /** The real server on a free port, with a data folder that is deleted after the test. */
 export interface TestServer {
@@ -37,13 +39,20 @@ export interface TestServer {
 
 type Place = "this process" | "own process"
 
-/**
- * `lost` is called while the server is stopped, with its last database and that of the backup.
- * `clockBehindMs` sets back the clock of a server in its own process.
- */
+interface RestoreOptions {
+  /** Sets back the clock of a server in its own process. */
+  readonly clockBehindMs?: number
+  /**
+   * A server in its own process goes on as the one before, as if its machine had returned to a
+   * snapshot.
+   */
+  readonly keepsMemory?: boolean
+}
+
+/** `lost` is called while the server is stopped, with its last database and that of the backup. */
 type Restore = (
   lost?: (db: Database.Database, copy: Database.Database) => unknown,
-  clockBehindMs?: number,
+  options?: RestoreOptions,
 ) => Promise<void>
 
 interface Running {
@@ -54,15 +63,18 @@ interface Running {
   stop(): Promise<void>
 }
 
-const start: Record<Place, (options: ServerOptions, clockBehindMs: number) => Promise<Running>> = {
+const start: Record<
+  Place,
+  (options: ServerOptions, surroundings: Surroundings) => Promise<Running>
+> = {
   "this process": async options => {
     const server = await startServer(options)
     return { ...server, pid: process.pid, stop: server.close }
   },
   /** Only options that can be written as JSON. */
-  "own process": async (options, clockBehindMs) => {
+  "own process": async (options, surroundings) => {
     const script = fileURLToPath(new URL("serverProcess.ts", import.meta.url))
-    const child = fork(script, [JSON.stringify(options), String(clockBehindMs)], {
+    const child = fork(script, [JSON.stringify(options), JSON.stringify(surroundings)], {
       execArgv: ["--import", "tsx"],
     })
     const [answer] = (await once(child, "message")) as [{ url: string; port: number }]
@@ -82,16 +94,20 @@ export const startTestServer = async ({
   const folder = await mkdtemp(join(tmpdir(), "morvi-server-"))
   const dataDir = join(folder, "data")
   const database = databaseIn(dataDir)
-  let behindMs = 0
-  let running: Running | null = await start[place]({ ...options, port: 0, dataDir }, 0)
+  let surroundings: Surroundings = { clockBehindMs: 0, memory: randomUUID() }
+  let running: Running | null = await start[place]({ ...options, port: 0, dataDir }, surroundings)
   const { url, port } = running
   const stop = async () => {
     await running?.stop()
     running = null
   }
-  const restart: TestServer["restart"] = async (next = place) => {
+  const goOn = async (next = place) => {
     await stop()
-    running = await start[next]({ ...options, port, dataDir }, behindMs)
+    running = await start[next]({ ...options, port, dataDir }, surroundings)
+  }
+  const restart: TestServer["restart"] = next => {
+    surroundings = { ...surroundings, memory: randomUUID() }
+    return goOn(next)
   }
   return {
     url,
@@ -107,8 +123,8 @@ export const startTestServer = async ({
     database,
     backUp: async () => {
       const backup = await backUp(dataDir, join(folder, "backups"))
-      return async (lost, clockBehindMs = 0) => {
-        behindMs = clockBehindMs
+      return async (lost, { clockBehindMs = 0, keepsMemory = false } = {}) => {
+        surroundings = { clockBehindMs, memory: keepsMemory ? surroundings.memory : randomUUID() }
         await stop()
         if (lost) {
           const both = [database, databaseIn(backup)].map(file => new Database(file))
@@ -117,7 +133,7 @@ export const startTestServer = async ({
         }
         const earlier = await restore(backup, dataDir)
         if (earlier) await rm(earlier, { recursive: true })
-        await restart()
+        await goOn()
       }
     },
     close: async () => {

@@ -120,14 +120,18 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       if (random.next() < 0.8) await Promise.all(shortening)
       await pause(random.below(seconds * 500))
       const clockBehindMs = random.next() < 0.3 ? random.below(2 * dayMs) : 0
-      await goBack((db, copy) => {
-        const lost = onlyOnServer(db, copy, devices, lives)
-        lives.letGo(lost, "was lost with the server that alone had it")
-        places = settledPlaces(db, copy, devices, returnedWords(db, places, written, restoredAt))
-        restoredAt = latestVersion(db)
-        written.clear()
-        for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
-      }, clockBehindMs)
+      const keepsMemory = !clockBehindMs && random.next() < 0.5
+      await goBack(
+        (db, copy) => {
+          const lost = onlyOnServer(db, copy, devices, lives)
+          lives.letGo(lost, "was lost with the server that alone had it")
+          places = settledPlaces(db, copy, devices, returnedWords(db, places, written, restoredAt))
+          restoredAt = latestVersion(db)
+          written.clear()
+          for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
+        },
+        { clockBehindMs, keepsMemory },
+      )
       lives.report("the server has the data of the copy")
       wasRestored = true
       // The records of these refusals were lost with the server.

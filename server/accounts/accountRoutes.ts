@@ -19,7 +19,7 @@ import {
 import { offerTemplates } from "../store/officialTemplates.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
-import { findLoss, recentStarts, restoredFrom } from "../sync/serverStarts.ts"
+import { findLoss, knownOps, restoredFrom, startsToTell } from "../sync/serverStarts.ts"
 import { languageOfAccount } from "./accountLanguage.ts"
 import {
   type Account,
@@ -203,12 +203,15 @@ export const accountRoutes: readonly Route[] = [
   {
     method: "GET",
     path: "/api/auth/powersync/token",
-    handle: ({ request, url, store, account, sync }) =>
-      json({
-        token: sync.tokens.issue(account.id, sessionIdOf(sessionOf(request)!)),
+    handle: ({ request, url, store, account, sync }) => {
+      const known = knownIn(url)
+      const sessionId = sessionIdOf(sessionOf(request)!)
+      return json({
+        token: sync.tokens.issue(account.id, sessionId, knownOps(store, known)),
         endpoint: `${isSecure(request) ? "https" : "http"}://${hostOf(request)}/sync-service`,
-        restoredFrom: restoredFrom(store, knownIn(url)),
-        serverStart: recentStarts(store),
-      }),
+        restoredFrom: restoredFrom(store, known),
+        serverStart: startsToTell(store, known),
+      })
+    },
   },
 ]

@@ -28,7 +28,7 @@ export interface RowStore {
   /** Tells devices that the line wasn't deleted from its old note but is in another one now. */
   tellMoved(from: string, line: Row): void
   readonly start: ServerStart
-  /** The lowest `version` that a row can get in this run of the server. */
+  /** The lowest `version` that a row can get now. */
   firstVersion(): number
   /**
    * Makes sure that new operations get higher numbers than `lastOfDevice`, the last one that a device
@@ -99,7 +99,10 @@ export const addNewColumns = (db: Database): void => {
   }
 }
 
-/** Operations and versions are numbered by the clock: after a loss of data no number is given twice. */
+/**
+ * Operations and versions are numbered by the clock: after a loss of data no number is given twice, also if
+ * the whole machine has returned to an earlier state while the server was running.
+ */
 const opsPerMs = 1000
 
 /**
@@ -115,9 +118,12 @@ const highestOp = 2 ** 52
 export const createRowStore = (db: Database, bucketChanged: (bucket: string) => void): RowStore => {
   const lastOp = db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()
   const start: ServerStart = { id: randomBytes(6).toString("hex"), after: lastOp.get() ?? 0 }
-  // Devices can know operations that a restored or new server has lost. Counting from the clock passes
-  // those numbers over, unless the clock is behind.
-  let firstOp = Math.max(start.after + 1, Date.now() * opsPerMs)
+  let lowest = start.after + 1
+  /** The lowest number for the next operation. It never falls, whatever the clock does. */
+  const firstOp = () => {
+    lowest = Math.max(lowest, Math.min(Date.now() * opsPerMs, highestOp))
+    return lowest
+  }
   const nameStart = db.prepare<[string, number]>(
     "INSERT OR REPLACE INTO server_starts (id, after) VALUES (?, ?)",
   )
@@ -149,7 +155,7 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
   ): number => {
     const last = lastOp.get() ?? 0
     if (last === start.after) nameStart.run(start.id, start.after)
-    const opId = Math.max(last + 1, firstOp)
+    const opId = Math.max(last + 1, firstOp())
     const checksum = crc32(data ?? "", crc32(`${opId} ${table} ${id}`))
     const entry = serialize({
       op_id: String(opId),
@@ -226,10 +232,10 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
 
   return {
     start,
-    firstVersion: () => Math.floor(firstOp / opsPerMs),
+    firstVersion: () => Math.floor(firstOp() / opsPerMs),
     skipOpsUpTo: lastOfDevice => {
-      if (lastOfDevice < firstOp || lastOfDevice > highestOp) return
-      firstOp = Math.floor(lastOfDevice) + marginMs * opsPerMs
+      if (lastOfDevice < firstOp() || lastOfDevice > highestOp) return
+      lowest = Math.floor(lastOfDevice) + marginMs * opsPerMs
     },
     readRow: (table, id) => of(table).read.get(id),
     writeRow: (table, row) => {

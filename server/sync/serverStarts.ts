@@ -24,28 +24,42 @@ const startsOf = perStore((store): readonly ServerStart[] => {
 })
 
 /** The runs that devices remember and name when they come back. It changes with each run. */
-export const recentStarts = perStore((store): string => {
+const recentStarts = perStore((store): string => {
   const [first, ...others] = startsOf(store)
   return [first!, ...others.slice(-mostTold)].map(({ id, after }) => `${id}-${after}`).join(".")
 })
-
-const readStart = (text: string): ServerStart => {
-  const [id = "", after] = text.split("-")
-  return { id, after: Number(after) || 0 }
-}
 
 const lastKnown = perStore(({ db }) =>
   db.prepare<[number], number | null>("SELECT max(op_id) FROM ops WHERE op_id <= ?").pluck(),
 )
 
-/** The last operation that both the device and this server know. */
-const lastInCommon = (
-  store: Store,
-  lastOfDevice: number,
-  known: readonly ServerStart[],
-): number => {
+const isHere = (store: Store, op: number): boolean => op <= 0 || lastKnown(store).get(op) === op
+
+/**
+ * Stands behind the runs, with the last operation that a device knew when it learned of a loss. The device
+ * sends everything back, and names that operation until it has received newer ones.
+ */
+const returned = "returned"
+
+/** What a device knows: its last operation, and behind a dot the runs. */
+const readKnown = (known: string) => {
+  const [op = "", ...texts] = known.split(".")
+  const last = Number.parseInt(op, 10)
+  const starts = texts.map((text): ServerStart => {
+    const [id = "", after] = text.split("-")
+    return { id, after: Number(after) || 0 }
+  })
+  return {
+    lastOp: Number.isSafeInteger(last) ? last : 0,
+    starts: starts.filter(({ id }) => id !== returned),
+    returnedUpTo: starts.find(({ id }) => id === returned)?.after ?? 0,
+  }
+}
+
+/** The last operation before the runs of the device and of this server part. */
+const lastTogether = (store: Store, known: readonly ServerStart[]): number => {
   // An older device doesn't name any runs.
-  if (known.length === 0) return lastKnown(store).get(lastOfDevice) ?? 0
+  if (known.length === 0) return Number.POSITIVE_INFINITY
   const starts = startsOf(store)
   const placeOf = ({ id }: ServerStart) => starts.findIndex(start => start.id === id)
   const last = known.findLastIndex(start => placeOf(start) >= 0)
@@ -54,22 +68,16 @@ const lastInCommon = (
   return Math.min(...next.map(start => start?.after ?? Number.POSITIVE_INFINITY))
 }
 
-/** The last operation that a device names, or 0 if it can't be one. */
-const lastOpOf = (known: string): number => {
-  const op = Number.parseInt(known, 10)
-  return Number.isSafeInteger(op) ? op : 0
-}
-
 /**
  * The last operation that the device and the server have in common. Null if the device knows nothing that
- * the server lacks. `known` is the device's last operation, and behind a dot the runs that it knows.
+ * the server lacks.
  */
 export const findLoss = (store: Store, known: string): number | null => {
-  const [, ...starts] = known.split(".")
-  const lastOfDevice = lastOpOf(known)
-  if (lastOfDevice === 0) return null
-  const last = lastInCommon(store, lastOfDevice, starts.map(readStart))
-  return lastOfDevice <= last ? null : last
+  const { lastOp, starts, returnedUpTo } = readKnown(known)
+  if (lastOp === 0 || lastOp === returnedUpTo) return null
+  // Within a run, operations are lost when the machine returns to a snapshot with its memory.
+  const common = lastKnown(store).get(Math.min(lastOp, lastTogether(store, starts))) ?? 0
+  return common < lastOp ? common : null
 }
 
 /**
@@ -77,7 +85,39 @@ export const findLoss = (store: Store, known: string): number | null => {
  * numbers than those that the device knows from before the loss.
  */
 export const restoredFrom = (store: Store, known: string): number | null => {
-  const last = findLoss(store, known)
-  if (last !== null) store.skipOpsUpTo(lastOpOf(known))
-  return last
+  const common = findLoss(store, known)
+  if (common !== null) store.skipOpsUpTo(readKnown(known).lastOp)
+  return common
+}
+
+/** What the device has to remember and to name next time. */
+export const startsToTell = (store: Store, known: string): string => {
+  const { lastOp } = readKnown(known)
+  const starts = recentStarts(store)
+  return isHere(store, lastOp) ? starts : `${starts}.${returned}-${lastOp}`
+}
+
+/** What a device knew when it got its token. */
+export interface KnownOps {
+  readonly lastOp: number
+  /** False if the server had lost that operation by then. */
+  readonly wasHere: boolean
+}
+
+export const knownOps = (store: Store, known: string): KnownOps => {
+  const { lastOp } = readKnown(known)
+  return { lastOp, wasHere: isHere(store, lastOp) }
+}
+
+/**
+ * Whether the server has lost operations since it gave the device its token. `positions` are the last
+ * operations that the device has received.
+ */
+export const hasLostSince = (
+  store: Store,
+  { lastOp, wasHere }: KnownOps,
+  positions: readonly number[],
+): boolean => {
+  const known = positions.filter(op => op > lastOp)
+  return [...(wasHere ? [lastOp] : []), ...known].some(op => !isHere(store, op))
 }

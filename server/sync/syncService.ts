@@ -3,12 +3,15 @@ import type { IncomingMessage } from "node:http"
 import type { Duplex } from "node:stream"
 import { WebSocketServer } from "ws"
 import { noticeEndedSessions, sessionEndSignal } from "../accounts/accounts.ts"
+import { failure } from "../http/reply.ts"
 import type { Store } from "../store/openStore.ts"
 import { createOpReader } from "./opReader.ts"
 import { type LinePace, serveRSocket } from "./rsocket.ts"
+import { hasLostSince, type KnownOps } from "./serverStarts.ts"
 import {
   maxRequestBytes,
   parseSyncRequest,
+  positionsHere,
   type SyncGrant,
   type SyncSources,
   syncLines,
@@ -74,12 +77,12 @@ const createWriteCheckpoints = (store: Store): WriteCheckpoints => {
 /** Tokens by which devices prove to the sync service who they are, instead of the session's cookie. */
 interface SyncTokens {
   /** Makes a token that is valid as long as the session. */
-  issue(userId: string, sessionId: string, now?: number): string
+  issue(userId: string, sessionId: string, known: KnownOps, now?: number): string
   /** Null for a token that is forged, damaged or expired, or whose session has ended. */
   verify(token: string, now?: number): SyncGrant | null
 }
 
-interface Claims extends Pick<SyncGrant, "userId" | "expiresAt"> {
+interface Claims extends Omit<SyncGrant, "signedOut"> {
   readonly sessionId: string
 }
 
@@ -89,8 +92,8 @@ const createSyncTokens = (store: Store, lifetimeMs: number): SyncTokens => {
   const key = randomBytes(32)
   const sign = (claims: string) => createHmac("sha256", key).update(claims).digest()
   return {
-    issue: (userId, sessionId, now = Date.now()) => {
-      const content: Claims = { userId, sessionId, expiresAt: now + lifetimeMs }
+    issue: (userId, sessionId, known, now = Date.now()) => {
+      const content: Claims = { userId, sessionId, known, expiresAt: now + lifetimeMs }
       const claims = Buffer.from(JSON.stringify(content)).toString("base64url")
       return `${claims}.${sign(claims).toString("base64url")}`
     },
@@ -100,9 +103,9 @@ const createSyncTokens = (store: Store, lifetimeMs: number): SyncTokens => {
       const expected = sign(claims)
       if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
       const content = JSON.parse(Buffer.from(claims, "base64url").toString()) as Claims
-      const { userId, sessionId = "", expiresAt } = content
+      const { userId, sessionId = "", known, expiresAt } = content
       const signedOut = expiresAt > now ? sessionEndSignal(store, sessionId) : null
-      return signedOut && { userId, expiresAt, signedOut }
+      return signedOut && { userId, known, expiresAt, signedOut }
     },
   }
 }
@@ -145,7 +148,10 @@ const compression = {
 }
 
 /** An error with this code makes the client fetch a new token. */
-const badToken = "[PSYNC_S2101] The sync token is missing or no longer valid"
+const badToken = () =>
+  Object.assign(failure(401, "PSYNC_S2101"), {
+    message: "[PSYNC_S2101] The sync token is missing or no longer valid",
+  })
 
 export const createSyncService = (
   store: Store,
@@ -167,7 +173,10 @@ export const createSyncService = (
   }
   const lines: SyncService["lines"] = (grant, request, signal, pace) => {
     const ends = grant.signedOut ? AbortSignal.any([signal, grant.signedOut]) : signal
-    return syncLines(sources, grant, parseSyncRequest(request), ends, pace)
+    const wanted = parseSyncRequest(request)
+    // With a new token the device learns of the loss. Otherwise it would drop what was lost.
+    if (hasLostSince(store, grant.known, positionsHere(store, wanted))) throw badToken()
+    return syncLines(sources, grant, wanted, ends, pace)
   }
 
   const sockets = new WebSocketServer({
@@ -180,7 +189,7 @@ export const createSyncService = (
       setUp: metadata => tokenOfHeader((JSON.parse(metadata) as { token?: unknown }).token),
       stream: (token, { data }, signal, pace) => {
         const grant = tokens.verify(token)
-        if (!grant) throw new Error(badToken)
+        if (!grant) throw badToken()
         return lines(grant, data, signal, pace)
       },
     }),

@@ -118,7 +118,7 @@ const createDevice = () => {
         },
       }
       const pace = { size: () => Infinity }
-      const grant = { userId: user, expiresAt }
+      const grant = { userId: user, expiresAt, known: { lastOp: 0, wasHere: true } }
       const lines = sync.lines(grant, JSON.stringify(request), abort.signal, pace)
       const iterator = lines[Symbol.asyncIterator]()
       const next = async () => {

@@ -9,6 +9,7 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
 import { type BucketState, emptyBucket, type OpReader } from "./opReader.ts"
 import type { LinePace } from "./rsocket.ts"
+import type { KnownOps } from "./serverStarts.ts"
 
 /** A device's request for a stream. */
 interface SyncRequest {
@@ -91,6 +92,7 @@ export interface WriteCheckpoints {
 
 export interface SyncGrant {
   readonly userId: string
+  readonly known: KnownOps
   /** Epoch milliseconds. */
   readonly expiresAt: number
   /** Aborts when the user signs out. */
@@ -124,6 +126,15 @@ const streams = [
   { name: "object_body", is_default: false, errors: [] },
 ]
 
+/**
+ * Stands before the name of each bucket, so that devices start over when the server was set up anew.
+ */
+const wirePrefix = ({ databaseId }: Store): string => `${databaseId.slice(0, 8)}:`
+
+/** The last operations that the device has received from this database. */
+export const positionsHere = (store: Store, { positions }: SyncRequest): number[] =>
+  [...positions].flatMap(([name, op]) => (name.startsWith(wirePrefix(store)) ? [op] : []))
+
 const followedBuckets = (
   { store }: SyncSources,
   request: SyncRequest,
@@ -143,8 +154,7 @@ const followedBuckets = (
       known.subscriptions.push(why)
       return
     }
-    // The name has the database's id, so that devices start over when the server was set up anew.
-    const wireName = `${store.databaseId.slice(0, 8)}:${name}`
+    const wireName = wirePrefix(store) + name
     const position = request.positions.get(wireName) ?? 0
     followed.set(name, {
       name,

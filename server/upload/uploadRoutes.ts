@@ -7,7 +7,7 @@ import type { Route } from "../http/exchange.ts"
 import { readChunks } from "../http/readBody.ts"
 import { busy, failure, json } from "../http/reply.ts"
 import { lastOp } from "../sync/opReader.ts"
-import { recentStarts, restoredFrom } from "../sync/serverStarts.ts"
+import { restoredFrom, startsToTell } from "../sync/serverStarts.ts"
 import { uploadSteps } from "./handleUpload.ts"
 import { MalformedUpload } from "./uploadProtocol.ts"
 
@@ -150,8 +150,9 @@ export const uploadRoutes: readonly Route[] = [
     handle: ({ request, store, account }) =>
       withRoom(account.id, async takeRoom => {
         const body = await readUpload(request, takeRoom)
-        const serverStart = recentStarts(store)
-        const lost = restoredFrom(store, String(request.headers["x-last-op"]))
+        const known = String(request.headers["x-last-op"])
+        const lost = restoredFrom(store, known)
+        const serverStart = startsToTell(store, known)
         if (lost !== null) return json({ restoredFrom: lost, serverStart }, 409)
         try {
           const steps = uploadSteps(store, account, body)
