@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto"
 import { crc32 } from "node:zlib"
 import type { Database } from "better-sqlite3"
-import { serialize } from "bson"
+import { serialize, setInternalBufferSize } from "bson"
 import { movedLines } from "#exchange/returnedRows.ts"
 import { type SyncedTable, syncedTableEntries, syncedTables } from "#exchange/syncedTables.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
@@ -114,6 +114,9 @@ const marginMs = 30 * dayMs
 /** Larger numbers from devices are ignored: no clock leads there, and numbers soon lose their last digits. */
 const highestOp = 2 ** 52
 
+/** The bytes of an operation without its data. */
+const longestFrame = 10_000
+
 /** `bucketChanged` is called with the bucket of every new operation. */
 export const createRowStore = (db: Database, bucketChanged: (bucket: string) => void): RowStore => {
   const lastOp = db.prepare<[], number | null>("SELECT max(op_id) FROM ops").pluck()
@@ -157,6 +160,8 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
     if (last === start.after) nameStart.run(start.id, start.after)
     const opId = Math.max(last + 1, firstOp())
     const checksum = crc32(data ?? "", crc32(`${opId} ${table} ${id}`))
+    // Longer entries would be cut without an error.
+    setInternalBufferSize(Buffer.byteLength(data ?? "") + longestFrame)
     const entry = serialize({
       op_id: String(opId),
       op: data === null ? "REMOVE" : "PUT",

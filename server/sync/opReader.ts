@@ -1,4 +1,4 @@
-import { serialize } from "bson"
+import { deserialize, serialize } from "bson"
 import { perStore, type Store } from "../store/openStore.ts"
 
 /** The state of a bucket. Devices compare it with their own. */
@@ -61,6 +61,20 @@ const elements = (document: object): Buffer => {
   return bytes.subarray(4, -1)
 }
 
+/** Where earlier versions of the server have cut long entries. */
+const cutAt = 17 * 1024 * 1024
+
+/** A device that gets an entry which it can't read would sync nothing any more. */
+const isReadable = (entry: Buffer): boolean => {
+  if (entry.length <= cutAt) return true
+  try {
+    deserialize(entry)
+    return true
+  } catch {
+    return false
+  }
+}
+
 export const createOpReader = (store: Store): OpReader => {
   const bucket = store.db.prepare<[string], BucketState>(
     "SELECT checksum, count, last_op AS lastOp FROM buckets WHERE name = ?",
@@ -100,13 +114,13 @@ export const createOpReader = (store: Store): OpReader => {
       let full = false
       for (const op of ops.iterate(name, after, upTo, maxOps)) {
         scanned++
-        if (op.entry) {
+        if (op.entry && isReadable(op.entry)) {
           flushSkipped()
           add(op.entry)
         } else {
           skipped++
           skippedChecksum += op.checksum
-          torn ||= op.replaced_by! > upTo
+          torn ||= (op.replaced_by ?? 0) > upTo
         }
         nextAfter = op.op_id
         full = bytes >= limit || entries.length >= 2 * maxEntries || scanned === maxOps

@@ -176,6 +176,26 @@ test("a device resumes where it was, and loses what was deleted meanwhile", asyn
   await second.close()
 })
 
+test("a row of any length arrives, and one that can't be read holds up no others", async () => {
+  writeObject("a")
+  const text = "字".repeat(6_000_000)
+  writeBlock("long", "a", { content: text })
+  writeBlock("cut", "a")
+  writeBlock("next", "a")
+  store.db
+    .prepare(
+      "UPDATE ops SET entry = zeroblob(18000000) WHERE op_id = (SELECT stream_op FROM blocks WHERE id = 'cut')",
+    )
+    .run()
+  const device = createDevice()
+  const stream = device.connect(["a"])
+  await stream.until("checkpoint_complete")
+  const rows = device.rows()
+  expect(JSON.parse(rows.get("blocks/long") ?? "{}").content === text).toBe(true)
+  expect([rows.has("blocks/cut"), rows.has("blocks/next")]).toEqual([false, true])
+  await stream.close()
+})
+
 test("a row that changes during the download is never missing in between", async () => {
   writeObject("a")
   const device = createDevice()

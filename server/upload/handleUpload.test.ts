@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { receivedTx } from "#exchange/returnedRows.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
+import { longestValue } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -609,6 +610,22 @@ test("an atomic upload that meets a change of another device leaves no trace but
   const payload = JSON.parse(String(record[0]?.payload))
   expect(payload).toMatchObject({ atomic: true })
   expect(payload.ops).toHaveLength(7)
+})
+
+test("the record of a refused merge of very long notes has its texts in rows that devices can take", () => {
+  b.type("one", "uno").upload()
+  const lines = Array.from({ length: 60 }, (_, index) => `line-${index}`)
+  const text = (id: string) => `${id} ${"x".repeat(100_000)}`
+  for (const id of lines) a.block(id, "note", text(id))
+  a.upload()
+  for (const id of lines) a.type(id, `${text(id)} and more`)
+  expect(outcomesOf(merge(a.type("one", "un")).upload())[0]?.status).toBe("rejected")
+  const payloads = server.store.db
+    .prepare<[], string>("SELECT payload FROM rejected_changes")
+    .pluck()
+    .all()
+  expect(Math.max(...payloads.map(({ length }) => length))).toBeLessThan(longestValue + 1000)
+  for (const id of lines) expect(payloads.join()).toContain(`${text(id)} and more`)
 })
 
 test("an upload that comes again is answered again and changes nothing", () => {

@@ -1,8 +1,7 @@
-import { createHash, randomUUID } from "node:crypto"
+import { createHash } from "node:crypto"
 import Database from "better-sqlite3"
 import { deletionsTx, receivedMark, receivedTx } from "#exchange/returnedRows.ts"
 import { longestAwayDays } from "#exchange/serverTerms.ts"
-import { longestValue } from "#model/blocks/block.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
@@ -14,12 +13,12 @@ import { checkRowOp, createJsonTest, type RowOp } from "./checkRowOp.ts"
 import { createLostRows } from "./lostRows.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
+import { recordRefusals, refusalOf } from "./refusedChanges.ts"
 import { settleUpload } from "./settleUpload.ts"
 import {
   applied,
   clientOf,
   type Outcome,
-  type RejectReason,
   readUploadRequest,
   rejected,
   type UploadAnswer,
@@ -106,25 +105,6 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
   }
 }
 
-const isLong = (value: unknown): boolean => typeof value === "string" && value.length > longestValue
-
-const valuesOf = (op: unknown): Readonly<Record<string, unknown>> =>
-  isRecord(op) && isRecord(op.data) ? op.data : {}
-
-/**
- * The reason why a change is only recorded and not applied. `refused` comes from a device whose change was
- * refused even alone.
- */
-const refusalOf = (op: unknown): RejectReason | null => {
-  if (Object.values(valuesOf(op)).some(isLong)) return "too_large"
-  const refused = isRecord(op) ? op.refused : undefined
-  return refused === "too_large" || refused === "server_error" ? refused : null
-}
-
-/** The values for the record of a refused change, without those that are too long for any row. */
-const refusedData = (op: unknown) =>
-  Object.fromEntries(Object.entries(valuesOf(op)).filter(([, value]) => !isLong(value)))
-
 const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
 
 function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outcome[]> {
@@ -149,42 +129,6 @@ function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outco
   yield* settleUpload(upload)
   if (lost) yield* lost.finish()
   return outcomes
-}
-
-/** Records refused changes, so that the user can still read what they may have written. */
-const recordRejections = (
-  upload: Upload,
-  operationId: string,
-  ops: readonly unknown[],
-  outcomes: readonly Outcome[],
-): void => {
-  const { store, userId, now, spaces } = upload
-  const record = (table: unknown, rowId: unknown, reason: string, payload: unknown) =>
-    store.writeRow("rejected_changes", {
-      id: randomUUID(),
-      space_id: [...spaces][0] ?? null,
-      user_id: userId,
-      operation_id: operationId,
-      table_name: typeof table === "string" ? table : "",
-      row_id: typeof rowId === "string" ? rowId : null,
-      payload: JSON.stringify(payload),
-      reason,
-      created_at: now,
-    })
-  const refused = outcomes.findIndex(({ status }) => status === "rejected")
-  if (refused < 0) return
-  if (upload.atomic) {
-    const first = ops[refused]
-    const reason = outcomes.find(outcome => outcome.reason !== "atomic")?.reason ?? "atomic"
-    record("atomic", isRecord(first) ? first.id : null, reason, { atomic: true, ops })
-    return
-  }
-  outcomes.forEach(({ status, reason = "server_error" }, index) => {
-    const op = ops[index]
-    if (status !== "rejected") return
-    if (isRecord(op)) record(op.table, op.id, reason, { op: op.op, data: refusedData(op) })
-    else record(null, null, reason, op)
-  })
 }
 
 function* run(upload: Upload, request: UploadRequest): Steps<readonly Outcome[]> {
@@ -238,7 +182,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     const device = upload.clientId.replace(receivedMark, "")
     sql.forgetFirst.run({ userId: account.id, clientId: device })
   }
-  recordRejections(upload, operationId, ops, outcomes)
+  recordRefusals(upload, operationId, ops, outcomes)
   const others: StoredOutcomes = outcomes.flatMap((outcome, index) =>
     isPlainlyApplied(outcome) ? [] : [[index, outcome] as const],
   )

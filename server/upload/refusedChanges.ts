@@ -1,0 +1,88 @@
+import { randomUUID } from "node:crypto"
+import { longestValue } from "#model/blocks/block.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
+import type { Outcome, RejectReason } from "./uploadProtocol.ts"
+import type { Upload } from "./uploadSession.ts"
+
+const isLong = (value: unknown): boolean => typeof value === "string" && value.length > longestValue
+
+const valuesOf = (op: unknown): Readonly<Record<string, unknown>> =>
+  isRecord(op) && isRecord(op.data) ? op.data : {}
+
+/**
+ * The reason why a change is only recorded and not applied. `refused` comes from a device whose change was
+ * refused even alone.
+ */
+export const refusalOf = (op: unknown): RejectReason | null => {
+  if (Object.values(valuesOf(op)).some(isLong)) return "too_large"
+  const refused = isRecord(op) ? op.refused : undefined
+  return refused === "too_large" || refused === "server_error" ? refused : null
+}
+
+/** The values for the record of a refused change, without those that are too long for any row. */
+const refusedData = (op: unknown) =>
+  Object.fromEntries(Object.entries(valuesOf(op)).filter(([, value]) => !isLong(value)))
+
+/** The columns with what people write. */
+const writtenColumns = ["content", "props", "title", "properties"]
+
+/**
+ * Divides the record of a large unit, which all devices download, into several ones. These only have the
+ * changes of texts, and not the texts from before.
+ */
+const inRecords = (ops: readonly unknown[]): (readonly unknown[])[] => {
+  if (JSON.stringify(ops).length <= longestValue) return [ops]
+  const records: unknown[][] = []
+  let room = 0
+  for (const op of ops) {
+    const { __before: _, ...data } = refusedData(op)
+    if (!isRecord(op) || !writtenColumns.some(column => column in data)) continue
+    const kept = { op: op.op, table: op.table, id: op.id, data }
+    const length = JSON.stringify(kept).length
+    if (length > room) {
+      records.push([])
+      room = longestValue
+    }
+    records.at(-1)!.push(kept)
+    room -= length
+  }
+  return records.length > 0 ? records : [ops.slice(0, 1)]
+}
+
+/** Records refused changes, so that the user can still read what they may have written. */
+export const recordRefusals = (
+  upload: Upload,
+  operationId: string,
+  ops: readonly unknown[],
+  outcomes: readonly Outcome[],
+): void => {
+  const { store, userId, now, spaces } = upload
+  const record = (table: unknown, rowId: unknown, reason: string, payload: unknown) =>
+    store.writeRow("rejected_changes", {
+      id: randomUUID(),
+      space_id: [...spaces][0] ?? null,
+      user_id: userId,
+      operation_id: operationId,
+      table_name: typeof table === "string" ? table : "",
+      row_id: typeof rowId === "string" ? rowId : null,
+      payload: JSON.stringify(payload),
+      reason,
+      created_at: now,
+    })
+  const refused = outcomes.findIndex(({ status }) => status === "rejected")
+  if (refused < 0) return
+  if (upload.atomic) {
+    const first = ops[refused]
+    const reason = outcomes.find(outcome => outcome.reason !== "atomic")?.reason ?? "atomic"
+    for (const part of inRecords(ops)) {
+      record("atomic", isRecord(first) ? first.id : null, reason, { atomic: true, ops: part })
+    }
+    return
+  }
+  outcomes.forEach(({ status, reason = "server_error" }, index) => {
+    const op = ops[index]
+    if (status !== "rejected") return
+    if (isRecord(op)) record(op.table, op.id, reason, { op: op.op, data: refusedData(op) })
+    else record(null, null, reason, op)
+  })
+}
