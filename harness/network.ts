@@ -23,6 +23,8 @@ export interface Network {
   loseAnswerTo(text: string): Promise<void>
   /** Until `restore`, requests are answered but nothing arrives over web sockets. */
   muteSockets(): void
+  /** Connects another client to the same server. */
+  openAnother(): Promise<Network>
   close(): void
 }
 
@@ -126,6 +128,7 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
       new Promise(lost => {
         losing = { text, lost }
       }),
+    openAnother: () => openNetwork(port),
     close: () => {
       cut()
       listener.close()

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from "node:fs/promises"
+import { cp, mkdtemp, readdir, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { basename, join } from "node:path"
 import { createConsoleLogger } from "@powersync/common"
@@ -72,6 +72,8 @@ export interface PageOptions {
   readonly isOffline?: boolean
 }
 
+type ClientOptions = Partial<Pick<Device, "openDatabase" | "network">> & PageOptions
+
 /** A page with the application's real data layer, on a device of its own. */
 export interface TestClient {
   readonly data: ClientModules
@@ -96,6 +98,11 @@ export interface TestClient {
    * Opens the next page on the same device, after `kill` or as a further tab of a shared database.
    */
   reopen(options?: PageOptions): Promise<TestClient>
+  /**
+   * Opens a page on a copy of the device, as if somebody had copied the browser's profile to a second
+   * computer. The device's own pages must be closed.
+   */
+  copy(options?: ClientOptions): Promise<TestClient>
   /** Ends the page and deletes the device. */
   close(): Promise<void>
 }
@@ -108,6 +115,31 @@ const logger = process.env.SYNC_LOG ? createConsoleLogger({ minLevel: 10 }) : { 
 const { warn } = console
 console.warn = (...texts: unknown[]) => {
   if (!String(texts[0]).startsWith("Trying to close for the second time")) warn(...texts)
+}
+
+const newDevice = async (
+  openNewNetwork: () => Promise<Network>,
+  { openDatabase = openLocalDatabase, network }: ClientOptions,
+): Promise<Device> => ({
+  openDatabase,
+  folder: await mkdtemp(join(tmpdir(), "morvi-device-")),
+  stored: new Map(),
+  locks: createBrowserLocks(),
+  network: network ?? (await openNewNetwork()),
+  pages: 0,
+  openPages: new Set(),
+})
+
+const databaseOf = ({ folder }: Device): string => `${basename(folder)}.sqlite`
+
+const copyDevice = async (device: Device, options: ClientOptions): Promise<Device> => {
+  const copy = await newDevice(device.network.openAnother, options)
+  for (const name of await readdir(device.folder)) {
+    const copiedName = name.replace(databaseOf(device), databaseOf(copy))
+    await cp(join(device.folder, name), join(copy.folder, copiedName), { recursive: true })
+  }
+  for (const [key, value] of device.stored) copy.stored.set(key, value)
+  return copy
 }
 
 const openPage = async (
@@ -134,7 +166,7 @@ const openPage = async (
   const data = await runModules(page.globals)
   // The sync client uses the file name as the name of a lock, and a killed page never frees it. So
   // each page gets another spelling of the name.
-  const name = `${"./".repeat(device.pages++)}${basename(device.folder)}.sqlite`
+  const name = "./".repeat(device.pages++) + databaseOf(device)
   data.setDirectoryOpener(directory => openNodeDirectory(device.folder, directory))
   data.setMergeHooks({
     captureWorkspace: () => null,
@@ -191,6 +223,7 @@ const openPage = async (
       if (!options.isOffline) network.restore()
       return openPage(options.account ?? account, device, options)
     },
+    copy: async (options = {}) => openPage(account, await copyDevice(device, options), options),
     close: async () => {
       kill()
       network.close()
@@ -203,20 +236,6 @@ const openPage = async (
 export const openClient = async (
   server: TestServer,
   account: TestAccount,
-  {
-    openDatabase = openLocalDatabase,
-    network,
-    ...page
-  }: Partial<Pick<Device, "openDatabase" | "network">> & PageOptions = {},
-): Promise<TestClient> => {
-  const device: Device = {
-    openDatabase,
-    folder: await mkdtemp(join(tmpdir(), "morvi-device-")),
-    stored: new Map(),
-    locks: createBrowserLocks(),
-    network: network ?? (await openNetwork(server.port)),
-    pages: 0,
-    openPages: new Set(),
-  }
-  return openPage(account, device, page)
-}
+  options: ClientOptions = {},
+): Promise<TestClient> =>
+  openPage(account, await newDevice(() => openNetwork(server.port), options), options)

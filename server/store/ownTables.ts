@@ -20,6 +20,12 @@ export const uploadSchema = `
   ) WITHOUT ROWID;
   CREATE INDEX IF NOT EXISTS uploads_at ON uploads (at);
 
+  -- The number of the last transaction that each device has uploaded.
+  CREATE TABLE IF NOT EXISTS devices (
+    user_id TEXT NOT NULL, client_id TEXT NOT NULL, last_tx INTEGER NOT NULL,
+    PRIMARY KEY (user_id, client_id)
+  ) WITHOUT ROWID;
+
   -- The latest version of each row that devices have sent back after a loss of data.
   CREATE TABLE IF NOT EXISTS told_versions (
     user_id TEXT NOT NULL, row_id TEXT NOT NULL, version INTEGER NOT NULL,

@@ -38,6 +38,14 @@ const statements = perStore(({ db }) => ({
       "SELECT outcomes FROM uploads WHERE user_id = ? AND operation_id = ? AND digest = ?",
     )
     .pluck(),
+  lastTx: db
+    .prepare<[string, string], number>(
+      "SELECT last_tx FROM devices WHERE user_id = ? AND client_id = ?",
+    )
+    .pluck(),
+  setLastTx: db.prepare<[string, string, number]>(
+    "INSERT OR REPLACE INTO devices (user_id, client_id, last_tx) VALUES (?, ?, ?)",
+  ),
   remember: db.prepare<[string, string, string, string, string]>(
     "INSERT INTO uploads (user_id, operation_id, digest, outcomes, at) VALUES (?, ?, ?, ?, ?)",
   ),
@@ -146,27 +154,51 @@ function* run(upload: Upload, request: UploadRequest): Steps<readonly Outcome[]>
 }
 
 /**
+ * A device numbers its transactions upwards. If a new one has an old number, its sender is a copy of the
+ * device, as with a copied browser profile, or was set back to an earlier state. From here on it is a device
+ * of its own: otherwise its edits would look as if they had been made with the other's in sight.
+ */
+const newOperationId = (operationId: string, digest: string): string => {
+  const hash = createHash("sha256").update(operationId + digest)
+  return `${hash.digest("hex").slice(0, 32)}:${txOf(operationId)}`
+}
+
+/**
  * Applies an upload in steps, of which only the last ones write rows. A device that gets no answer sends
  * the same again, which then changes nothing. After an answer it drops its changes and takes the server's
  * rows, so everything that people wrote must be in a row, a conflict or a rejection.
  */
 export function* uploadSteps(store: Store, account: Account, body: unknown): Steps<UploadAnswer> {
   const request = readUploadRequest(body)
-  const { operationId, ops, atomic, quiet } = request
-  const tx = txOf(operationId)
+  const { ops, atomic, quiet, isPart } = request
+  const tx = txOf(request.operationId)
   const digest = yield* digestOf(request)
   const sql = statements(store)
-  const earlier = sql.earlier.get(account.id, operationId, digest)
+  const outcomesOf = (id: string) => sql.earlier.get(account.id, id, digest)
+  let { operationId } = request
+  let earlier = outcomesOf(operationId)
+  const lastTx = sql.lastTx.get(account.id, clientOf(operationId)) ?? 0
+  const isCopy = earlier === undefined && !isPart && tx > 0 && tx <= lastTx
+  if (isCopy) {
+    operationId = newOperationId(operationId, digest)
+    earlier = outcomesOf(operationId)
+  }
+  const clientId = clientOf(operationId)
+  const answer = (outcomes: readonly Outcome[]): UploadAnswer => ({
+    ...toAnswer(ops, outcomes),
+    version: sql.version.get(account.id),
+    ...(isCopy && { clientId }),
+  })
   if (earlier !== undefined) {
     const stored: StoredOutcomes = JSON.parse(earlier)
     const outcomes = ops.map(() => applied)
     for (const [index, outcome] of stored) outcomes[index] = outcome
-    return { ...toAnswer(ops, outcomes), version: sql.version.get(account.id) }
+    return answer(outcomes)
   }
   const now = new Date()
   const upload = createUpload({
     store,
-    clientId: clientOf(operationId),
+    clientId,
     now: now.toISOString(),
     atomic,
     quiet,
@@ -187,8 +219,9 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     isPlainlyApplied(outcome) ? [] : [[index, outcome] as const],
   )
   sql.remember.run(account.id, operationId, digest, JSON.stringify(others), upload.now)
+  if (tx > 0) sql.setLastTx.run(account.id, clientId, tx)
   sql.forget.run(new Date(now.getTime() - longestAwayDays * dayMs).toISOString())
-  return { ...toAnswer(ops, outcomes), version: sql.version.get(account.id) }
+  return answer(outcomes)
 }
 
 /** Handles an upload without pauses. */

@@ -16,6 +16,8 @@ export interface UploadRequest {
    * devices the text becomes a conflict.
    */
   readonly yieldsLines: boolean
+  /** Whether the transaction comes in several uploads, which all have its number. */
+  readonly isPart: boolean
 }
 
 type UploadStatus = "applied" | "unchanged" | "conflict" | "redirected" | "rejected"
@@ -64,6 +66,8 @@ export interface UploadAnswer {
    * lines instead of these.
    */
   readonly taken?: readonly Row[]
+  /** The device's new id, if another device has the same one. */
+  readonly clientId?: string
 }
 
 export const applied: Outcome = { status: "applied" }
@@ -94,6 +98,7 @@ export const readUploadRequest = (body: unknown): UploadRequest => {
     atomic: body.atomic === true,
     quiet: body.quiet === true,
     yieldsLines: body.yieldsLines === true,
+    isPart: body.isPart === true,
   }
 }
 

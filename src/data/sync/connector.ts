@@ -56,6 +56,8 @@ interface UploadAnswer {
   /** The server's last operation at that time. */
   readonly lastOp?: unknown
   readonly serverStart?: unknown
+  /** This device's new id: it is a copy of another one, or was set back to an earlier state. */
+  readonly clientId?: unknown
 }
 
 /** Null if the answer doesn't come from our server. */
@@ -98,12 +100,17 @@ const addResultObjectIds = async (
 
 const rejectedAsUnit: UploadResult = { id: null, table: null, status: "rejected", reason: "atomic" }
 
+/** The sync client itself only notices a new id when the next page starts. */
+const readClientId = async (database: CommonPowerSyncDatabase): Promise<string> =>
+  (await database.get<{ id: string }>("SELECT powersync_client_id() AS id")).id
+
 /** Members that all pieces of one transaction share. */
 interface UploadFrame {
   readonly operationId: string
   readonly atomic: boolean
   readonly quiet: boolean
   readonly yieldsLines: boolean
+  readonly isPart?: boolean
 }
 
 /** Null when the queue has changed, and must be read again. */
@@ -112,7 +119,7 @@ const sendPiece = async (
   frame: UploadFrame,
   ops: readonly UploadOp[],
 ): Promise<UploadAnswer | null> => {
-  const { operationId, atomic, quiet, yieldsLines } = frame
+  const { operationId, atomic, quiet, yieldsLines, isPart } = frame
   const init: RequestInit = {
     method: "POST",
     credentials: "same-origin",
@@ -126,6 +133,7 @@ const sendPiece = async (
       ...(atomic && { atomic }),
       ...(quiet && { quiet }),
       ...(yieldsLines && { yieldsLines }),
+      ...(isPart && { isPart }),
     }),
   }
 
@@ -172,8 +180,9 @@ const sendPieces = async (
 ): Promise<UploadAnswer | null> => {
   const results: UploadResult[] = []
   let last: Omit<UploadAnswer, "results"> = {}
+  const isPart = frame.isPart || pieces.length > 1
   for (const ops of pieces) {
-    const answer = await sendPiece(database, frame, ops)
+    const answer = await sendPiece(database, { ...frame, isPart }, ops)
     if (!answer) return null
     for (const result of answer.results) results.push(result)
     last = answer
@@ -184,8 +193,8 @@ const sendPieces = async (
 const uploadTransaction = async (
   database: CommonPowerSyncDatabase,
   transaction: CrudTransaction,
-  clientId: string,
 ) => {
+  const clientId = await readClientId(database)
   const txId = transaction.transactionId
   const atomic = await isMarked(database, "local_atomic_tx", txId)
   const quiet = await isMarked(database, "local_quiet_tx", txId)
@@ -209,6 +218,10 @@ const uploadTransaction = async (
   const told = refused ? [results.find(cannotBeKept) ?? rejectedAsUnit] : results
   queueUploadResults(await addResultObjectIds(database, told))
   await keepUploaded(database, txId, answer, { atomic, quiet })
+  if (typeof answer.clientId === "string") {
+    const sql = "UPDATE ps_kv SET value = ? WHERE key = 'client_id'"
+    await database.execute(sql, [answer.clientId])
+  }
   // Whatever its result, each row is settled: the server sends its own version back.
   await transaction.complete()
   if (atomic) await database.execute("DELETE FROM local_atomic_tx WHERE tx_id = ?", [txId])
@@ -270,11 +283,10 @@ export class SyncConnector implements PowerSyncBackendConnector {
   async uploadData(database: CommonPowerSyncDatabase): Promise<void> {
     refuseWhenUseless()
     if (uploadHeld()) throw new Error("upload backing off")
-    const clientId = await database.getClientId()
     for (;;) {
       const transaction = await database.getNextCrudTransaction()
       if (!transaction) return
-      await uploadTransaction(database, transaction, clientId)
+      await uploadTransaction(database, transaction)
     }
   }
 }
