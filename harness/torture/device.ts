@@ -36,6 +36,8 @@ export interface Device {
   storedLines(): readonly string[]
   /** The ids of its files. */
   storedFiles(): readonly string[]
+  /** Closes all pages, and opens one on a copy of the device. */
+  copy(options: Parameters<TestClient["copy"]>[0]): Promise<TestClient>
   /** Goes online, and waits for all running actions. Returns those that don't end. */
   calmDown(): Promise<readonly string[]>
   close(): Promise<void>
@@ -60,6 +62,8 @@ interface DeviceOptions {
   readonly written: Set<string>
   /** The delay of the connection in each direction. */
   readonly delayMs: number
+  /** The device of which this one is a copy. */
+  readonly original?: Device
   /** The names of the actions and failures to leave out. */
   readonly without: ReadonlySet<string>
 }
@@ -162,6 +166,8 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   let pages = 0
   let isOnline = true
   let isDiskFull = false
+  let isBeingCopied = false
+  let opening: Promise<unknown> = Promise.resolve()
   let client: TestClient
 
   const onUpload: PageOptions["onUpload"] = (request, answer) => {
@@ -210,9 +216,10 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   }
   const openPage = async () => {
     // Opening an existing database needs no space, but this simulation makes every write fail.
-    while (isDiskFull) await pause(50)
+    while (isDiskFull || isBeingCopied) await pause(50)
     if (users.length === 0 && !without.has(upgrade.name) && random.next() < 0.3) upgrade()
-    await takeSeat(await client.reopen({ onUpload, isOffline: !isOnline }))
+    opening = client.reopen({ onUpload, isOffline: !isOnline }).then(takeSeat)
+    await opening
   }
 
   const crash = async () => {
@@ -327,7 +334,9 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     }
     return opened
   }
-  client = await openClient(server, account, { openDatabase, onUpload })
+  const page = { openDatabase, onUpload }
+  const { original } = options
+  client = original ? await original.copy(page) : await openClient(server, account, page)
   client.network.slowDown(delayMs)
   await takeSeat(client)
 
@@ -351,6 +360,18 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     storedFiles: () => {
       const folder = join(dirname(client.databaseFile), "plenk-os-assets")
       return existsSync(folder) ? readdirSync(folder) : []
+    },
+    copy: async copyOptions => {
+      isBeingCopied = true
+      await opening
+      for (const user of [...users]) {
+        user.tellUnsaved("closes the tab")
+        endPage(user, "closeTab")
+      }
+      lives.report(`${name} is copied`)
+      return client.copy(copyOptions).finally(() => {
+        isBeingCopied = false
+      })
     },
     calmDown: async () => {
       isDiskFull = false

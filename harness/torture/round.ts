@@ -64,7 +64,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
   try {
     rememberTakenVersions(server.database)
     const account = await createAccount(server, `torture ${seed}`)
-    const open = async (index: number) => {
+    const open = async (index: number, original?: Device) => {
       const device = await openTorturedDevice({
         name: "abcdefghijklmnopqrstuvwxyz"[index]!,
         server,
@@ -75,6 +75,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
         refusals,
         written,
         delayMs: random.below(slowestMs + 1),
+        ...(original && { original }),
         without,
       })
       devices.push(device)
@@ -89,7 +90,8 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
     /** The other devices join later, some of them when there are many notes already. */
     const join = async (index: number) => {
       await pause(random.below(index * seconds * 100))
-      await (await open(index)).live(end)
+      const isCopy = !without.has("copy") && random.next() < 0.2
+      await (await open(index, isCopy ? random.pick(devices) : undefined)).live(end)
     }
     let wasRestored = false
     let places: ReturnType<typeof settledPlaces> = new Map()
