@@ -54,6 +54,27 @@ test("what devices had before a loss comes into the history of a note once, and 
   ])
 }, 60_000)
 
+test("a line that was just moved and then written in comes back with its earlier text first", async () => {
+  const { laptop, phone } = await openBoth()
+  const restore = await server.backUp()
+  const note = await sharePlan(laptop, phone, "one", "two")
+  await hasAllBack(laptop)
+  phone.goOffline()
+  uploads.areTaken = false
+  const [, two = ""] = topBlocks(laptop, note)
+  laptop.data.dispatch({ type: "indent", ids: [two] }, undefined, { objectId: note })
+  await laptop.data.flushSaves()
+  write(laptop, note, two, "two or three")
+  await laptop.data.flushSaves()
+  // As if the laptop were just fetching the note's text anew.
+  await laptop.data.syncDatabase.execute("DELETE FROM ps_oplog WHERE row_id = ?", [two])
+  await restore()
+  uploads.areTaken = true
+  await laptop.goOnline()
+  await hasAllBack(laptop)
+  expect(await versionsOf(laptop, note)).toContain("one,two")
+}, 60_000)
+
 test("a text that the server had lost stands beside what others have changed in its line since", async () => {
   const { laptop, phone } = await openBoth()
   const note = await sharePlan(laptop, phone, "one", "two")

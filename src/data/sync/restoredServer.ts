@@ -148,13 +148,19 @@ export const askForLostRows = async (database: SyncDatabase): Promise<number> =>
 export const writerOf = (clientId: string, txId = 0): string =>
   txId === receivedTx || txId === deletionsTx ? clientId + receivedMark : clientId
 
-/** For rows with queued edits: the values before the first edit. */
-const valuesBefore = (table: SyncedTable) => `SELECT data ->> 'id' AS id,
-    data ->> '$.data.__before' AS earlier, min(place)
-  FROM (
-    SELECT id AS place, data FROM ${uploadQueueTable}
-    UNION ALL SELECT id - ${2 ** 50}, data FROM ${uploadedTable}
-  ) WHERE data ->> 'type' = '${table}' AND data ->> 'op' = 'PATCH' GROUP BY 1`
+/**
+ * For rows with queued edits: the values before the first edit of each column. An edit doesn't tell the long
+ * texts that it leaves as they are.
+ */
+const valuesBefore = (
+  table: SyncedTable,
+) => `SELECT id, json_group_object(name, old) AS earlier FROM (
+    SELECT data ->> 'id' AS id, columns.key AS name, columns.value AS old, min(place) FROM (
+      SELECT id AS place, data FROM ${uploadQueueTable}
+      UNION ALL SELECT id - ${2 ** 50}, data FROM ${uploadedTable}
+    ), json_each(data, '$.data.__before') AS columns
+    WHERE data ->> 'type' = '${table}' AND data ->> 'op' = 'PATCH' GROUP BY 1, 2
+  ) GROUP BY id`
 
 /**
  * A line needs its note, and a note its class, even if others have deleted these: what this device
