@@ -100,10 +100,34 @@ test.each(["at once", "after a cut"])(
   },
 )
 
+const paragraph = "a whole paragraph that took a while to write"
+
 test.each<[string, (device: SimulatedDevice) => void, string[] | null]>([
   ["a line of a new note", device => device.remove("blocks", "first"), ["one", "ten words"]],
   ["lines that came a moment ago", device => device.remove("blocks", "ten"), ["one", "ten words"]],
   ["the text of a line", device => device.type("long", "x"), ["one", "ten words"]],
+  [
+    "the text of a line, bit by bit,",
+    device => {
+      for (const end of [40, 30, 20, 10, 0]) device.type("long", paragraph.slice(0, end)).sync()
+    },
+    ["one", "ten words"],
+  ],
+  [
+    "a short sentence that had stood for a while",
+    device => {
+      device.server.store.db.exec("UPDATE blocks SET updated_at = '2001' WHERE id = 'short'")
+      device.download().type("short", "Tuesday")
+    },
+    ["one", "we meet at noon"],
+  ],
+  [
+    "one word in each of many lines",
+    device => {
+      for (let line = 0; line < 20; line++) device.type(`line ${line}`, `Berta and ${line}`)
+    },
+    ["one", "Anna and 3"],
+  ],
   // The history keeps only one state for all of these.
   ["a word within a line", device => device.type("ten", "ten"), null],
   [
@@ -118,9 +142,11 @@ test.each<[string, (device: SimulatedDevice) => void, string[] | null]>([
     null,
   ],
 ])("%s, written and taken away within minutes, can be had back", (_name, takeAway, kept) => {
-  const long = "a whole paragraph that took a while to write"
   a.note("new", "New").block("first", "new", "one").sync()
-  a.block("ten", "new", "ten words").block("long", "new", long).block("empty", "new", "").sync()
+  a.block("ten", "new", "ten words").block("long", "new", paragraph).block("empty", "new", "")
+  a.block("short", "new", "we meet at noon")
+  for (let line = 0; line < 20; line++) a.block(`line ${line}`, "new", `Anna and ${line}`)
+  a.sync()
   expect(points("new")).toHaveLength(1)
   takeAway(a)
   a.sync()
@@ -130,7 +156,7 @@ test.each<[string, (device: SimulatedDevice) => void, string[] | null]>([
   }
   const { blocks } = finish(noteAfterPoint(server.store, "new", points("new")[1]!.id))
   const texts = [...blocks.values()].map(({ content }) => content)
-  expect(texts).toEqual(expect.arrayContaining([...kept, long].map(textContent)))
+  expect(texts).toEqual(expect.arrayContaining([...kept, paragraph].map(textContent)))
   // The next deletion belongs to the same point.
   a.remove("blocks", "empty").sync()
   expect(points("new")).toHaveLength(2)

@@ -2,16 +2,24 @@
  * A point of the history keeps the state before its edits. Text that is written and deleted again within
  * one point would be in no version, so a deletion of such text begins a new point.
  */
+import { textColumns } from "#exchange/mergeRow.ts"
 import { isUnitKind } from "#model/blocks/blockKinds.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
+import { pickColumns } from "../upload/uploadSession.ts"
 import { type HistoryAuthor, openPointOf, type PastRow, rowBeforePoint } from "./journal.ts"
 
-/** In characters. Shorter deletions within a line belong to the search for words and get no version. */
+/**
+ * In bytes, as a Chinese character says more than a letter. Shorter deletions within lines are corrections or
+ * belong to the search for words, and get no version.
+ */
 const shortText = 30
+
+/** A short sentence counts as well if it had stood for a while and hardly anything of it remains. */
+const shortSentence = { bytes: 12, share: 0.75, stoodMs: 10_000 }
 
 interface BlockChange {
   readonly before: Row | undefined
@@ -40,7 +48,7 @@ const lostPieces = (text: string, next: string): readonly string[] => {
   while (end < shorter - start && text.at(-1 - end) === next.at(-1 - end)) end++
   const old = text.slice(start, text.length - end)
   const now = next.slice(start, next.length - end)
-  if (Math.max(old.length, now.length) > longText) return old.length > now.length ? [old] : []
+  if (Math.max(old.length, now.length) > longText) return [old]
 
   const there = new Set<string>()
   for (let at = 0; at < now.length; at++) there.add(now.slice(at, at + pieceLength))
@@ -56,23 +64,51 @@ const lostPieces = (text: string, next: string): readonly string[] => {
 
 const isThere = (row: Row): boolean => (row.deleted_at ?? null) === null
 
-const takenText = ({ before, after }: BlockChange): string => {
-  if (!before || !isThere(before)) return ""
-  if (!isThere(after)) return textOfLine(before)
-  if (before.content === after.content) return ""
-  const lost = lostPieces(wordsOf(before), wordsOf(after))
-  const length = lost.reduce((sum, piece) => sum + piece.length, 0)
-  return length < shortText ? "" : lost.reduce((a, b) => (b.length > a.length ? b : a))
+/** The pieces of text that the line had and that are gone with the change. */
+const takenPieces = (line: PastRow, after: Row): readonly string[] =>
+  isThere(after) ? lostPieces(wordsOf(line), wordsOf(after)) : [textOfLine(line)]
+
+const bytesOf = (pieces: readonly string[]): number =>
+  pieces.reduce((sum, piece) => sum + Buffer.byteLength(piece), 0)
+
+/**
+ * The fullest state of lines from which text is taken away bit by bit, as with the backspace key, and the
+ * point that has brought it.
+ */
+const fullestLines = perStore(
+  () => new Map<string, { readonly line: Row; readonly point: number }>(),
+)
+
+const mostFullest = 1000
+
+/** The line as it was before text began to disappear from it. Remembers it if that goes on. */
+const fullestOf = (store: Store, { before, after }: BlockChange, point: number): Row => {
+  const fullest = fullestLines(store)
+  const known = fullest.get(after.id)
+  const line = known?.point === point ? known.line : before!
+  fullest.delete(after.id)
+  if (isThere(after) && wordsOf(after).length < wordsOf(line).length) {
+    fullest.set(after.id, { line, point })
+    if (fullest.size > mostFullest) fullest.delete(fullest.keys().next().value!)
+  }
+  return line
 }
 
-/** The objects that need a new point, because the changes delete text that the last point has brought. */
+const isSameText = ({ before, after }: BlockChange): boolean =>
+  isThere(after) && before?.content === after.content
+
+/**
+ * Finds the objects that need a new point, because the changes take away much of the text that the last
+ * point has brought. Returns the lines as this new point has to keep them, with that text.
+ */
 export function* findWithdrawnText(
   store: Store,
   author: HistoryAuthor,
   changes: readonly BlockChange[],
-): Steps<Set<string>> {
-  const found = new Set<string>()
+): Steps<ReadonlyMap<string, Row>> {
   const points = new Map<string, ReturnType<typeof openPointOf>>()
+  /** By their objects. */
+  const taken = new Map<string, { readonly lines: Row[]; bytes: number }>()
   let written: string | undefined
   /** Whether another line has the text now, as after two lines were joined. */
   const isStillThere = (text: string): boolean => {
@@ -80,17 +116,33 @@ export function* findWithdrawnText(
     return written.includes(text)
   }
   for (const change of changes) {
-    const objectId = String(change.before?.object_id)
-    if (!change.before || found.has(objectId)) continue
+    const { before, after } = change
+    if (!before || !isThere(before) || isSameText(change)) continue
     yield
+    const objectId = String(before.object_id)
     if (!points.has(objectId)) points.set(objectId, openPointOf(store, author, objectId))
     const point = points.get(objectId)
-    const text = point && takenText(change)
-    if (!text?.trim()) continue
-    const past = point!.is_start ? null : rowBeforePoint(store, point!.id, change.before.id)
+    if (!point) continue
+    const line = fullestOf(store, change, point.id)
+    const past = point.is_start ? null : rowBeforePoint(store, point.id, before.id)
     // If the point has no earlier state of the row, it gets the present one, with the text.
-    const isKept = past === undefined || (past !== null && textOfLine(past).includes(text))
-    if (!isKept && !isStillThere(text)) found.add(objectId)
+    if (past === undefined) continue
+    const kept = past === null ? "" : textOfLine(past)
+    const pieces = takenPieces(line, after).filter(
+      piece => piece.trim() && !kept.includes(piece) && !isStillThere(piece),
+    )
+    if (pieces.length === 0) continue
+    const bytes = bytesOf(pieces)
+    const isSentence =
+      bytes >= shortSentence.bytes &&
+      bytes >= bytesOf([wordsOf(line)]) * shortSentence.share &&
+      Date.parse(author.now) - Date.parse(String(line.updated_at)) >= shortSentence.stoodMs
+    const isLineGone = !isThere(after) && textOfLine(before).trim() !== ""
+    const all = taken.get(objectId) ?? { lines: [], bytes: 0 }
+    taken.set(objectId, all)
+    all.lines.push({ ...before, ...pickColumns(line, textColumns) })
+    all.bytes += isSentence || isLineGone ? shortText : bytes
   }
-  return found
+  const found = [...taken.values()].filter(({ bytes }) => bytes >= shortText)
+  return new Map(found.flatMap(({ lines }) => lines.map(line => [line.id, line])))
 }

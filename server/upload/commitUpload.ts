@@ -184,7 +184,8 @@ export function* commitUpload(upload: Upload): Steps<void> {
     [...rescued, ...replaced].map(({ before }) => String(before!.object_id ?? before!.id)),
   )
   const byHand = rows.changes("blocks").filter(({ author }) => author === "user")
-  for (const id of yield* findWithdrawnText(store, { clientId, kind, now }, byHand)) anew.add(id)
+  const withdrawn = yield* findWithdrawnText(store, { clientId, kind, now }, byHand)
+  for (const { object_id: id } of withdrawn.values()) anew.add(String(id))
 
   const writeObject = (change: RowChange): Row => {
     const { before, after, author } = change
@@ -227,9 +228,13 @@ export function* commitUpload(upload: Upload): Steps<void> {
       }
       const row = table === "objects" ? writeObject(change) : writeBlock(change)
       const oldVersion = upload.oldVersions.get(row.id)
-      const entries = historyOf(table, change, Number(row.version), rescued.has(change)).map(
-        entry => ({ ...entry, oldVersion }),
-      )
+      const before = withdrawn.get(row.id) ?? change.before
+      const entries = historyOf(
+        table,
+        { ...change, before },
+        Number(row.version),
+        rescued.has(change),
+      ).map(entry => ({ ...entry, oldVersion }))
       ;(author === "user" ? byUser : byServer).push(...entries)
     }
     for (const { table, before, after } of piece) {
