@@ -62,6 +62,9 @@ test("the text of a note that was deleted for good goes once every device knows 
   eraseAfter(longestAwayDays + 1)
   expect(tablesWith("secret")).toEqual([])
   expect(tablesWith("riddle")).toEqual(["blocks", "history_rows", "objects", "ops"])
+  a.remove("objects", "kept").sync()
+  eraseAfter(longestAwayDays + 1)
+  expect(tablesWith("riddle")).toEqual([])
 
   // A device returns that was offline for very long and has an edit of the erased note.
   const late = new SimulatedDevice(server, "late")

@@ -5,7 +5,6 @@
 import { longestAwayDays } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { redirectTarget } from "../links/redirects.ts"
-import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { isObjectThere } from "../upload/uploadSession.ts"
 
@@ -26,6 +25,14 @@ const statements = perStore(({ db }) => {
        WHERE purged_at IS NOT NULL AND (purged_at, id) > (?, ?) AND purged_at < ?
        ORDER BY purged_at, id LIMIT 1`,
     ),
+    merged: db
+      .prepare<[string], string>(
+        `WITH RECURSIVE merged (id) AS (
+           SELECT ? UNION SELECT object_redirects.id FROM object_redirects
+           JOIN merged ON target_id = merged.id WHERE deleted_at IS NULL
+         ) SELECT id FROM merged`,
+      )
+      .pluck(),
     lines: db
       .prepare<[string], string>(
         "SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NOT NULL LIMIT 200",
@@ -53,6 +60,8 @@ const isMerged = (store: Store, noteId: string): boolean => {
 /** Erases a part of the note. Returns false while there is more to erase. */
 const eraseSome = (store: Store, noteId: string): boolean => {
   const sql = statements(store)
+  const note = store.readRow("objects", noteId)
+  if (!note || isObjectThere(note)) return true
   const lines = sql.lines.all(noteId)
   for (const id of lines) {
     store.removeRow("blocks", id)
@@ -65,8 +74,9 @@ const eraseSome = (store: Store, noteId: string): boolean => {
     sql.dropPoint.run(id)
   }
   if (points.length > 0) return false
-  const note: Row = store.readRow("objects", noteId)!
-  store.writeRow("objects", { ...note, title: "", properties: "{}" })
+  if (note.title || note.properties !== "{}") {
+    store.writeRow("objects", { ...note, title: "", properties: "{}" })
+  }
   for (const statement of sql.rest) statement.run(noteId)
   return true
 }
@@ -86,7 +96,8 @@ export const eraseDeletedNotes = (store: Store, at: Date): void => {
   for (let note = findNext(); note && performance.now() < end; note = findNext()) {
     const { id, purged_at: time } = note
     store.transaction(() => {
-      const isDone = isMerged(store, id) || eraseSome(store, id)
+      // A note that was merged into this one may have had its turn before.
+      const isDone = isMerged(store, id) || sql.merged.all(id).every(each => eraseSome(store, each))
       if (isDone) sql.keepPlace.run(placeKey, `${time} ${id}`)
     })
   }
