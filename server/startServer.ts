@@ -5,6 +5,7 @@ import { join, resolve } from "node:path"
 import { accountOfSession } from "./accounts/accounts.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
 import { createAllowances } from "./fairness/fairShares.ts"
+import { deletionDate } from "./history/deletionDate.ts"
 import { eraseDeletedNotes } from "./history/eraseDeleted.ts"
 import { pruneHistory } from "./history/pastNotes.ts"
 import { createRouter, type Exchange, type Route } from "./http/exchange.ts"
@@ -121,8 +122,9 @@ const startUpkeep = (store: Store): (() => void) => {
     // Often, since until then the lines of one day can stand in two notes.
     repeat(1000, () => mergeDuplicates(store, new Date())),
     repeat(10_000, () => {
-      pruneHistory(store, new Date())
-      eraseDeletedNotes(store, new Date())
+      const date = deletionDate(store)
+      pruneHistory(store, date)
+      eraseDeletedNotes(store, date)
       shrinkDatabase(store)
       expireExports(store, new Date())
     }),

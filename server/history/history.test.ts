@@ -10,6 +10,7 @@ import {
 import { finish } from "../fairness/groupCommit.ts"
 import { historySchema, upgradeHistory } from "../store/ownTables.ts"
 import { conflictsOf } from "../upload/conflicts.ts"
+import { deletionDate } from "./deletionDate.ts"
 import {
   historyPoints,
   noteAfterPoint,
@@ -266,6 +267,30 @@ test("a point that a slow clock has dated too early takes no history along", () 
   server.store.db.prepare("UPDATE history_points SET ended_at = '2001' WHERE id = ?").run(last!.id)
   pruneHistory(server.store, new Date())
   expect(points()).toHaveLength(2)
+})
+
+test("a clock that was ahead stops no new versions, and each can still be found by its time", () => {
+  a.type("two", "from the future").sync()
+  const future = "2099-01-01T00:00:00.000Z"
+  server.store.db
+    .prepare("UPDATE history_points SET started_at = ?, ended_at = ?")
+    .run(future, future)
+  a.type("two", "zwei").sync()
+  expect(points()).toHaveLength(2)
+  expect(pointAt(server.store, "note", future)).toBe(points()[1]!.id)
+})
+
+test("what is too old is deleted by a date that no clock moves ahead in a moment", () => {
+  const { store } = server
+  const start = Date.now()
+  const [minute, hour, day] = [60_000, 3_600_000, 86_400_000]
+  const daysAt = (now: number, uptime: number) =>
+    (deletionDate(store, now, uptime).getTime() - start) / day
+  expect(daysAt(start + 4000 * day, 0)).toBeCloseTo(0, 0)
+  expect(daysAt(start + 4000 * day, 10 * minute)).toBeCloseTo(0, 0)
+  expect(daysAt(start, 11 * minute)).toBeCloseTo(0, 0)
+  // It catches up after a time without a server.
+  expect(daysAt(start + 20 * day, 24 * hour)).toBeCloseTo(20, 0)
 })
 
 test("a history of the first kind is taken over with who wrote what", () => {

@@ -165,7 +165,8 @@ export const openPointOf = (
     last?.client_id === clientId &&
     last.kind === kind &&
     clientId !== restoringClient &&
-    Date.parse(now) - Date.parse(last.started_at) < pointMs
+    // The clock can have been ahead.
+    Math.abs(Date.parse(now) - Date.parse(last.started_at)) < pointMs
   return goesOn ? last : undefined
 }
 

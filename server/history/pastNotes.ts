@@ -33,9 +33,10 @@ const statements = perStore(({ db }) => ({
      ORDER BY id DESC`,
   ),
   pointAt: db
-    .prepare<[string, string], number>(
-      `SELECT id FROM history_points WHERE object_id = ? AND ended_at <= ?
-       ORDER BY id DESC LIMIT 1`,
+    // Later points can have earlier times, if the clock was ahead.
+    .prepare<{ objectId: string; at: string }, number>(
+      `SELECT id FROM history_points WHERE object_id = @objectId AND ended_at <= @at
+       ORDER BY ended_at = @at DESC, id DESC LIMIT 1`,
     )
     .pluck(),
   blockIds: db
@@ -73,7 +74,7 @@ export const historyPoints = (store: Store, objectId: string): StoredPoint[] =>
 
 /** The last point until the given time. Null if the history doesn't go back so far. */
 export const pointAt = (store: Store, objectId: string, at: string): number | null =>
-  statements(store).pointAt.get(objectId, at) ?? null
+  statements(store).pointAt.get({ objectId, at }) ?? null
 
 interface PastNote {
   /** The note's title, class and properties. */
