@@ -107,6 +107,25 @@ test("an undo after a note was thrown away brings back the note, and not what wa
   await waitUntil(async () => (await inTrash(client)).join() === note)
 })
 
+test("today's note comes back with its name, and the empty day that took its place goes", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const day = todayString()
+  const today = await data.ensureDailyNote(day)
+  await data.openNote(today)
+  await data.trashUndoably(today)
+  expect(await data.ensureDailyNote(day)).not.toBe(today)
+  data.undo()
+  const liveDays = async () => {
+    const { objects } = await data.dataStore.listObjects()
+    return objects
+      .map(data.objectFromRow)
+      .filter(({ objectClassId, deletedAt }) => objectClassId === classIds.dailyNote && !deletedAt)
+      .map(({ id, title }) => `${id} ${title}`)
+  }
+  await waitUntil(async () => (await liveDays()).join() === `${today} ${day}`)
+}, 30_000)
+
 test("a failed chunk stays out of the trash, with its favourites", async () => {
   const client = await openDevice()
   const { data } = client

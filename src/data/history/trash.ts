@@ -10,6 +10,7 @@ import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { announce } from "#shared/lib/announce.ts"
 import { reporter } from "#shared/lib/reporter.ts"
+import { isDatedNote } from "../objects/datedLookup.ts"
 import { reinsertFavorites, setFavoritesList, toggleFavoriteObject } from "../objects/favorites.ts"
 import { findNoteTitled, findTag, loadedObject } from "../objects/findObjects.ts"
 import {
@@ -133,6 +134,8 @@ const forgetObjects = (ids: readonly string[]): void => {
 const uniqueRestoreTitles = (objects: readonly ObjectRecord[]): string[] => {
   const given = { tags: new Set<string>(), others: new Set<string>() }
   return objects.map(object => {
+    // The note of a day keeps its name, whatever has taken its place: both soon become one note.
+    if (isDatedNote(object)) return object.title
     const [names, find] = isTag(object) ? [given.tags, findTag] : [given.others, findNoteTitled]
     const title = uniqueTitle(object.title, candidate => {
       const holder = find(candidate)
