@@ -51,11 +51,12 @@ test("a file is stored once it is whole, and never served as a page", async () =
   expect(found.mime).toBe("text/html")
   const answer = await request(ada, "GET", found.url)
   expect(await answer.text()).toBe(page)
-  const headers = ["content-type", "content-disposition", "x-content-type-options"]
+  const headers = ["content-type", "content-disposition", "x-content-type-options", "cache-control"]
   expect(headers.map(name => answer.headers.get(name))).toEqual([
     "application/octet-stream",
     "attachment",
     "nosniff",
+    "no-store",
   ])
   expect(answer.headers.get("content-security-policy")).toContain("sandbox")
 })

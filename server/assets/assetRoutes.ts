@@ -73,7 +73,8 @@ const contentHeaders = {
   "Content-Security-Policy": "sandbox; default-src 'none'; frame-ancestors 'none'",
   "Cross-Origin-Resource-Policy": "same-origin",
   "X-Content-Type-Options": "nosniff",
-  "Cache-Control": "private, max-age=31536000, immutable",
+  // The application keeps its own copy, which it deletes when the user signs out.
+  "Cache-Control": "no-store",
 }
 
 const sendContent = async (exchange: SignedInExchange): Promise<undefined> => {
