@@ -1,5 +1,32 @@
 import { createBrowserLocks } from "./browserLocks.ts"
 
+/** The items of a local storage. Browsers write them to the disk late, so after a crash old ones come back. */
+export class StoredItems extends Map<string, string> {
+  private readonly changes: { readonly at: number; readonly key: string; readonly old?: string }[] =
+    []
+
+  private note(key: string) {
+    const old = this.get(key)
+    this.changes.push({ at: Date.now(), key, ...(old !== undefined && { old }) })
+  }
+  override set(key: string, value: string) {
+    this.note(key)
+    return super.set(key, value)
+  }
+  override delete(key: string) {
+    this.note(key)
+    return super.delete(key)
+  }
+  /** Brings back the items as they were at that time, in epoch milliseconds. */
+  goBackTo(time: number) {
+    while (this.changes.length && this.changes.at(-1)!.at > time) {
+      const { key, old } = this.changes.pop()!
+      if (old === undefined) super.delete(key)
+      else super.set(key, old)
+    }
+  }
+}
+
 /**
  * The browser's globals that the device's code uses, with a set for each page. Storage outlives the
  * page, as in a browser.

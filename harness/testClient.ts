@@ -7,7 +7,7 @@ import { type ClientModules, runModules } from "./moduleScope.ts"
 import { type Network, openNetwork } from "./network.ts"
 import { type NodeDatabase, type NodeDatabaseOptions, openLocalDatabase } from "./nodeDatabase.ts"
 import { openNodeDirectory } from "./nodeFiles.ts"
-import { createPageGlobals, MemoryStorage, type OnUpload } from "./pageGlobals.ts"
+import { createPageGlobals, MemoryStorage, type OnUpload, StoredItems } from "./pageGlobals.ts"
 import type { TestServer } from "./testServer.ts"
 
 export interface TestAccount {
@@ -52,7 +52,7 @@ export const createAccount = async (
 interface Device {
   readonly folder: string
   /** The content of its local storage. */
-  readonly stored: Map<string, string>
+  readonly stored: StoredItems
   readonly locks: ReturnType<typeof createBrowserLocks>
   readonly network: Network
   readonly openDatabase: (options: NodeDatabaseOptions) => NodeDatabase
@@ -84,6 +84,8 @@ export interface TestClient {
   goOnline(): Promise<void>
   /** Ends the page between two steps, without warning. */
   kill(): void
+  /** As `kill`, and local storage comes back as it was at that time, in epoch milliseconds. */
+  crash(storedAt: number): void
   /**
    * Hides the page, like a browser when the user goes to another tab. The page may then be closed
    * or come back.
@@ -123,7 +125,7 @@ const newDevice = async (
 ): Promise<Device> => ({
   openDatabase,
   folder: await mkdtemp(join(tmpdir(), "morvi-device-")),
-  stored: new Map(),
+  stored: new StoredItems(),
   locks: createBrowserLocks(),
   network: network ?? (await openNewNetwork()),
   pages: 0,
@@ -212,6 +214,10 @@ const openPage = async (
       await data.reconnectSync()
     },
     kill,
+    crash: storedAt => {
+      kill()
+      device.stored.goBackTo(storedAt)
+    },
     leave,
     comeBack: () => void hear(new Event("pageshow")),
     lookAway: () => void hear(new Event("blur")),

@@ -40,8 +40,8 @@ export interface FoundNotes {
   /** The rows as they were on the device, with all changes made here. */
   readonly rows: readonly Change[]
   readonly queue: readonly (readonly [id: number, txId: number, change: string])[]
-  /** The ids of writes that must not be repeated. */
-  readonly writes: readonly string[]
+  /** Up to which number the recorded writes of each page are done. */
+  readonly pages: ReadonlyMap<string, number>
 }
 
 const readChange = (text: unknown): Change | null => {
@@ -63,14 +63,14 @@ const byNumber = ([a]: readonly [number, ...unknown[]], [b]: readonly [number, .
 
 /**
  * Sees from the values of each row which table it belongs to. The conditions stand for `ps_oplog`, which
- * has the rows from the server, `ps_kv`, `local_writes`, the upload queue and `local_uploaded`. SQLite
+ * has the rows from the server, `ps_kv`, `local_pages`, the upload queue and `local_uploaded`. SQLite
  * stores null for a column that is the row's number, as the first one is in the last three.
  */
 export const sortFoundRows = (found: readonly FoundRow[]): FoundNotes => {
   const received = new Map<string, readonly [number, Change]>()
   const uploaded: [number, Change][] = []
   const queue = new Map<number, readonly [id: number, txId: number, change: string]>()
-  const writes: string[] = []
+  const pages = new Map<string, number>()
   let clientId: string | undefined
   for (const [number, ...values] of found) {
     const [first, second, third, fourth, , sixth] = values
@@ -82,8 +82,9 @@ export const sortFoundRows = (found: readonly FoundRow[]): FoundNotes => {
       received.set(key, [op, { op: "PUT", type: third as SyncedTable, id: String(fourth), data }])
     } else if (first === "client_id" && typeof second === "string") clientId = second
     else if (first !== null) continue
-    else if (values.length === 2 && /^[\w-]{36}:\d+$/.test(String(second))) {
-      writes.push(String(second))
+    else if (values.length === 3 && /^[\w-]{36}$/.test(String(second))) {
+      const page = String(second)
+      pages.set(page, Math.max(Number(third), pages.get(page) ?? 0))
     } else if (values.length === 3 && readChange(second)) {
       queue.set(number, [number, Number(third), String(second)])
     } else if (values.length === 6) {
@@ -102,7 +103,7 @@ export const sortFoundRows = (found: readonly FoundRow[]): FoundNotes => {
     else rows.set(key, changeRow(rows.get(key), change, now))
   }
   const user = [...rows.values()].find(({ type }) => type === "users")
-  return { owner: user?.id, clientId, rows: [...rows.values()], queue: waiting, writes }
+  return { owner: user?.id, clientId, rows: [...rows.values()], queue: waiting, pages }
 }
 
 /** The notes whose text was on the device, those with the latest changes first. */
@@ -150,7 +151,7 @@ const insertRows = async (
 /** Fills the tables of a new database. */
 export const insertFound = async (
   tx: LockContext,
-  { rows, queue, clientId, writes }: FoundNotes,
+  { rows, queue, clientId, pages }: FoundNotes,
 ): Promise<void> => {
   for (const [table, spec] of syncedTableEntries) {
     const own = rows.filter(({ type }) => type === table)
@@ -172,9 +173,7 @@ export const insertFound = async (
     `UPDATE ps_tx SET next_tx = max(next_tx, (SELECT ifnull(max(tx_id), 0) + 1 FROM ${uploadQueueTable}))`,
   )
   if (clientId) await tx.execute("UPDATE ps_kv SET value = ? WHERE key = 'client_id'", [clientId])
-  await tx.execute("INSERT OR IGNORE INTO local_writes (id) SELECT value FROM json_each(?)", [
-    JSON.stringify(writes),
-  ])
+  await tx.executeBatch("INSERT INTO local_pages (page, done) VALUES (?, ?)", [...pages])
   await tx.execute("INSERT OR REPLACE INTO local_meta (key, value) VALUES ('restored_at', ?)", [
     nowIso(),
   ])

@@ -68,62 +68,53 @@ test("what was typed in the last moment of a page is there on the next one", asy
   })
 })
 
-test("what was written already is not written again when a crash brings its note back", async () => {
-  const client = await openDevice()
-  const note = await createNote(client, "Plan", line("first"), line("second"))
-  await openOn([client], note)
-  const [first] = topBlocks(client, note) as [string]
-  client.data.dataStore.apply = args => {
-    client.data.recordWrite({ name: "apply", args })
-    return new Promise(() => {})
-  }
-  write(client, note, first, "typed last")
-  client.closeTab()
-
-  const next = await client.reopen()
-  // The record is still in local storage, since browsers delete from the disk later.
-  const { safeLocalStorage } = next.data
-  const storage = safeLocalStorage()!
-  const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!)
-  const notes = keys
-    .filter(next.data.otherPageOfWrite)
-    .map(key => [key, storage.getItem(key)!] as const)
-  expect(notes).toHaveLength(1)
-  await startPage(next)
-  await openOn([next], note)
-  await shows(next, note, "typed last", "second")
-  next.data.dispatch({ type: "delete", ids: [first] }, undefined, { objectId: note })
-  await settle(next)
-  for (const [key, text] of notes) storage.setItem(key, text)
-  await next.data.finishAllWrites()
-  await shows(next, note, "second")
-  expect(next.data.unfinishedWrites()).toEqual([])
-  await next.close()
-})
-
-test("an older text that a crash brings back makes no conflict with the line that went on", async () => {
+test("after a crash, only what the database lacks is repeated from the older local storage", async () => {
   const client = await openDevice()
   const { data } = client
-  const note = await createNote(client, "Plan", line("first"))
+  const lines = ["going on", "deleted", "deleted and restored"].map(text => line(text))
+  const note = await createNote(client, "Plan", ...lines)
   await openOn([client], note)
-  const [first] = topBlocks(client, note) as [string]
-  const { apply } = data.dataStore
-  data.dataStore.apply = args => {
-    data.recordWrite({ name: "apply", args })
-    return apply(args)
+  const [first, second, third] = topBlocks(client, note) as [string, string, string]
+  const target = { objectId: note }
+  const typeAndSave = async (id: string, ...texts: string[]) => {
+    for (const text of texts) {
+      write(client, note, id, text)
+      await pause(5)
+      storedAt.push(Date.now())
+      await pause(5)
+    }
+    await data.flushSaves()
   }
-  write(client, note, first, "first and sec")
+  const storedAt: number[] = []
+  await typeAndSave(first, "going on and", "going on and on")
+  await typeAndSave(second, "still", "still there")
+  data.dispatch({ type: "delete", ids: [third] }, undefined, target)
+  storedAt.push(Date.now())
+  await pause(5)
   await data.flushSaves()
-  data.dataStore.apply = apply
-  write(client, note, first, "first and second")
+  data.dispatch({ type: "delete", ids: [second] }, undefined, target)
+  await data.flushSaves()
+  data.undo()
+  data.undo()
+  data.dispatch({ type: "delete", ids: [second] }, undefined, target)
+  await typeAndSave(first, "going on and on and on")
   await settle(client)
   client.goOffline()
-  client.closeTab()
 
-  const next = await reopen(client)
-  expect(await linesOf(next, note)).toEqual(["first and second"])
-  // Otherwise the server would set the older text aside, as if somebody else had written it.
-  expect(await next.data.pendingChangeCount()).toBe(0)
+  let page = client
+  for (const time of storedAt.reverse()) {
+    page.crash(time)
+    page = await reopen(page, { isOffline: true })
+    expect(await linesOf(page, note)).toEqual(["going on and on and on", "deleted and restored"])
+    // The server would set an older text aside, as if somebody else had written it.
+    expect(await page.data.pendingChangeCount()).toBe(0)
+  }
+  await openOn([page], note)
+  write(page, note, first, "typed last")
+  await pause(1)
+  page.crash(Date.now())
+  const next = await reopen(page, { isOffline: true })
+  expect(await linesOf(next, note)).toEqual(["typed last", "deleted and restored"])
 })
 
 test("a large paste that was being written when its page was closed is there on the next one", async () => {
@@ -210,7 +201,7 @@ test("what is changed after the browser has deleted the database is there on the
   client.goOffline()
   const unsent = await createNote(client, "Unsent", line("written offline"))
   // The browser puts an empty file in the place of the deleted one.
-  for (const table of ["blocks", "local_writes"]) {
+  for (const table of ["blocks", "local_pages"]) {
     await data.syncDatabase.execute(`DROP TABLE ${table}`)
   }
   expect(await data.updateObjectFields(old, { title: "Older plan" })).toBe(true)
@@ -267,7 +258,7 @@ test("what can't be written yet stays for the next page, and a page in memory le
 
   const failing = await client.reopen()
   const { syncDatabase } = failing.data
-  await syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_writes
+  await syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_pages
     BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`)
   await startPage(failing)
   await failing.data.finishAllWrites()

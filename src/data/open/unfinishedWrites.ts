@@ -32,7 +32,10 @@ const finishAll = async (): Promise<void> => {
   clearTimeout(retry)
   retry = undefined
   const writing = await findWritingPages()
+  /** Pages of another version of the application, which may know the operations of their writes. */
+  const unknown = new Set<string>()
   for (const write of unfinishedWrites()) {
+    if (unknown.has(write.page)) continue
     if (writing.has(write.page)) {
       void finishWritesOf(write.page)
       continue
@@ -44,9 +47,10 @@ const finishAll = async (): Promise<void> => {
     } catch (error) {
       if (!hasFailed) reporter.reportError(error, { op: "takeUpLeftWork", write: write.name })
       hasFailed = true
-      // The operation doesn't exist in this version of the application; another version may know
-      // it.
-      if (error instanceof TypeError) continue
+      if (error instanceof TypeError) {
+        unknown.add(write.page)
+        continue
+      }
       // A write that was refused isn't repeated. Any other failure is tried again, and the writes
       // behind it wait, as they may build on it.
       if (!(error instanceof AppError)) {
@@ -68,8 +72,8 @@ export const finishAllWrites = (): Promise<void> => inTurn(finishAll)
 /** A tab that is closed normally has written everything by then. */
 const closingMs = 3000
 
-const idsOfWrites = (page: string): string[] =>
-  unfinishedWrites().flatMap(write => (write.page === page ? write.id : []))
+const numbersOfWrites = (page: string): number[] =>
+  unfinishedWrites().flatMap(write => (write.page === page ? write.number : []))
 
 const awaited = new Set<string>()
 
@@ -78,10 +82,10 @@ const finishWritesOf = async (page: string): Promise<void> => {
   if (awaited.has(page)) return
   awaited.add(page)
   await whenWritingEnds(page)
-  for (let before = idsOfWrites(page); before.length > 0; ) {
+  for (let before = numbersOfWrites(page); before.length > 0; ) {
     await pause(closingMs)
-    const remaining = idsOfWrites(page)
-    if (before.some(id => remaining.includes(id))) {
+    const remaining = numbersOfWrites(page)
+    if (before.some(number => remaining.includes(number))) {
       void finishAllWrites()
       break
     }

@@ -95,7 +95,7 @@ test("a note that one tab has no more use for stays up to date in the other", as
 })
 
 const fillDisk = ({ data }: TestClient) =>
-  data.syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_writes
+  data.syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_pages
     BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`)
 
 /** The disk has room again, and this tab writes before the other one. */

@@ -35,11 +35,12 @@ let writes: string[] = []
 /** Runs before each write. */
 let beforeWrite: (objectId: string) => unknown = () => {}
 
-dataStore.apply = async ({ objectId, upserts, deletes, after }) => {
+dataStore.apply = async ({ objectId, upserts, deletes, after, record }) => {
   await after
   await beforeWrite(objectId)
   const rows = upserts.map(({ id, part }) => (part === "notes" ? id : `${id} in ${part}`))
   writes.push(`${objectId}: ${[...rows, ...deletes.map(id => `-${id}`)].join(", ")}`)
+  record?.forget()
   return { written: 0 }
 }
 

@@ -126,22 +126,19 @@ interface WaitingRecord {
   readonly trees: OutlineState["trees"]
 }
 
-/**
- * The records of the waiting edits in local storage. As soon as an edit is being written, the data
- * store records it itself.
- */
+/** The records of the waiting edits in local storage. */
 let waitingRecords: readonly WaitingRecord[] = []
 
 const recordWaiting = (): void => {
   adoptTakenWrites()
-  const older = waitingRecords
+  const replaces = waitingRecords.map(({ record }) => record)
   const { trees } = outlineStore.getState()
   waitingRecords = waitingWrites(ledger, trees).map(writes => ({
-    record: recordWrite({ name: "apply", args: applyArgs(writes) }),
+    record: recordWrite({ name: "apply", args: applyArgs(writes) }, { replaces }),
     writes,
     trees,
   }))
-  for (const { record } of older) record.forget()
+  for (const record of replaces) record.forget()
 }
 
 /**
@@ -230,20 +227,17 @@ export const flushSaves = (): Promise<void> => {
 const writeWaiting = async (): Promise<void> => {
   if (!ledger.waiting.size) return
   setSaveState("saving")
-  adoptTakenWrites()
-  const { trees } = outlineStore.getState()
-  const groups = waitingWrites(ledger, trees)
-  ledger = beginWriting(ledger, trees)
-  // All writes are requested at once, so that all are recorded if the page ends now.
-  const written: Promise<unknown>[] = []
-  for (const writes of groups) written.push(writeObjects(writes, written.at(-1)))
+  recordWaiting()
   const records = waitingRecords
   waitingRecords = []
-  for (const { record } of records) record.forget()
+  ledger = beginWriting(ledger, outlineStore.getState().trees)
+  const written: Promise<unknown>[] = []
+  for (const each of records) written.push(writeRecorded(each, written.at(-1)))
   const results = await Promise.allSettled(written)
   const failed = results.findIndex(({ status }) => status === "rejected")
   if (failed >= 0) {
-    ledger = failWriting(ledger, idsOf(groups[failed]!))
+    ledger = failWriting(ledger, idsOf(records[failed]!))
+    waitingRecords = [...records.slice(failed), ...waitingRecords]
     recordWaiting()
     const { reason } = results[failed] as PromiseRejectedResult
     return setSaveState("error", await explainFailedWrite(reason))
@@ -255,15 +249,16 @@ const writeWaiting = async (): Promise<void> => {
   bumpDataVersion()
 }
 
-const idsOf = (writes: readonly ObjectWrite[]) => writes.map(({ objectId }) => objectId)
+const idsOf = ({ writes }: WaitingRecord) => writes.map(({ objectId }) => objectId)
 
 /** Nothing is written if `after`, the previous write, has failed. */
-const writeObjects = async (
-  writes: readonly ObjectWrite[],
+const writeRecorded = async (
+  waiting: WaitingRecord,
   after: Promise<unknown> | undefined,
 ): Promise<void> => {
-  await dataStore.apply({ ...applyArgs(writes), after, isKept: true })
-  ledger = endWriting(ledger, idsOf(writes))
+  const { record, writes } = waiting
+  await dataStore.apply({ ...applyArgs(writes), after, record })
+  ledger = endWriting(ledger, idsOf(waiting))
 }
 
 /** Whether an edit or a new object is not in the database yet. */

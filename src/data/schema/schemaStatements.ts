@@ -45,10 +45,11 @@ export const metaStatements = [
   // `forgetOldDeletions`.
   `CREATE TABLE IF NOT EXISTS local_deletions (row_id TEXT PRIMARY KEY, type TEXT NOT NULL,
     version INTEGER, op INTEGER NOT NULL, at INTEGER)`,
-  // The last writes of the data store. After a crash their journal entries in local storage may
-  // come back.
-  "CREATE TABLE IF NOT EXISTS local_writes (seq INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE)",
-  "DELETE FROM local_writes WHERE seq < (SELECT max(seq) FROM local_writes) - 1000",
+  // Up to which number the records of each page in the write journal are done. After a crash, local
+  // storage may bring older ones back.
+  `CREATE TABLE IF NOT EXISTS local_pages
+    (seq INTEGER PRIMARY KEY, page TEXT NOT NULL UNIQUE, done INTEGER NOT NULL)`,
+  "DELETE FROM local_pages WHERE seq < (SELECT max(seq) FROM local_pages) - 1000",
   // Words that were written in a line which another device had begun, with the line to which they
   // moved and their last text there.
   `CREATE TABLE IF NOT EXISTS local_own_words (own_id TEXT PRIMARY KEY, line_id TEXT NOT NULL,

@@ -6,9 +6,6 @@
 import type { LockContext } from "@powersync/common"
 import { mergeRow, sameColumn, type TextColumn, textColumns } from "#exchange/mergeRow.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
-import { contentPlainText } from "#model/content/contentText.ts"
-import { continuesText } from "#model/content/continuesText.ts"
-import { readStoredContent } from "#model/content/storedContent.ts"
 import { currentSpaceId } from "../sync/syncDatabase.ts"
 import { blockDataColumns, sameBlockRow } from "./blockVersions.ts"
 import { correctEditBases, type EditBase, type OvertakenEdit, queueEdit } from "./editBases.ts"
@@ -133,16 +130,6 @@ interface Outcome {
  */
 const revivingColumns = ["content", "props", "object_id", "part", "parent_id"] as const
 
-/**
- * Whether the stored text goes on from the late one. After a crash, browsers can bring back records
- * that were done with, and the user then wrote on in the same line.
- */
-const hasGoneOn = (edited: BlockRow, seen: BlockRow, stored: BlockRow): boolean => {
-  const textOf = ({ content }: BlockRow) => contentPlainText(readStoredContent(content))
-  const [now, late] = [textOf(stored), textOf(edited)]
-  return now.includes(late) && continuesText(now, late, textOf(seen))
-}
-
 /** `seen` is the block as it was before the edit; a new block has none. */
 const lateEdit = (
   edited: BlockRow,
@@ -156,14 +143,11 @@ const lateEdit = (
   }
   const { row, aside } = mergeRow<BlockRow>(seen, dataOf(edited), stored)
   const lost = textColumns.filter(column => column in aside)
-  const isOnlyText = lost.length === 1 && lost[0] === "content"
-  const isLost =
-    lost.some(column => column !== "kind") && !(isOnlyText && hasGoneOn(edited, seen, stored))
   const valuesOf = (version: BlockRow) =>
     Object.fromEntries(lost.map(column => [column, version[column]]))
   return {
     ...(!sameBlockRow(stored, row) && { written: row, base: stored }),
-    ...(isLost && {
+    ...(lost.some(column => column !== "kind") && {
       overtaken: { table: "blocks", id: edited.id, seen: valuesOf(seen), edited: valuesOf(edited) },
     }),
   }

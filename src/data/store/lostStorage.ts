@@ -45,11 +45,10 @@ const keepUnsent = async (): Promise<void> => {
     )
     if (rows.length !== count) {
       const params = [`[${rows.map(({ data }) => data).join()}]`]
-      const older = record
-      // With 0 as its time it is repeated first, since the writes in the journal build on it.
-      record = recordWrite({ name: "executeSql", args: { sql: queueAgain, params } }, 0)
+      // The writes in the journal build on these changes.
+      const request = { name: "executeSql", args: { sql: queueAgain, params } }
+      record = recordWrite(request, { isFirst: true })
       record.leave()
-      older?.forget()
     }
     count = rows.length
     lastId = rows.at(-1)?.id ?? 0

@@ -25,14 +25,9 @@ import {
   queueOvertaken,
 } from "./editBases.ts"
 import { insertRow } from "./insertRow.ts"
-import {
-  noWrites,
-  type TurnWrites,
-  takeTurn,
-  type WriteArgs,
-  writeTransaction,
-} from "./requestQueue.ts"
+import { takeTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readAllObjectRows, readObjectRows, readRedirects } from "./rowReads.ts"
+import type { RecordedWrite } from "./writeJournal.ts"
 
 export const listObjects = async (): Promise<{ objects: ObjectRow[] }> => ({
   objects: await readAllObjectRows(),
@@ -112,7 +107,7 @@ interface NewObject {
 }
 
 interface AskedCreation extends NewObject {
-  readonly writes: TurnWrites
+  readonly record: RecordedWrite | undefined
   readonly resolve: (answer: { existed?: true }) => void
   readonly reject: (error: unknown) => void
 }
@@ -136,10 +131,7 @@ const insertNewObjects = (creations: readonly AskedCreation[]): Promise<Readonly
       if (blocks.length) await insertBlocks(tx, blocks)
       return new Set(added)
     },
-    {
-      ids: creations.flatMap(({ writes }) => writes.ids),
-      isLate: creations.some(({ writes }) => writes.isLate),
-    },
+    creations.flatMap(({ record }) => record ?? []),
   )
 
 const writeCreations = async (creations: readonly AskedCreation[]): Promise<void> => {
@@ -162,10 +154,10 @@ let createdTogether: AskedCreation[] | null = null
  */
 export const createObject = (
   { object, blocks = [] }: NewObject,
-  writes = noWrites,
+  record?: RecordedWrite,
 ): Promise<{ existed?: true }> =>
   new Promise((resolve, reject) => {
-    const asked = { object, blocks, writes, resolve, reject }
+    const asked = { object, blocks, record, resolve, reject }
     if (createdTogether) {
       createdTogether.push(asked)
       return

@@ -2,13 +2,18 @@
 
 import type { LockContext } from "@powersync/common"
 import { AppError } from "#model/errors/appError.ts"
+import { pageId } from "#shared/lib/pageId.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
 import { isStorageLost } from "./lostStorage.ts"
 import {
+  doneUpTo,
   keepRecordedWrites,
+  type OwnWrite,
   pageInSight,
+  type RecordedWrite,
   type RequestRecord,
+  recordAllWrites,
   recordWrite,
   type UnfinishedWrite,
 } from "./writeJournal.ts"
@@ -16,7 +21,7 @@ import { setHindrance } from "./writingPages.ts"
 
 /** One operation of the data store. */
 export interface Operation {
-  readonly run: (args: never, writes: TurnWrites) => Promise<unknown>
+  readonly run: (args: never, record?: RecordedWrite) => Promise<unknown>
   /**
    * `waits`: runs after all earlier operations, and later ones wait for it. `inSteps`: takes turns
    * itself, by `takeTurn`, because it waits for the server between them. `free`: only waits or asks
@@ -41,57 +46,56 @@ export interface WriteArgs {
    * others have changed since then stays.
    */
   readonly late?: number
-  /** The caller keeps the change itself until it is written, and records it for the next page. */
-  readonly isKept?: true
+  /** The caller has recorded the write itself, and keeps the change until it is written. */
+  readonly record?: OwnWrite
 }
 
 // Turns
 
-/** The writes that share one transaction, by their ids in the write journal. */
-export interface TurnWrites {
-  readonly ids: readonly string[]
-  readonly isLate: boolean
-}
-
 const inTurn = createQueue()
 
-export const noWrites: TurnWrites = { ids: [], isLate: false }
-let turn = noWrites
+/** The records of the write whose turn it is. */
+let turn: readonly RecordedWrite[] = []
 
 /**
  * Runs the work after all work that was queued before, so that a read sees the writes before it.
  * Work that runs in a turn must not wait for another turn: that would never come.
  */
-export const takeTurn = <Result>(work: () => Promise<Result>, writes = noWrites): Promise<Result> =>
+export const takeTurn = <Result>(
+  work: () => Promise<Result>,
+  records: readonly RecordedWrite[] = [],
+): Promise<Result> =>
   inTurn(() => {
-    turn = writes
+    turn = records
     return work()
   })
 
-/** The write is in the database already, since another tab has repeated it. */
+/** The write is in the database already: another tab has repeated it, or a crash has brought it back. */
 class WrittenAlready extends Error {}
 
+const isDone = "SELECT 1 FROM local_pages WHERE page = ? AND done >= ?"
+const setDone = `INSERT INTO local_pages (page, done) VALUES (?, ?)
+  ON CONFLICT (page) DO UPDATE SET done = max(done, excluded.done)`
+
 /**
- * The transaction of a write; each write has exactly one. The write's id is stored with it, so that
- * a later page, which finds the write in the journal, can tell whether it was done.
+ * The transaction of a write; each write has exactly one. It also stores which records of the write
+ * journal are done now, so that a later page, which finds them there, doesn't repeat them.
  *
  * Nothing more is written into a lost database: the server would get it from there and from the
  * next page, and take the two for the words of two people.
  */
 export const writeTransaction = async <Result>(
   work: (tx: LockContext) => Promise<Result>,
-  { ids, isLate }: TurnWrites = turn,
+  records = turn,
 ): Promise<Result> => {
   if (await isStorageLost()) throw new Error("the database is lost")
   return syncDatabase.writeTransaction(async tx => {
-    const idList = JSON.stringify(ids)
-    if (isLate) {
-      const known = "SELECT 1 FROM local_writes WHERE id IN (SELECT value FROM json_each(?))"
-      if (await tx.getOptional(known, [idList])) throw new WrittenAlready()
-    }
-    if (ids.length) {
-      const sql = "INSERT OR IGNORE INTO local_writes (id) SELECT value FROM json_each(?)"
-      await tx.execute(sql, [idList])
+    const own = records.filter(({ page }) => page === pageId)
+    if (own.length) await tx.execute(setDone, [pageId, doneUpTo(own)])
+    for (const { page, number } of records) {
+      if (page === pageId) continue
+      if (await tx.getOptional(isDone, [page, number])) throw new WrittenAlready()
+      await tx.execute(setDone, [page, number])
     }
     return work(tx)
   })
@@ -110,13 +114,16 @@ export const stopWriting = (): void => {
   keepRecordedWrites()
 }
 
-const runWrite = ({ run, queue }: Operation, args: WriteArgs, id: string): Promise<unknown> => {
-  const writes = { ids: [id], isLate: args.late !== undefined }
-  if (queue !== "waits") return run(args as never, writes)
+const runWrite = (
+  { run, queue }: Operation,
+  args: WriteArgs,
+  record: RecordedWrite,
+): Promise<unknown> => {
+  if (queue !== "waits") return run(args as never, record)
   return takeTurn(async () => {
     await args.after
-    return run(args as never, writes)
-  }, writes)
+    return run(args as never)
+  }, [record])
 }
 
 export const dataStoreQueue = async (
@@ -127,23 +134,26 @@ export const dataStoreQueue = async (
   if (inMemory !== "runs" && isInMemory) return inMemory()
   if (inMemory === "runs" || !isRecorded) {
     if (inMemory !== "runs" && (await isStorageLost())) return inMemory()
-    const work = async () => run(args as never, noWrites)
+    const work = async () => run(args as never)
     return queue === "waits" ? takeTurn(work) : work()
   }
-  const write = recordWrite({ name, args })
+  const record = args.record ?? recordWrite({ name, args })
   let isForNextPage = false
   try {
-    const answer = await runWrite(operation, args, write.id)
+    const answer = await runWrite(operation, args, record)
     // The database may have been lost during the write.
     const isLost = await isStorageLost()
     setHindrance("fails", isLost)
-    isForNextPage = isLost && write.leave()
+    isForNextPage = isLost && record.leave()
     return answer
   } catch (error) {
+    // The caller still has the change, and replaces its record.
+    isForNextPage = args.record !== undefined
     if (error instanceof AppError) throw error
+    recordAllWrites()
     setHindrance("fails", true)
-    if (!args.isKept && (await isStorageLost({ hasFailed: true }))) {
-      isForNextPage = write.leave()
+    if (!isForNextPage && (await isStorageLost({ hasFailed: true }))) {
+      isForNextPage = record.leave()
       // If local storage is full, too, the write is nowhere.
       if (isForNextPage) return inMemory()
       throw error
@@ -151,17 +161,18 @@ export const dataStoreQueue = async (
     // A page that the user has left can't show a failure, and another page may have more luck with
     // the write. So this waits until the page is seen again.
     await pageInSight()
-    if (write.isTaken()) return inMemory()
-    throw error
+    if (!record.isTaken()) throw error
+    isForNextPage = false
+    return inMemory()
   } finally {
-    if (!isForNextPage) write.forget()
+    if (!isForNextPage) record.forget()
   }
 }
 
 /** Repeats a write that a closed page didn't finish. */
 export const repeatWrite = async (operation: Operation, write: UnfinishedWrite): Promise<void> => {
   try {
-    await runWrite(operation, { ...write.args, late: write.at }, write.id)
+    await runWrite(operation, { ...write.args, late: write.at }, write)
   } catch (error) {
     if (!(error instanceof WrittenAlready)) throw error
   }

@@ -1,6 +1,9 @@
 /**
  * The write journal. Every write of the data store is recorded in local storage until the database has
  * it, so that the next page can finish the writes of a page that was closed too early.
+ *
+ * After a crash of the browser, local storage comes back as it was up to half a minute before. So each
+ * page numbers its records, and every transaction stores up to which number all of them are done.
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { pageId } from "#shared/lib/pageId.ts"
@@ -17,7 +20,9 @@ export interface RequestRecord {
 }
 
 export interface RecordedWrite {
-  readonly id: string
+  /** The page that has recorded the write. */
+  readonly page: string
+  readonly number: number
   /** Called when the write is in the database, or has failed and the caller knows that. */
   readonly forget: () => void
 }
@@ -35,13 +40,27 @@ export interface OwnWrite extends RecordedWrite {
 
 /** A write that another page has recorded and not finished. */
 export interface UnfinishedWrite extends RecordedWrite, RequestRecord {
-  readonly page: string
   /** When the page asked for the write, in epoch milliseconds. */
   readonly at: number
 }
 
 const prefix = "plenk-os:write:"
 let count = 0
+/** When this page has recorded its last write. Its records must stay in order if the clock is set back. */
+let lastAt = 0
+
+/**
+ * The numbers of this page's records that aren't done, each with the number from which on their text may be
+ * needed: while the user types, a record is replaced again and again.
+ */
+const open = new Map<number, number>()
+
+/** Up to which number all records of this page are done, once these writes are in the database. */
+export const doneUpTo = (written: readonly RecordedWrite[]): number => {
+  const numbers = new Set(written.map(({ number }) => number))
+  const needed = [...open].flatMap(([number, from]) => (numbers.has(number) ? [] : from))
+  return Math.min(count, ...needed.map(from => from - 1))
+}
 
 /** The other page that has recorded a write under this key; null for every other key. */
 export const otherPageOfWrite = (key: string): string | null => {
@@ -78,8 +97,8 @@ const attempt = (work: () => unknown): boolean => {
   }
 }
 
-/** Functions that record a write once the page is hidden, by the id of the write. */
-const unrecorded = new Map<string, () => void>()
+/** Functions that record a write once the page is hidden, by the number of the write. */
+const unrecorded = new Map<number, () => void>()
 let isHidden = false
 
 /**
@@ -93,7 +112,7 @@ const isLarge = (args: object): boolean =>
 
 export const setPageHidden = (isNowHidden: boolean): void => {
   isHidden = isNowHidden
-  if (isNowHidden) for (const record of unrecorded.values()) record()
+  if (isNowHidden) recordAllWrites()
   else endWaits()
 }
 
@@ -111,50 +130,68 @@ export const pageInSight = (): Promise<void> =>
     else resolve()
   })
 
-/** The ids of writes under way for which local storage had no space. */
-const unkept = new Set<string>()
+/** The numbers of writes under way for which local storage had no space. */
+const unkept = new Set<number>()
+
+export const recordAllWrites = (): void => {
+  for (const record of unrecorded.values()) record()
+}
 
 /** Whether the next page could finish all writes of this one. */
 export const areWritesRecorded = (): boolean => {
-  for (const record of unrecorded.values()) record()
+  recordAllWrites()
   return unkept.size === 0
 }
 
 /** Until the database is open, the user's id is only known from the account. */
 const writerId = (): string => currentUserId() || (currentAccount()?.user.id ?? "")
 
-/** `at` is given for a write that comes before others which are recorded already. */
-export const recordWrite = ({ name, args }: RequestRecord, at = Date.now()): OwnWrite => {
+interface RecordOptions {
+  /** The new record takes the place of these, which the caller then forgets. */
+  readonly replaces?: readonly OwnWrite[]
+  /** The write comes before all others of this page. */
+  readonly isFirst?: boolean
+}
+
+export const recordWrite = (
+  { name, args }: RequestRecord,
+  { replaces = [], isFirst = false }: RecordOptions = {},
+): OwnWrite => {
   holdWriting()
-  const id = `${pageId}:${++count}`
+  lastAt = Math.max(lastAt, Date.now())
+  const number = isFirst ? 0 : ++count
+  open.set(number, Math.min(number, ...replaces.flatMap(older => open.get(older.number) ?? [])))
+  const key = `${prefix}${pageId}:${number}`
   const storage = safeLocalStorage()
-  const about = { userId: writerId(), at, count, name }
+  const about = { userId: writerId(), at: isFirst ? 0 : lastAt, count: number, name }
   let isKept = false
   const record = () => {
-    unrecorded.delete(id)
+    unrecorded.delete(number)
     const text = JSON.stringify({ ...about, args: plainArgs(args) })
-    isKept = attempt(() => storage!.setItem(prefix + id, text))
-    if (isKept) unkept.delete(id)
-    else unkept.add(id)
+    isKept = attempt(() => storage!.setItem(key, text))
+    if (isKept) unkept.delete(number)
+    else unkept.add(number)
   }
-  if (isLarge(args)) unrecorded.set(id, record)
+  if (isLarge(args)) unrecorded.set(number, record)
   else record()
   return {
-    id,
-    isTaken: () => isKept && storage?.getItem(prefix + id) === null,
+    page: pageId,
+    number,
+    isTaken: () => isKept && storage?.getItem(key) === null,
     leave: () => {
       record()
       // The user who clears the site's data also deletes this record, perhaps a moment later. So the
       // write is recorded again when the page is hidden.
-      unrecorded.set(id, record)
+      unrecorded.set(number, record)
       return isKept
     },
     forget: () => {
       if (isFrozen) return
       isKept = false
-      unrecorded.delete(id)
-      unkept.delete(id)
-      attempt(() => storage?.removeItem(prefix + id))
+      open.delete(number)
+      unrecorded.delete(number)
+      unkept.delete(number)
+      attempt(() => storage?.removeItem(key))
     },
   }
 }
@@ -168,10 +205,9 @@ export const unfinishedWrites = (): UnfinishedWrite[] => {
     if (page === null) return []
     const record = parseJsonText(storage?.getItem(key) ?? null)
     if (!isRecord(record) || !isRecord(record.args) || record.userId !== currentUserId()) return []
-    const [at, order] = [Number(record.at), Number(record.count)]
-    const id = key.slice(prefix.length)
+    const [at, number] = [Number(record.at), Number(record.count)]
     const forget = () => attempt(() => storage?.removeItem(key))
-    return [{ id, page, order, at, name: String(record.name), args: record.args, forget }]
+    return [{ page, number, at, name: String(record.name), args: record.args, forget }]
   })
-  return writes.sort((a, b) => a.at - b.at || a.order - b.order)
+  return writes.sort((a, b) => a.at - b.at || a.number - b.number)
 }

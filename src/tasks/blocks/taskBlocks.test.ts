@@ -197,7 +197,7 @@ test("a task that has no room on the disk when its page is left loses no word", 
   client.data.setEditing({ id, caret: "end", pane: note })
   await waitUntil(() => !blocksOf(client, note)[0]!.kind, "the code that makes tasks")
   const { syncDatabase } = client.data
-  await syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_writes
+  await syncDatabase.execute(`CREATE TRIGGER full_disk BEFORE INSERT ON local_pages
     BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`)
   client.leave()
   await pause(200)
