@@ -21,7 +21,6 @@ import {
   Keyboard,
   LayoutTemplate,
   Link,
-  ListTodo,
   ListTree,
   type LucideIcon,
   Maximize,
@@ -668,7 +667,7 @@ export const commandTable = {
     "desktopApp.windowContext",
   ),
 
-  convertToTasks: withoutKeys("tasks.convert", ListTodo, {
+  convertToTasks: withoutKeys("tasks.convert", CircleCheck, {
     palette: {
       id: "convert-task",
       place: 90,
@@ -677,7 +676,7 @@ export const commandTable = {
     },
     missing: "tasks.convertNothing",
   }),
-  openTasks: withoutKeys("tasks.openPage", ListTodo, {
+  openTasks: withoutKeys("tasks.openPage", CircleCheck, {
     palette: { id: "tasks", place: 100, words: ["tasks", "inbox", "任务", "收件箱"] },
   }),
   noteLayout: withoutKeys("noteLayout.toDocument", Rows3, {
