@@ -337,6 +337,33 @@ describe("a link to a note", () => {
   })
 })
 
+test("a page keeps its width until the next one is drawn", async () => {
+  const { page, ids } = await openNotes()
+  for (const place of ["/notes", "/graph"]) {
+    await goTo(page, place)
+    await page
+      .locator(`main ${place === "/notes" ? "table" : "canvas"}`)
+      .first()
+      .waitFor()
+    await page.evaluate(() => {
+      const film = new Set<string>()
+      Object.assign(globalThis, { film })
+      const take = () => {
+        const column = document.querySelector<HTMLElement>("[data-scroll] > div")!
+        const screen = column.querySelector("[data-outline]") ? "note" : "before"
+        film.add(`${screen} ${column.offsetWidth}`)
+        requestAnimationFrame(take)
+      }
+      take()
+    })
+    await goTo(page, `/o/${ids.Beta}`)
+    await heading(mainColumn(page), "Beta").waitFor()
+    await page.waitForTimeout(300)
+    const film = await page.evaluate(() => [...(globalThis as never as { film: string[] }).film])
+    expect(film.map(frame => frame.split(" ")[0]).sort()).toEqual(["before", "note"])
+  }
+})
+
 test("an address leads to where its note or block is now", async () => {
   const { page, ids } = await openNotes("Beta")
   const blockId = await page.locator("main [data-block-id]").first().getAttribute("data-block-id")

@@ -15,7 +15,6 @@ import {
   getRouter,
   isNoteOnItsWay,
   useLocationHref,
-  useLocationPath,
   useRoute,
 } from "#core/navigation/routes/router.ts"
 import { documentTitle } from "#core/navigation/routes/routeTitles.ts"
@@ -171,7 +170,8 @@ const MainSheet = ({ children }: { readonly children: ReactNode }) => {
 }
 
 const MainColumn = () => {
-  const path = useLocationPath()
+  // Not the place of the address: while that loads, the one before is still drawn.
+  const path = useRoute(({ shown, location }) => (shown ?? location).pathname)
   const isWide = useStateStore(editorPrefsStore, ({ wide }) => wide)
   const isZen = useIsZen("main")
   const isStale = useRoute(isNoteOnItsWay)
@@ -186,8 +186,8 @@ const MainColumn = () => {
       <div
         data-scroll=""
         className={classNames(
-          "min-h-0 flex-1 overflow-y-auto overscroll-contain",
-          !isGraph && "note-scroll",
+          "min-h-0 flex-1 overscroll-contain",
+          isGraph ? "overflow-hidden" : "note-scroll overflow-y-auto",
         )}
       >
         <div

@@ -2,7 +2,7 @@
  * The screen for a note, also with a block to show or to zoom into. The router resolves merged and
  * moved notes and loads the note; the screen only shows it.
  */
-import { useEffect, useLayoutEffect } from "react"
+import { useEffect, useLayoutEffect, useRef } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import type { Place, Route } from "#core/navigation/routes/createRouter.ts"
 import {
@@ -12,7 +12,7 @@ import {
   useRouteParams,
 } from "#core/navigation/routes/router.ts"
 import { mapObjectPath } from "#core/navigation/routes/routes.ts"
-import { prepareNote } from "#data/bodies/bodyLoading.ts"
+import { loadingMarks, prepareNote, rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { findLivingNote } from "#data/store/refBlocks.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -24,10 +24,11 @@ import {
 } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
-import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
 // Resolving the address
@@ -73,14 +74,34 @@ const openWhenRead = (): Promise<undefined> =>
     ),
   )
 
-/** Loads the note, or returns the address of another one if the block is there now. */
+/** The note of the address opens after this time, even if its block isn't found yet. */
+const longestSearchMs = 150
+
+/**
+ * Loads the note, or leads to another one if the block is there now. On a dead line the search for the
+ * block takes half a minute, so it goes on while the note shows.
+ */
 const openWithBlock = async (place: Place) => {
   const { objectId = "" } = place.params
-  const note = await findLivingNote(placeNamedBy(place.params))
-  if (getRouter().state.location !== place) return undefined
-  if (note === objectId) return prepareNote(objectId)
-  navigateToHref(note ? mapObjectPath(place.pathname, () => note) : toJournal(objectId), true)
-  return undefined
+  const isWanted = () => getRouter().state.location === place
+  const leadOn = (note: string | undefined) => {
+    if (note === objectId || !isWanted()) return
+    navigateToHref(note ? mapObjectPath(place.pathname, () => note) : toJournal(objectId), true)
+  }
+  const search = findLivingNote(placeNamedBy(place.params))
+  const isFound = await Promise.race([
+    search.then(() => true),
+    pause(longestSearchMs).then(() => false),
+  ])
+  const isThere = livingNote(outlineStore.getState(), { objectId }) === objectId
+  const note = isFound || !isThere ? await search : objectId
+  if (!isWanted()) return undefined
+  if (note !== objectId) {
+    leadOn(note)
+    return undefined
+  }
+  if (!isFound) search.then(leadOn, () => {})
+  return prepareNote(objectId)
 }
 
 const prepare = (place: Place) => {
@@ -115,6 +136,10 @@ export const ObjectScreen = () => {
       current === objectId && panes.get("main")?.objectId === objectId && trees.has(objectId),
   )
   const zoomPart = useOutlineStore(({ trees }) => partOfBlock(trees, objectId, zoomId))
+  const isBlockHere = useOutlineStore(({ trees }) => partOfBlock(trees, objectId, blockId) !== null)
+  const isLoading = useStateStore(loadingMarks, ({ ids }) => ids.has(objectId))
+  const isAwaited = useStateStore(rereadMarks, ({ ids }) => ids.has(objectId))
+  const isOnItsWay = isLoading || isAwaited
 
   useEffect(() => {
     if (leadsElsewhere) void getRouter().load()
@@ -129,13 +154,18 @@ export const ObjectScreen = () => {
       scope: zoomPart && zoomId ? zoomId : null,
       ...(zoomPart && zoomPart !== "notes" && { part: zoomPart }),
     })
-    if (zoomId && !zoomPart) navigateToHref(objectPath(objectId), true)
-  }, [isReady, objectId, zoomId, zoomPart])
+    if (zoomId && !zoomPart && !isOnItsWay) navigateToHref(objectPath(objectId), true)
+  }, [isReady, objectId, zoomId, zoomPart, isOnItsWay])
 
+  const lastRevealed = useRef<Place | null>(null)
   // `place` is listed, so that following the same link again shows the block again.
   useLayoutEffect(() => {
-    if (isReady && blockId) revealBlockInPane(blockId, "main")
-  }, [isReady, blockId, place])
+    if (!isReady || !blockId) return
+    // If the block comes after its note, the user may be writing already.
+    const isLate = lastRevealed.current === place
+    lastRevealed.current = place
+    if (!isLate || !outlineStore.getState().editing) revealBlockInPane(blockId, "main")
+  }, [isReady, isBlockHere, blockId, place])
 
   const tracking = usePaneFocusTracking(objectId, isReady, "main")
   return (

@@ -196,7 +196,7 @@ export const ReviewCard = lazyComponentKeepLoaded(
     return (await import("../startup/noteSections.ts")).ReviewCard
   },
   // Space as high as the card, so that nothing moves when it appears.
-  <div className="h-28 flex-none touch:h-[133px]" />,
+  <div className="h-[122px] flex-none touch:h-[133px]" />,
   { after: firstDownload() },
 )
 

@@ -247,7 +247,8 @@ const rememberPress = ({ target }: Event): void => {
   const scroller = element?.closest<HTMLElement>(pageScrollers)
   if (!element || !scroller) return
   const column = columnOf(scroller)
-  if (!column.contains(element)) return
+  // A graph fills its page, which doesn't scroll.
+  if (!column.contains(element) || getComputedStyle(scroller).overflowY === "hidden") return
   growth.observe(column)
   // For an element that folds, the button itself stays in place, since it is often pressed again.
   const fold = element.closest("[aria-expanded]")

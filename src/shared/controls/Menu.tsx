@@ -327,7 +327,8 @@ export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
           style={{ left: place?.x ?? 0, top: place?.y ?? 0, height: place?.height ?? 0 }}
         />
       </MenuTrigger>
-      <MenuContent sideOffset={2} {...content} />
+      {/* The point can't be seen, and would show the focus as a frame over whatever comes there. */}
+      <MenuContent sideOffset={2} returnsToButton={false} {...content} />
     </Menu>
   )
 }

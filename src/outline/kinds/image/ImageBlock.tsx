@@ -41,6 +41,7 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
   const resize = useMediaResize(props, id)
   const { isNear, approach } = useIsNear()
   const [size, setSize] = useState(() => pictureSize(props))
+  const [isDrawn, setDrawn] = useState(false)
   useEffect(() => {
     if (isBroken && url) return onBrowserNetwork("online", () => setBroken(false))
   }, [isBroken, url])
@@ -84,9 +85,13 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
               draggable={false}
               data-filled={resize.width === undefined ? undefined : ""}
               data-unmeasured={size ? undefined : ""}
-              onLoad={({ currentTarget: { naturalWidth: w, naturalHeight: h } }) => {
+              data-undrawn={isDrawn ? undefined : ""}
+              onLoad={({ currentTarget }) => {
+                const { naturalWidth: w, naturalHeight: h } = currentTarget
+                const draw = () => setDrawn(true)
+                currentTarget.decode().then(draw, draw)
                 if (size || !w || !h) return
-                if (url) rememberPictureSize(props?.src, { w, h })
+                rememberPictureSize(props, { w, h })
                 setSize({ w, h })
               }}
               onError={() => setBroken(true)}
