@@ -12,12 +12,12 @@ import { translate } from "#model/i18n/translate.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
-import { OutlinePane } from "#outline/pane/OutlinePane.tsx"
 import { BacklinkSource, HitPath, hitSeparator } from "#outline/references/BacklinkHit.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { ClampedHit, groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/ClampedHit.tsx"
+import { FoundLine } from "../hits/FoundLine.tsx"
 import { useHitHighlight } from "../hits/HitText.tsx"
 import { hitsPerGroup, MoreSources } from "./BacklinkList.tsx"
 import type { BacklinksViewPrefs, GroupPages } from "./backlinkEntries.ts"
@@ -166,13 +166,7 @@ export const MentionList = ({
                 collapse: translate("backlinks.collapseHit"),
               }}
             >
-              <OutlinePane
-                nested
-                pane={mentionPane(host, row.id)}
-                objectId={row.object_id}
-                part={part}
-                scope={row.id}
-              />
+              <FoundLine row={row} pane={mentionPane(host, row.id)} />
             </ClampedHit>
           </div>
           <Button size="sm" look="quiet" onClick={() => link([row])}>

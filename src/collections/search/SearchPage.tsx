@@ -10,15 +10,12 @@ import { navigateToHref, useRouteSearch } from "#core/navigation/routes/router.t
 import { searchQuery } from "#core/navigation/routes/routes.ts"
 import type { ServerHit } from "#data/api/readEndpoints.ts"
 import { liveObjects } from "#data/objects/findObjects.ts"
-import { InlineContentView } from "#editor/view/InlineContentView.tsx"
-import { blockFromRow, blockRowFromServer } from "#exchange/rowMappers.ts"
-import { normalizePart, treeKey } from "#model/blocks/block.ts"
+import { normalizePart } from "#model/blocks/block.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { type RankedObject, rankObjectsByTitle } from "#model/titles/objectNames.ts"
-import { OutlinePane } from "#outline/pane/OutlinePane.tsx"
 import { HitPath } from "#outline/references/BacklinkHit.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
@@ -27,6 +24,7 @@ import { useHasFinePointer, useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import type { HitRow } from "#shared/objectDisplay/ClampedHit.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
+import { FoundLine, useIsGone } from "../hits/FoundLine.tsx"
 import { HitText, useHitHighlight } from "../hits/HitText.tsx"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import { hitsPerNote, useSearchGroups, useSearchHits } from "./useSearchResults.ts"
@@ -94,23 +92,15 @@ interface SearchPageHitProps {
 /** A block that contains the query, as an outline that can be edited right there. */
 const SearchPageHit = ({ hit: { row, path }, first }: SearchPageHitProps) => {
   const { id, object_id: objectId } = row
-  const part = normalizePart(row.part)
-  const tree = useOutlineStore(({ trees }) => trees.get(treeKey(objectId, part)))
-  if (tree && !tree.blocks.has(id)) return null
+  if (useIsGone(row)) return null
   return (
     <div
       data-search-page-block={id}
       className={first ? "" : "mt-1 border-t border-dashed border-border pt-1"}
     >
-      <HitPath id={id} objectId={objectId} path={path} part={part} />
+      <HitPath id={id} objectId={objectId} path={path} part={normalizePart(row.part)} />
       <div data-search-hit="">
-        {/* Until the note has loaded, its text is shown as the server found it. */}
-        {!tree && (
-          <p data-block-text="" className="py-0.5">
-            <InlineContentView content={blockFromRow(blockRowFromServer(row)).content} />
-          </p>
-        )}
-        <OutlinePane nested pane={`search:${id}`} objectId={objectId} part={part} scope={id} />
+        <FoundLine row={row} pane={`search:${id}`} />
       </div>
     </div>
   )

@@ -99,7 +99,7 @@ test("a missing body is told of when its note is opened, not when a hit shows a 
   const { b, note } = await openPair()
   const toasts = toastsOf(b)
   b.goOffline()
-  await b.data.loadBody(note, { isNested: true })
+  await b.data.loadBody(note, "embedded")
   expect(linesOf(b, note)).toEqual([""])
   expect(toasts).toEqual([])
   await b.data.openNote(note)

@@ -18,6 +18,7 @@ import { partSkeleton } from "../objects/definitionStores.ts"
 import { adoptSeededTree, isUntouchedPlaceholder } from "../objects/seedBody.ts"
 import { createdHere, pendingCreations, seededHere } from "../saving/creations.ts"
 import { replaceTreesQuietly } from "../saving/saveScheduler.ts"
+import type { NoteUse } from "../store/blockRows.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { isUnconfirmedNote } from "../sync/syncDatabase.ts"
 import { isBodyKept } from "./bodyStream.ts"
@@ -80,7 +81,7 @@ const placeholderBody = (): BlockTree => {
   return { ...tree, blocks: tree.blocks.set(block!.id, { ...block!, sortKey: keyOfMoment(now) }) }
 }
 
-const notCachedToast = "body-not-cached"
+const notCachedToast = (objectId: string) => `body-not-cached:${objectId}`
 
 /**
  * By then the device knows when the connection is dead, and the page of the note itself says that
@@ -102,26 +103,23 @@ const tellIfMissing = (objectId: string): void => {
   if (!missingBodies.has(objectId) || !isShown(objectId)) return
   showToast(translate("errors.bodyNotCached"), {
     kind: "info",
-    id: notCachedToast,
+    id: notCachedToast(objectId),
     duration: notCachedMs,
   })
+  onceState(
+    outlineStore,
+    () => !isShown(objectId),
+    () => dismissToast(notCachedToast(objectId)),
+  )
 }
 
-interface LoadBodyOptions {
-  /**
-   * Only a part of the note is shown inside something else, as a search hit, an embed or a preview.
-   */
-  readonly isNested?: boolean
-}
-
-export const loadBody = async (
-  objectId: string,
-  { isNested = false }: LoadBodyOptions = {},
-): Promise<void> => {
+/** A line in a list leaves the note unloaded if its text would have to come from the server. */
+export const loadBody = async (objectId: string, use: NoteUse = "opened"): Promise<void> => {
   await pendingCreations.get(objectId)?.catch(() => {})
   if (isLoaded(objectId)) {
-    if (!isNested) tellIfMissing(objectId)
-    dataStore.keepBody({ objectId }).catch(() => {})
+    if (use === "line") return
+    if (use === "opened") tellIfMissing(objectId)
+    dataStore.keepBody({ objectId, opened: use === "opened" }).catch(() => {})
     countBodyOpen("memory")
     return
   }
@@ -129,15 +127,16 @@ export const loadBody = async (
   // The text that was written here may have left the device after its upload.
   if (createdHere.has(objectId) && !seededHere.has(objectId)) {
     // There is nothing to wait for, but from now on the device gets what others write in the note.
-    dataStore.waitBody({ objectId }).catch(() => {})
+    dataStore.waitBody({ objectId, use }).catch(() => {})
   } else {
     const usage = bodyUsageOf(objectId)
-    const answer = await dataStore.waitBody({ objectId, isNested })
+    const answer = await dataStore.waitBody({ objectId, use })
     bodyUnknown = answer.bodyUnknown
+    if (use === "line" && bodyUnknown) return
     countBodyOpen(answer.cached ? "cached" : "wait", usage)
   }
   await loadInTurn(() => readBody(objectId, bodyUnknown))
-  if (!isNested) tellIfMissing(objectId)
+  if (use === "opened") tellIfMissing(objectId)
 }
 
 /**
@@ -189,7 +188,7 @@ const scheduleReread = async (objectId: string, waitsForSync: boolean): Promise<
 
 const rereadPlaceholder = (objectId: string) =>
   loadInTurn(async () => {
-    if (missingBodies.delete(objectId)) dismissToast(notCachedToast)
+    if (missingBodies.delete(objectId)) dismissToast(notCachedToast(objectId))
     if (!isUntouchedPlaceholder(objectId)) return
     const tree = treesFromRows(await readRows(objectId)).get(objectId)
     if (!tree) return

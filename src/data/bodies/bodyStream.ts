@@ -115,7 +115,7 @@ export const readWholeBodies = async (): Promise<ReadonlySet<string>> =>
 /** Resolves with true once all blocks are on this device, or with false when the signal aborts. */
 export const bodyCompletes = async (
   objectId: string,
-  handle: Promise<SyncStreamSubscription>,
+  handle: Promise<SyncStreamSubscription> | undefined,
   signal?: AbortSignal,
 ): Promise<boolean> => {
   await handle

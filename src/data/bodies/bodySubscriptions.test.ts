@@ -75,6 +75,21 @@ test("a body comes when it is followed, is evicted and comes back whole", async 
   expect(await blockCount("note 0")).toBe(1)
 })
 
+test("a note that one opens gets its text, whatever the limits for others", async () => {
+  const { subscribeBody, waitForBody, evictBodies } = reader.data
+  const follow = (count: number) => {
+    for (let i = 0; i < count; i++) subscribeBody(`other ${i}`)
+  }
+  follow(600)
+  expect(subscribeBody("note 0")).toBeNull()
+  expect(await waitForBody("note 0", { opened: true })).toBe(true)
+  // Whoever follows many again that had just been evicted may follow no further ones for a while.
+  evictBodies()
+  follow(61)
+  expect(subscribeBody("note 1")).toBeNull()
+  expect(await waitForBody("note 1", { opened: true })).toBe(true)
+})
+
 test("a page carries on with the bodies of the one before and lets those go first", async () => {
   expect(await reader.data.waitForBodies(notes(2))).toBe(true)
   reader.kill()

@@ -49,7 +49,10 @@ const retryMs = 30_000
 interface BodyOptions {
   /** The user is waiting for this body. */
   readonly urgent?: boolean
-  /** The user has opened the note itself: its text comes before this device's uploads. */
+  /**
+   * The user has opened the note itself: its text comes before this device's uploads, whatever the
+   * limits for other bodies.
+   */
   readonly opened?: boolean
   /** The application reads ahead, and can do without the body. */
   readonly extra?: boolean
@@ -91,11 +94,12 @@ export const subscribeBody = (
   let body = bodySubscriptions.get(objectId)
   if (!body) {
     const again = wasJustReleased(objectId, now)
-    if (isFrozen(churn, now)) return null
+    if (isFrozen(churn, now) && !opened) return null
     if (extra && (bodySubscriptions.size >= bodyLimits.soft || again)) return null
     if (bodySubscriptions.size >= bodyLimits.hard) {
       diagLine("body-full", { subscriptions: bodySubscriptions.size })
-      return null
+      if (!opened) return null
+      evictBodies()
     }
     carriedBodies.delete(objectId)
     releasedBodies.delete(objectId)
@@ -153,8 +157,11 @@ export const followAgainIfLost = (objectId: string): void => {
   forgetWhenFailed(bodySubscriptions, objectId, body.handle)
 }
 
-export const keepBodySubscribed = (objectId: string): void => {
-  subscribeBody(objectId)
+export const keepBodySubscribed = (
+  objectId: string,
+  options?: Pick<BodyOptions, "opened">,
+): void => {
+  subscribeBody(objectId, options)
 }
 
 /** Whether this page or an earlier one follows the body. */
@@ -257,15 +264,16 @@ export const waitForBodies = async (
 /** Resolves once the body is here, even if that takes days. */
 export const waitForBodyForever = async (objectId: string): Promise<void> => {
   for (;;) {
-    try {
-      const body = subscribeBody(objectId)
-      const signal = AbortSignal.timeout(retryMs)
-      if (body && (await bodyCompletes(objectId, body.handle, signal))) return
-      if (body) continue
-    } catch {}
+    const body = subscribeBody(objectId)
     const frozenMs = churn.frozenUntil - Date.now()
-    const ends = frozenMs > 0 && Number.isFinite(frozenMs)
-    await pause(ends ? Math.min(frozenMs + 100, recentReleaseMs) : retryMs)
+    const isRefused = !body && frozenMs > 0 && Number.isFinite(frozenMs)
+    // A refused body can arrive, too: as soon as the user opens its note.
+    const signal = AbortSignal.timeout(isRefused ? frozenMs + 100 : retryMs)
+    try {
+      if (await bodyCompletes(objectId, body?.handle, signal)) return
+    } catch {
+      await pause(retryMs)
+    }
   }
 }
 
@@ -282,7 +290,6 @@ export const evictBodies = (): void => {
   clearTimeout(evictionTimer)
   evictionTimer = undefined
   const now = Date.now()
-  if (isFrozen(churn, now)) return
   for (const id of [...releasedBodies.keys()])
     if (!wasJustReleased(id, now)) releasedBodies.delete(id)
   const { panes, trees } = outlineStore.getState()

@@ -55,23 +55,27 @@ const openingWaitMs = (): number | undefined => {
 }
 
 /**
- * Waits for the body of a note that is being opened: ahead of other downloads, but not for long.
- * `isNested`: the note itself isn't opened, only a line of it shows somewhere.
+ * What somebody sees of a note: the note itself, the note inside something else, as an embed or a
+ * preview, or a line of it in a list of hits.
+ */
+export type NoteUse = "opened" | "embedded" | "line"
+
+/**
+ * Waits for the body of a note that somebody is about to see: ahead of other downloads, but not for
+ * long. For a line in a list nothing is fetched, since long lists would fetch most of a library.
  */
 export const waitBody = async ({
   objectId,
-  isNested = false,
-}: ObjectArgs & { readonly isNested?: boolean }): Promise<{
+  use = "opened",
+}: ObjectArgs & { readonly use?: NoteUse }): Promise<{
   bodyUnknown: boolean
   cached: boolean
 }> => {
-  const follow = () =>
-    waitForBody(
-      objectId,
-      isNested
-        ? { urgent: true, waitMs: urgentWaitMs }
-        : { urgent: true, opened: true, waitMs: openingWaitMs() },
-    )
+  const follow = async () => {
+    if (use === "line") return false
+    const waitMs = use === "opened" ? openingWaitMs() : urgentWaitMs
+    return waitForBody(objectId, { urgent: true, opened: use === "opened", waitMs })
+  }
   if (bodyStreamHasSynced(objectId)) {
     // The body is here, so the note is read first and followed afterwards.
     setTimeout(() => follow().catch(() => {}))
@@ -96,8 +100,11 @@ export const settleBody = async ({ objectId }: ObjectArgs): Promise<{ settled: b
   ),
 })
 
-export const keepBody = async ({ objectId }: ObjectArgs) => {
-  keepBodySubscribed(objectId)
+export const keepBody = async ({
+  objectId,
+  opened,
+}: ObjectArgs & { readonly opened?: boolean }) => {
+  keepBodySubscribed(objectId, { opened })
   return {}
 }
 

@@ -102,9 +102,11 @@ export const OutlinePane = ({
   part = "notes",
   nested = false,
 }: OutlinePaneProps) => {
+  const embeds = scope ? "line" : "embedded"
+  const use = nested ? embeds : "opened"
   useEffect(() => {
-    loadBody(objectId, { isNested: nested }).catch(() => {})
-  }, [objectId, nested])
+    loadBody(objectId, use).catch(() => {})
+  }, [objectId, use])
   // A layout effect, since the rows and the caret need the pane before the page is painted.
   useLayoutEffect(() => {
     const owner = {}

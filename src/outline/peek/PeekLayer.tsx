@@ -50,7 +50,7 @@ const PeekBody = ({ pane, objectId, block }: PeekBodyProps) => {
   const isAwaited = useIsBodyLoading(objectId)
   useEffect(() => {
     let isWanted = true
-    loadBody(objectId, { isNested: true }).then(
+    loadBody(objectId, "embedded").then(
       () => isWanted && setLoaded(true),
       // A notice in the preview says why there is no text.
       () => {},
